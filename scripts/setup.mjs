@@ -1,0 +1,120 @@
+// Brings a fresh checkout to where `npm start` and `npm test` can run, and does only what is missing.
+// It runs on any Node from 18 on and before a single package is there, so it imports none.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const forTests = process.argv.includes("--tests");
+
+installPackages();
+buildWindow();
+ensureDebianPrograms();
+
+function installPackages() {
+  const stamp = join(root, "node_modules/.kestrune-installed");
+  const wanted = fingerprint([join(root, "package-lock.json")]);
+  if (readIfThere(stamp) === wanted) return;
+  console.log("Installing packages…");
+  const npm = process.env.npm_execpath;
+  if (!npm) fail("Run this through npm: npm start or npm test.");
+  const install = [npm, "ci", "--ignore-scripts", "--no-audit", "--no-fund"];
+  if (isOldNode()) {
+    // npm leaves out native packages whose engines exclude the Node that it runs on.
+    const { dependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+    const pinned = `--package=node@${dependencies.node}`;
+    run(process.execPath, [npm, "exec", "--yes", pinned, "--", "node", ...install]);
+  } else {
+    run(process.execPath, install);
+  }
+  run(process.execPath, [npm, "rebuild", "node"]);
+  writeFileSync(stamp, wanted);
+}
+
+function isOldNode() {
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  return major < 22 || (major === 22 && minor < 12);
+}
+
+function buildWindow() {
+  const stamp = join(root, "dist/.kestrune-built");
+  const wanted = fingerprint([
+    ...filesBelow(join(root, "src/renderer")),
+    ...filesBelow(join(root, "shared")),
+    join(root, "vite.config.ts"),
+    join(root, "package-lock.json"),
+  ]);
+  if (readIfThere(stamp) === wanted) return;
+  console.log("Building the window…");
+  const vite = join(root, "node_modules/vite/bin/vite.js");
+  run(join(root, "node_modules/node/bin/node"), [vite, "build", "--logLevel", "warn"]);
+  mkdirSync(dirname(stamp), { recursive: true });
+  writeFileSync(stamp, wanted);
+}
+
+function ensureDebianPrograms() {
+  const missing = [];
+  if (!findBrowser()) missing.push("chromium");
+  // The end-to-end tests also drive the application on a display with a window manager.
+  if (forTests && !onPath("Xvfb")) missing.push("xvfb");
+  if (forTests && !onPath("openbox")) missing.push("openbox");
+  if (missing.length === 0) return;
+  if (process.getuid?.() === 0 && onPath("apt-get")) {
+    console.log(`Installing ${missing.join(", ")}…`);
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    run("apt-get", ["update", "-qq"], env);
+    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...missing], env);
+    return;
+  }
+  if (missing.includes("chromium")) {
+    fail(
+      "Kestrune shows its window with a Chromium-based browser, and none was found. " +
+        "Install Chromium, or name one in KESTRUNE_BROWSER.",
+    );
+  }
+  console.warn(`Without ${missing.join(" and ")} the tests drive the application headless only.`);
+}
+
+// The application looks in more places (src/shell); this only decides whether to install one here.
+function findBrowser() {
+  if (process.env.KESTRUNE_BROWSER) return existsSync(process.env.KESTRUNE_BROWSER);
+  if (process.platform !== "linux") return true;
+  return ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"].some(onPath);
+}
+
+function onPath(program) {
+  const folders = (process.env.PATH ?? "").split(":");
+  return folders.some((folder) => folder !== "" && existsSync(join(folder, program)));
+}
+
+function filesBelow(folder) {
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesBelow(path) : [path];
+  });
+}
+
+function fingerprint(paths) {
+  const hash = createHash("sha256");
+  for (const path of paths.filter((each) => existsSync(each) && statSync(each).isFile()).sort()) {
+    hash.update(path.slice(root.length)).update("\0").update(readFileSync(path));
+  }
+  return hash.digest("hex");
+}
+
+function readIfThere(path) {
+  return existsSync(path) ? readFileSync(path, "utf8") : undefined;
+}
+
+function run(program, args, env = process.env) {
+  const { status } = spawnSync(program, args, { cwd: root, stdio: "inherit", env });
+  if (status !== 0) fail(`"${program} ${args.join(" ")}" failed; see above.`);
+}
+
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}

@@ -1,0 +1,3 @@
+export class DependencyResolutionError extends Error {
+  override readonly name = "DependencyResolutionError";
+}

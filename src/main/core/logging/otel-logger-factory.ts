@@ -1,0 +1,7 @@
+import type { NamedLogger } from "./named-logger.ts";
+
+export class OTelLoggerFactory {
+  static getLogger(_name: string): NamedLogger {
+    return console;
+  }
+}

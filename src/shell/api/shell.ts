@@ -1,0 +1,109 @@
+import type { ShellApplication } from "./application.ts";
+import type { ShellDialogs } from "./dialogs.ts";
+import type { Subscribe } from "./notice.ts";
+import type { RequestHub } from "./request-hub.ts";
+import type { ShellSchemes } from "./scheme.ts";
+import type { Bounds, ShellWindows } from "./window.ts";
+
+export interface ShellImage {
+  isEmpty(): boolean;
+  size(): { readonly width: number; readonly height: number };
+  toPng(): Uint8Array;
+}
+
+export interface ShellClipboard {
+  writeText(text: string): Promise<void>;
+  readText(): Promise<string>;
+  writeImage(image: ShellImage): Promise<void>;
+  readImage(): Promise<ShellImage>;
+}
+
+export interface NotificationOptions {
+  readonly title: string;
+  readonly body?: string;
+  readonly icon?: string;
+  readonly silent?: boolean;
+  readonly urgency?: "low" | "normal" | "critical";
+  readonly onClick?: () => void;
+  readonly onFailed?: (error: Error) => void;
+}
+
+export interface ShellNotifications {
+  isSupported(): boolean;
+  notify(options: NotificationOptions): { close(): void };
+}
+
+export interface ShellOpeners {
+  /** The reason of a refusal, empty when the file was handed to its program. */
+  openPath(path: string): Promise<string>;
+  openExternal(url: string): Promise<void>;
+  showInFolder(path: string): void;
+}
+
+export interface Display {
+  /** Stays the same between runs. */
+  readonly id: string;
+  readonly workArea: Bounds;
+}
+
+export interface ShellDisplays {
+  primary(): Display;
+  all(): readonly Display[];
+  nearest(bounds: Bounds): Display;
+}
+
+export interface PowerNotices {
+  suspend: undefined;
+  resume: undefined;
+  lock: undefined;
+  unlock: undefined;
+  mains: undefined;
+  battery: undefined;
+  shutdown: undefined;
+  "thermal-state": { readonly state: string };
+  "speed-limit": { readonly limitPercent: number };
+  "login-active": undefined;
+  "login-inactive": undefined;
+}
+
+export interface ShellPower {
+  startBlocker(kind: "prevent-app-suspension"): number;
+  stopBlocker(id: number): void;
+  readonly on: Subscribe<PowerNotices>;
+}
+
+export interface ShellSystem {
+  /** Bytes that this user can still write on the path's volume. */
+  freeBytes(path: string): Promise<number>;
+  /** Which file a path is, without following a final link. */
+  fileIdentity(path: string): Promise<{ readonly device: bigint; readonly inode: bigint }>;
+  openFullDiskAccessSettings(): Promise<void>;
+}
+
+/** Untouched until first used, so that no keyring prompt appears at start. */
+export interface ShellSecureStorage {
+  isAvailable(): boolean;
+  backendName(): string;
+  /** Falls back to a key kept beside the data, after the user's consent. */
+  usePlainText(on: boolean): void;
+  encrypt(text: string): Uint8Array;
+  decrypt(bytes: Uint8Array): string;
+}
+
+/** Everything that the application asks of the desktop. Another shell could stand behind it. */
+export interface Shell {
+  readonly application: ShellApplication;
+  readonly windows: ShellWindows;
+  readonly requests: RequestHub;
+  readonly schemes: ShellSchemes;
+  readonly dialogs: ShellDialogs;
+  readonly openers: ShellOpeners;
+  readonly clipboard: ShellClipboard;
+  /** From bytes, a file's path or a data address. */
+  image(source: Uint8Array | string): ShellImage;
+  readonly notifications: ShellNotifications;
+  readonly displays: ShellDisplays;
+  readonly power: ShellPower;
+  readonly system: ShellSystem;
+  readonly secureStorage: ShellSecureStorage;
+}

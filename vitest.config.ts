@@ -1,0 +1,20 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    projects: [
+      { test: { name: "unit", include: ["src/**/*.test.ts", "shared/**/*.test.ts"], environment: "node" } },
+      {
+        test: {
+          name: "end-to-end",
+          include: ["tests/**/*.test.ts"],
+          environment: "node",
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          // Each file starts real browsers: more at once only slow each other down.
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});
