@@ -1,0 +1,210 @@
+import { randomUUID } from "node:crypto";
+import { type Draft, freeze } from "immer";
+import { z } from "zod";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
+import type { ContextPersistence } from "./context-persistence.ts";
+import {
+  type AgentTrustLevel,
+  type ExecutionContextState,
+  ExecutionContextStateSchema,
+  type VaultRecord,
+} from "./execution-context-state.ts";
+import { getValueAtPath, setValueAtPath } from "./key-path.ts";
+
+export type ContextEventBus = Pick<CentralEventBus, "publish">;
+
+export interface ExecutionContextOptions {
+  /** Saves the state by itself after each change. */
+  readonly autoPersist?: boolean;
+  /** Milliseconds without a further change before the state is saved. */
+  readonly persistDelay?: number;
+}
+
+/** The acting user, agent, plugin or application. Its state is only ever replaced by another valid one. */
+export class ExecutionContext {
+  readonly #persistence: ContextPersistence;
+  readonly #eventBus: ContextEventBus;
+  readonly #autoPersist: boolean;
+  readonly #persistDelayMs: number;
+  #state: ExecutionContextState;
+  #pendingSave: NodeJS.Timeout | undefined;
+
+  constructor(
+    persistence: ContextPersistence,
+    eventBus: ContextEventBus,
+    initialState: ExecutionContextState,
+    { autoPersist = true, persistDelay = 1000 }: ExecutionContextOptions = {},
+  ) {
+    this.#persistence = persistence;
+    this.#eventBus = eventBus;
+    this.#autoPersist = autoPersist;
+    this.#persistDelayMs = persistDelay;
+    this.#state = validated(initialState, "Invalid initial state");
+  }
+
+  get id(): string {
+    return this.#state.id;
+  }
+
+  get type(): ExecutionContextState["type"] {
+    return this.#state.type;
+  }
+
+  get actorId(): string {
+    return this.#state.actorId;
+  }
+
+  get tier(): ExecutionContextState["tier"] {
+    return this.#state.tier;
+  }
+
+  get autonomyMemory(): ExecutionContextState["autonomyMemory"] {
+    return this.#state.autonomyMemory;
+  }
+
+  get userConfig(): ExecutionContextState["userConfig"] {
+    return this.#state.userConfig;
+  }
+
+  get environment(): ExecutionContextState["environment"] {
+    return this.#state.environment;
+  }
+
+  get capabilities(): ExecutionContextState["capabilities"] {
+    return this.#state.capabilities;
+  }
+
+  get runtime(): ExecutionContextState["runtime"] {
+    return this.#state.runtime;
+  }
+
+  get agent(): ExecutionContextState["agent"] {
+    return this.#state.agent;
+  }
+
+  get plugin(): ExecutionContextState["plugin"] {
+    return this.#state.plugin;
+  }
+
+  get app(): ExecutionContextState["app"] {
+    return this.#state.app;
+  }
+
+  get vaults(): readonly VaultRecord[] {
+    return this.#state.environment.vaults;
+  }
+
+  get activeVault(): VaultRecord | undefined {
+    return this.vaults.find((vault) => vault.id === this.#state.environment.activeVaultId);
+  }
+
+  get activeVaultPath(): string | undefined {
+    return this.activeVault?.path;
+  }
+
+  get trustLevel(): AgentTrustLevel | undefined {
+    return this.#state.agent?.trustLevel;
+  }
+
+  /** A copy of the whole state, as worker tasks carry it. */
+  getSnapshot(): ExecutionContextState {
+    return structuredClone(this.#state);
+  }
+
+  /** Sets one nested value: `updatePath("environment", "activeVaultId", vaultId)`. */
+  updatePath(...pathAndValue: [...path: string[], value: unknown]): void {
+    if (pathAndValue.length < 2) throw new Error("Path must have at least one key and a value");
+    const path = pathAndValue.slice(0, -1) as string[];
+    const next = structuredClone(this.#state);
+    setValueAtPath(next, path, pathAndValue.at(-1));
+    this.#replace(next, path);
+  }
+
+  updateWithProducer(producer: (draft: Draft<ExecutionContextState>) => void): void {
+    const next = structuredClone(this.#state) as Draft<ExecutionContextState>;
+    producer(next);
+    this.#replace(next, []);
+  }
+
+  setState(state: ExecutionContextState): void {
+    this.#replace(state, []);
+  }
+
+  async setCredential(key: string, value: string): Promise<void> {
+    try {
+      this.#persistence.setCredential(this.id, key, value);
+      this.#publish(SSEventType.CONTEXT_CREDENTIAL_UPDATED, "SECURITY", { key });
+    } catch (error) {
+      console.error(`[ExecutionContext] Failed to set credential '${key}':`, error);
+      throw error;
+    }
+  }
+
+  /** Saves at once whatever a delayed save would still have to do. */
+  async flush(): Promise<void> {
+    this.#save();
+  }
+
+  async dispose(): Promise<void> {
+    await this.flush();
+  }
+
+  #replace(candidate: ExecutionContextState, path: readonly string[]): void {
+    const previous = this.#state;
+    this.#state = validated(candidate, "Invalid state after update");
+    this.#announce(path, previous);
+    this.#saveLater();
+  }
+
+  #announce(path: readonly string[], previous: ExecutionContextState): void {
+    try {
+      this.#publish(SSEventType.CONTEXT_UPDATED, "STATE", {
+        contextId: this.id,
+        contextType: this.type,
+        path: path.join("."),
+        oldValue: getValueAtPath(previous, path),
+        newValue: getValueAtPath(this.#state, path),
+        fullState: this.getSnapshot(),
+      });
+    } catch (error) {
+      console.error("[ExecutionContext] Failed to publish event:", error);
+    }
+  }
+
+  #publish(type: string, category: string, data: unknown): void {
+    this.#eventBus.publish({
+      id: randomUUID(),
+      type,
+      timestamp: Date.now(),
+      category,
+      severity: "info",
+      correlationId: this.id,
+      data,
+    });
+  }
+
+  #saveLater(): void {
+    if (!this.#autoPersist) return;
+    clearTimeout(this.#pendingSave);
+    this.#pendingSave = setTimeout(() => {
+      try {
+        this.#save();
+      } catch (error) {
+        console.error("[ExecutionContext] Failed to save state:", error);
+      }
+    }, this.#persistDelayMs);
+  }
+
+  #save(): void {
+    clearTimeout(this.#pendingSave);
+    this.#persistence.saveExecutionContext(this.#state);
+  }
+}
+
+// Frozen, so that nobody who reads a part of the state can change it past the checks.
+function validated(candidate: unknown, failure: string): ExecutionContextState {
+  const result = ExecutionContextStateSchema.safeParse(candidate);
+  if (!result.success) throw new Error(`${failure}: ${z.prettifyError(result.error)}`);
+  return freeze(result.data, true);
+}
