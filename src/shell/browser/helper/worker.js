@@ -1,0 +1,1 @@
+// The application evaluates its calls here, where the browser's own interfaces are within reach.

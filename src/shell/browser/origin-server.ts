@@ -1,0 +1,184 @@
+import { randomBytes } from "node:crypto";
+import { realpath } from "node:fs/promises";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join, normalize, sep } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { fromPageAddress, PAGE_ORIGIN } from "../../../shared/page-address.ts";
+import type { SchemeAnswer } from "../api/scheme.ts";
+import { contentTypeOf, mayHoldScripts } from "./content-type.ts";
+import { FolderPasses } from "./folder-passes.ts";
+import type { Schemes } from "./schemes.ts";
+import { type AnswerHeaders, sendFile } from "./send-file.ts";
+
+export interface OriginServerOptions {
+  readonly schemes: Schemes;
+  /** The built pages. Only documents from here are the application's own. */
+  readonly pageFolder: string;
+  readonly reportFailure?: (address: string, error: unknown) => void;
+}
+
+// Without "allow-popups", so that the page can only ask for a new window.
+const OWN_DOCUMENT_POLICY =
+  "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
+// Without "allow-same-origin": imported documents reach neither our storage nor our files.
+const FOREIGN_DOCUMENT_POLICY = "sandbox allow-scripts";
+
+/** Serves the application's pages and the files that they show, only to the browser that we started. */
+export class OriginServer {
+  /** Admits its sender. */
+  readonly cookie = { name: "kestrune", value: randomBytes(32).toString("hex") };
+
+  readonly #schemes: Schemes;
+  readonly #pageFolder: string;
+  readonly #reportFailure: (address: string, error: unknown) => void;
+  readonly #folderPasses = new FolderPasses();
+  readonly #server = createServer((request, response) => void this.#serve(request, response));
+
+  constructor({ schemes, pageFolder, reportFailure = () => {} }: OriginServerOptions) {
+    this.#schemes = schemes;
+    this.#pageFolder = join(pageFolder, sep);
+    this.#reportFailure = reportFailure;
+  }
+
+  get port(): number {
+    return (this.#server.address() as AddressInfo).port;
+  }
+
+  async listen(): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    this.#server.once("error", reject).listen(0, "127.0.0.1", resolve);
+    await promise;
+  }
+
+  async close(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#server.close(() => resolve());
+    this.#server.closeAllConnections();
+    await promise;
+  }
+
+  /** Whether an address, in either form, is that of one of the application's own pages. */
+  isOwnPage(address: string): boolean {
+    return this.#ownFileAt(fromPageAddress(address)) !== undefined;
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { href, pathname } = new URL(`${PAGE_ORIGIN}${request.url}`);
+    const address = fromPageAddress(href);
+    try {
+      if (!this.#sendsCookie(request) && !this.#folderPasses.opens(pathname)) {
+        response.writeHead(403).end();
+      } else if (request.method !== "GET" && request.method !== "HEAD") {
+        response.writeHead(405, { allow: "GET, HEAD" }).end();
+      } else {
+        await this.#answer(address, pathname, request, response);
+      }
+    } catch (error) {
+      // The page stops reading whenever it has seen enough of a file.
+      if (response.destroyed) return;
+      this.#reportFailure(address, error);
+      if (response.headersSent) response.destroy();
+      else response.writeHead(404).end();
+    }
+  }
+
+  #sendsCookie(request: IncomingMessage): boolean {
+    return (request.headers.cookie ?? "").split("; ").includes(`${this.cookie.name}=${this.cookie.value}`);
+  }
+
+  async #answer(
+    address: string,
+    pathname: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    response.setHeader("x-content-type-options", "nosniff");
+    const ownFile = this.#ownFileAt(address);
+    if (ownFile && (await isReallyBelow(this.#pageFolder, ownFile))) {
+      return sendFile(ownFile, ownHeaders(ownFile), request, response);
+    }
+    const handler = this.#schemes.handlerOf(address.slice(0, address.indexOf(":")));
+    if (!handler) return void response.writeHead(404).end();
+    const answer = await handler({ url: address, headers: request.headers as Record<string, string> });
+    const headers = foreignHeaders(answer);
+    if (
+      mayHoldScripts(headers["content-type"]) &&
+      isForDocument(request) &&
+      !this.#folderPasses.isAttached(pathname)
+    ) {
+      return void response.writeHead(302, { location: this.#folderPasses.attach(pathname) }).end();
+    }
+    await send(answer, headers, request, response);
+  }
+
+  #ownFileAt(address: string): string | undefined {
+    const path = localPathOf(address);
+    return path?.startsWith(this.#pageFolder) ? path : undefined;
+  }
+}
+
+function localPathOf(address: string): string | undefined {
+  const [, path] = /^kestrune:\/\/local\/([^?#]+)/.exec(address) ?? [];
+  try {
+    return path && normalize(decodeURIComponent(path));
+  } catch {
+    return undefined;
+  }
+}
+
+async function isReallyBelow(folder: string, path: string): Promise<boolean> {
+  const [realFolder, realPath] = await Promise.all([realpath(folder), realpath(path)]);
+  return realPath.startsWith(join(realFolder, sep));
+}
+
+function ownHeaders(path: string): AnswerHeaders {
+  const type = contentTypeOf(path);
+  if (mayHoldScripts(type)) {
+    return {
+      "content-type": type,
+      "content-security-policy": OWN_DOCUMENT_POLICY,
+      "cache-control": "no-cache",
+    };
+  }
+  // The build puts a hash of their content into the names of all files in "assets".
+  const isHashed = path.includes(`${sep}assets${sep}`);
+  return { "content-type": type, "cache-control": isHashed ? "max-age=31536000, immutable" : "no-cache" };
+}
+
+// A deleted vault's files must not live on in the browser's cache.
+function foreignHeaders({ headers = {}, body }: SchemeAnswer): AnswerHeaders & { "content-type": string } {
+  const given = Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]),
+  );
+  const type =
+    given["content-type"] ?? (isFile(body) ? contentTypeOf(body.path) : "application/octet-stream");
+  return {
+    "cache-control": "no-store",
+    ...given,
+    "content-type": type,
+    ...(mayHoldScripts(type) && { "content-security-policy": FOREIGN_DOCUMENT_POLICY }),
+  };
+}
+
+function isForDocument(request: IncomingMessage): boolean {
+  const purpose = request.headers["sec-fetch-dest"];
+  return typeof purpose === "string" && ["document", "iframe", "frame", "embed", "object"].includes(purpose);
+}
+
+async function send(
+  { status, body }: SchemeAnswer,
+  headers: AnswerHeaders,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  if (isFile(body)) return sendFile(body.path, headers, request, response);
+  response.writeHead(status, body === undefined ? {} : headers);
+  if (body instanceof ReadableStream) await pipeline(Readable.from(body), response);
+  else response.end(body);
+}
+
+function isFile(body: SchemeAnswer["body"]): body is { readonly path: string } {
+  return typeof body === "object" && "path" in body;
+}
