@@ -58,6 +58,7 @@ export interface ShellApplication {
   whenReady(): Promise<void>;
   /** One holder per user-data folder; granted again to its holder; a refusal hands our arguments to the holder. */
   requestLock(): Promise<boolean>;
+  hasLock(): boolean;
   /** Returns at once; windows, then listeners, may still cancel. */
   quit(): void;
   /** Ends now, without notices. */

@@ -41,6 +41,8 @@ export interface WindowOptions {
   readonly resizable?: boolean;
   readonly modal?: boolean;
   readonly parent?: ShellWindow;
+  /** False for the shell's own message boxes: they are in no list, and their end is in no notice. */
+  readonly listed?: boolean;
   readonly page?: PageOptions;
 }
 
@@ -84,6 +86,11 @@ export interface ShellWindow {
   readonly on: Subscribe<WindowNotices>;
 }
 
+export interface WindowsNotices {
+  /** A listed window has closed; its own listeners have been told, and it is no longer in the list. */
+  closed: { readonly window: ShellWindow };
+}
+
 export interface ShellWindows {
   /** The window starts hidden; its page is blank until `page.load`. */
   create(options: WindowOptions): Promise<ShellWindow>;
@@ -91,4 +98,5 @@ export interface ShellWindows {
   /** The focused window or, without one, the last that was. */
   focused(): ShellWindow | undefined;
   byId(id: number): ShellWindow | undefined;
+  readonly on: Subscribe<WindowsNotices>;
 }
