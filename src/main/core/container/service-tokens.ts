@@ -1,3 +1,6 @@
+import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
+import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
+import type { EventManager } from "../events/event-manager.ts";
 import { ServiceToken } from "./service-token.ts";
 
 /** Every name under which a shared service can be bound. */
@@ -11,7 +14,7 @@ export const ServiceTokens = {
   LoggerFactory: new ServiceToken("LoggerFactory"),
   OTelLoggerFactory: new ServiceToken("OTelLoggerFactory"),
   LoggingConfigurationService: new ServiceToken("LoggingConfigurationService"),
-  EventManager: new ServiceToken("EventManager"),
+  EventManager: new ServiceToken<EventManager>("EventManager"),
   WindowManager: new ServiceToken("WindowManager"),
   ProtocolManager: new ServiceToken("ProtocolManager"),
   ApplicationStartup: new ServiceToken("ApplicationStartup"),
@@ -37,8 +40,8 @@ export const ServiceTokens = {
   PersistableEventRegistry: new ServiceToken("persistable-event-registry"),
   RedactorRegistry: new ServiceToken("redactor-registry"),
   // bus
-  CentralEventBus: new ServiceToken("CentralEventBus"),
-  IpcChannelBridge: new ServiceToken("IpcChannelBridge"),
+  CentralEventBus: new ServiceToken<CentralEventBus>("CentralEventBus"),
+  IpcChannelBridge: new ServiceToken<IpcChannelBridge>("IpcChannelBridge"),
   // subsystems
   SessionService: new ServiceToken("session-service"),
   SearchService: new ServiceToken("search-service"),

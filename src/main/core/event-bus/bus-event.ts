@@ -1,3 +1,5 @@
+import { randomUUID } from "node:crypto";
+
 /** The envelope of everything that happens in the main part. Every publisher builds it whole. */
 export interface BusEvent {
   id: string;
@@ -31,4 +33,16 @@ export interface BusEventMetadata {
   vaultId?: string;
   tags?: readonly string[];
   [field: string]: unknown;
+}
+
+/** Completes an event with an id, the current time and, unless it belongs to an operation, a correlation id. */
+export function createBusEvent(
+  event: Omit<BusEvent, "id" | "timestamp" | "correlationId"> & { correlationId?: string },
+): BusEvent {
+  return {
+    ...event,
+    id: randomUUID(),
+    timestamp: Date.now(),
+    correlationId: event.correlationId ?? randomUUID(),
+  };
 }

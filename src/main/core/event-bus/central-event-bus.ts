@@ -1,13 +1,18 @@
+import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 import type { BusEvent } from "./bus-event.ts";
 import type { EventRouter } from "./event-router.ts";
 
 export type BusEventHandler = (event: BusEvent) => unknown;
 
+type Subscriptions = Set<{ readonly handler: BusEventHandler }>;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.event-bus.central-event-bus");
+
 /** Carries every bus event to the subscribers of its type and offers it to every attached router. */
 export class CentralEventBus {
   readonly #routers: EventRouter[] = [];
-  readonly #byType = new Map<string, Set<{ handler: BusEventHandler }>>();
-  readonly #everyEvent = new Set<{ handler: BusEventHandler }>();
+  readonly #byType = new Map<string, Subscriptions>();
+  readonly #everyEvent: Subscriptions = new Set();
 
   get routers(): readonly EventRouter[] {
     return this.#routers;
@@ -23,9 +28,9 @@ export class CentralEventBus {
   }
 
   publish(event: BusEvent): void {
-    for (const { handler } of [...(this.#byType.get(event.type) ?? []), ...this.#everyEvent]) {
-      contain(event, () => handler(event));
-    }
+    const ofType = this.#byType.get(event.type);
+    if (ofType) deliver(event, ofType);
+    deliver(event, this.#everyEvent);
     for (const router of [...this.#routers]) {
       contain(event, () => (router.shouldRoute(event) ? router.route(event) : undefined));
     }
@@ -49,17 +54,24 @@ export class CentralEventBus {
 }
 
 // Wrapped, so that the same handler can be subscribed twice and each subscription ends on its own.
-function addTo(subscriptions: Set<{ handler: BusEventHandler }>, handler: BusEventHandler): () => void {
+function addTo(subscriptions: Subscriptions, handler: BusEventHandler): () => void {
   const subscription = { handler };
   subscriptions.add(subscription);
   return () => subscriptions.delete(subscription);
 }
 
+// A handler may subscribe or unsubscribe others: newcomers wait for the next event, leavers hear no more.
+function deliver(event: BusEvent, subscriptions: Subscriptions): void {
+  for (const subscription of [...subscriptions]) {
+    if (subscriptions.has(subscription)) contain(event, () => subscription.handler(event));
+  }
+}
+
 // One failing consumer must not keep an event from the others, nor fail its publisher.
-function contain(event: BusEvent, deliver: () => unknown): void {
-  const report = (error: unknown) => console.error(`A consumer of "${event.type}" failed:`, error);
+function contain(event: BusEvent, consume: () => unknown): void {
+  const report = (error: unknown) => logger.error(`A consumer of "${event.type}" failed`, { error });
   try {
-    const pending = deliver();
+    const pending = consume();
     if (pending instanceof Promise) pending.catch(report);
   } catch (error) {
     report(error);

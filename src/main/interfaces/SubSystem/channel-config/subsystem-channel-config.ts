@@ -1,0 +1,53 @@
+import type { ZodType } from "zod";
+
+export type ChannelPriority = "high" | "medium" | "low";
+export type ResponseMode = "direct" | "async";
+export type RoutingMode = "broadcast" | "point-to-point";
+
+/** Admits requests one by one; a refused request fails with "Rate limit exceeded". */
+export interface RequestRateLimit {
+  tryAcquire(): boolean;
+}
+
+/** A channel on which the window asks. `Request` is what its schema lets through. */
+export interface IpcChannelConfig<Request = unknown> {
+  /** "direct" answers with the result; "async" acknowledges and reports through `asyncEvents`. */
+  responseMode?: ResponseMode;
+  requestSchema?: ZodType<unknown, Request>;
+  /** The events that report the outcome; the first one's event channel routes the completion. */
+  asyncEvents?: readonly string[];
+  options?: {
+    /** How long the window waits for the outcome, in milliseconds. */
+    timeout?: number;
+    rateLimit?: RequestRateLimit;
+    /** Told to the window in the acknowledgement, in milliseconds. */
+    estimatedDuration?: number;
+  };
+  acknowledgmentSchema?: ZodType;
+  responseSchema?: ZodType;
+  eventMap?: { request?: string; success?: string; error?: string };
+  description?: string;
+}
+
+/** How one bus event travels. Without a renderer channel it never reaches the window. */
+export interface EventChannelConfig {
+  rendererChannel?: string;
+  priority?: ChannelPriority;
+  routingMode?: RoutingMode;
+  batching?: boolean;
+  schema?: ZodType;
+  description?: string;
+}
+
+export interface SubsystemOptions {
+  enableCrossService: boolean;
+  defaultBatching: boolean;
+  defaultPriority: ChannelPriority;
+}
+
+/** What a subsystem offers the window. `Requests` maps each request channel to the type of its request. */
+export interface SubsystemChannelConfig<Requests = Record<string, unknown>> {
+  ipcChannels: { [Channel in keyof Requests]: IpcChannelConfig<Requests[Channel]> };
+  eventChannels: Record<string, EventChannelConfig>;
+  subsystemOptions?: SubsystemOptions;
+}
