@@ -3,6 +3,9 @@ import { z } from "zod";
 import { AutonomyMemorySchema } from "./autonomy-memory.ts";
 import { DatastoreScopeSchema } from "./datastore-scope.ts";
 
+/** A cost above it is previewed before an action runs. */
+export const DEFAULT_COST_PREVIEW_THRESHOLD_USD = 0.1;
+
 const Strings = z.array(z.string());
 const EpochMs = z.number();
 const Quota = z.int().positive();
@@ -13,9 +16,9 @@ const VaultRecordSchema = z.object({
   name: z.string(),
   /** Absolute path of the vault's data folder. */
   path: z.string(),
-  ownerId: z.string(),
-  createdAt: EpochMs,
-  updatedAt: EpochMs,
+  ownerId: z.string().optional(),
+  createdAt: EpochMs.optional(),
+  updatedAt: EpochMs.optional(),
 });
 
 export const ExecutionContextStateSchema = z.object({

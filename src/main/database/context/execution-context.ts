@@ -1,16 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { type Draft, freeze } from "immer";
-import { z } from "zod";
+import type { Draft } from "immer";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import type { ContextPersistence } from "./context-persistence.ts";
-import {
-  type AgentTrustLevel,
-  type ExecutionContextState,
-  ExecutionContextStateSchema,
-  type VaultRecord,
-} from "./execution-context-state.ts";
+import type { AgentTrustLevel, ExecutionContextState, VaultRecord } from "./execution-context-state.ts";
 import { getValueAtPath, setValueAtPath } from "./key-path.ts";
+import { validState } from "./valid-state.ts";
 
 export type ContextEventBus = Pick<CentralEventBus, "publish">;
 
@@ -40,7 +35,7 @@ export class ExecutionContext {
     this.#eventBus = eventBus;
     this.#autoPersist = autoPersist;
     this.#persistDelayMs = persistDelay;
-    this.#state = validated(initialState, "Invalid initial state");
+    this.#state = validState(initialState, "Invalid initial state");
   }
 
   get id(): string {
@@ -152,7 +147,7 @@ export class ExecutionContext {
 
   #replace(candidate: ExecutionContextState, path: readonly string[]): void {
     const previous = this.#state;
-    this.#state = validated(candidate, "Invalid state after update");
+    this.#state = validState(candidate, "Invalid state after update");
     this.#announce(path, previous);
     this.#saveLater();
   }
@@ -200,11 +195,4 @@ export class ExecutionContext {
     clearTimeout(this.#pendingSave);
     this.#persistence.saveExecutionContext(this.#state);
   }
-}
-
-// Frozen, so that nobody who reads a part of the state can change it past the checks.
-function validated(candidate: unknown, failure: string): ExecutionContextState {
-  const result = ExecutionContextStateSchema.safeParse(candidate);
-  if (!result.success) throw new Error(`${failure}: ${z.prettifyError(result.error)}`);
-  return freeze(result.data, true);
 }

@@ -1,0 +1,9 @@
+export function toProjectAgentId(vaultId: string, projectId: number): string {
+  return `project:${vaultId}:${projectId}`;
+}
+
+/** Which project an agent works for, or undefined for an agent of another kind. */
+export function parseProjectAgentId(agentId: string): { vaultId: string; projectId: number } | undefined {
+  const [, vaultId, projectId] = /^project:(.+):(\d+)$/.exec(agentId) ?? [];
+  return vaultId === undefined ? undefined : { vaultId, projectId: Number(projectId) };
+}
