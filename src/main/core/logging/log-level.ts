@@ -1,0 +1,30 @@
+/** The severity that an OpenTelemetry record gives each level, from most to least severe. */
+export const LOG_SEVERITIES = {
+  error: { rank: 0, number: 17, text: "ERROR" },
+  warn: { rank: 1, number: 13, text: "WARN" },
+  info: { rank: 2, number: 9, text: "INFO" },
+  verbose: { rank: 3, number: 5, text: "DEBUG" },
+  debug: { rank: 4, number: 5, text: "DEBUG" },
+  silly: { rank: 5, number: 1, text: "TRACE" },
+} as const;
+
+export type LogLevel = keyof typeof LOG_SEVERITIES;
+
+/** The levels that a person can choose and a named logger offers. */
+export const NAMED_LOG_LEVELS = ["error", "warn", "info", "debug"] as const;
+
+export type NamedLogLevel = (typeof NAMED_LOG_LEVELS)[number];
+
+export function severityOf(level: string): (typeof LOG_SEVERITIES)[LogLevel] {
+  return Object.hasOwn(LOG_SEVERITIES, level) ? LOG_SEVERITIES[level as LogLevel] : LOG_SEVERITIES.info;
+}
+
+/** Whether something that listens at `threshold` takes a record of `level`. */
+export function passesLevel(level: string, threshold: LogLevel): boolean {
+  return severityOf(level).rank <= LOG_SEVERITIES[threshold].rank;
+}
+
+export function readLogLevelFromEnv(): NamedLogLevel {
+  const wanted = (process.env.KESTRUNE_LOG_LEVEL || process.env.LOG_LEVEL || "").toLowerCase();
+  return NAMED_LOG_LEVELS.find((level) => level === wanted) ?? "info";
+}
