@@ -1,0 +1,1 @@
+export type DatabaseOperation = "read" | "write" | "delete";

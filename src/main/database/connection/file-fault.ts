@@ -1,0 +1,30 @@
+import Database from "better-sqlite3";
+
+const FAULTS: Record<string, string> = {
+  SQLITE_BUSY: "another program is using the file",
+  SQLITE_CANTOPEN: "the file cannot be opened",
+  SQLITE_CORRUPT: "the file is damaged",
+  SQLITE_FULL: "the disk is full",
+  SQLITE_IOERR: "the disk failed while the file was in use",
+  SQLITE_NOTADB: "the file is damaged or is no database",
+  SQLITE_PERM: "the file may not be opened",
+  SQLITE_READONLY: "the file cannot be written",
+};
+
+/** Whether the trouble lies with the database's file and not with what was asked of it. */
+export function isFileFault(error: unknown): boolean {
+  return faultOf(error) !== undefined;
+}
+
+export function describeFileFault(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  const fault = faultOf(error);
+  return fault ? `${fault} (${message})` : message;
+}
+
+function faultOf(error: unknown): string | undefined {
+  if (!(error instanceof Database.SqliteError)) return undefined;
+  // Extended codes such as SQLITE_IOERR_READ tell more than is needed here.
+  const [code = ""] = /^SQLITE_[A-Z]+/.exec(error.code) ?? [];
+  return FAULTS[code];
+}
