@@ -19,38 +19,27 @@ const EVENT_NAMES: Record<keyof ChromeEvents, true> = {
   "notifications.onClosed": true,
 };
 
+type HelperWork<Args extends unknown[], Result> = (
+  chrome: ChromeApi,
+  ...args: Args
+) => Result | Promise<Result>;
 type Listener = (...args: unknown[]) => void;
 
 /** Reaches what only the browser's extensions may do: place windows, zoom, ask for displays and more. */
 export class HelperExtension {
-  readonly #worker: CDPSession;
+  readonly #process: BrowserProcess;
   readonly #listeners = new Map<string, Set<Listener>>();
+  #worker: Promise<CDPSession>;
 
-  private constructor(worker: CDPSession) {
-    this.#worker = worker;
-    worker.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === BINDING) this.#deliver(JSON.parse(payload));
-    });
+  private constructor(process: BrowserProcess) {
+    this.#process = process;
+    this.#worker = this.#startWorker();
   }
 
   /** Rejects with a `BrowserStartError` when the browser's policies forbid the helper. */
-  static async install({ browser, session }: BrowserProcess): Promise<HelperExtension> {
-    const { id } = await session.send("Extensions.loadUnpacked", { path: FOLDER }).catch((error) => {
-      throw new BrowserStartError(
-        "browser-helper-refused",
-        "The browser refused the small extension that Kestrune needs to place its windows. " +
-          "A policy of your organisation may forbid extensions: " +
-          "install another Chromium-based browser and name it in KESTRUNE_BROWSER.",
-        error,
-      );
-    });
-    const target = await browser.waitForTarget(
-      (each) => each.type() === "service_worker" && each.url().startsWith(`chrome-extension://${id}/`),
-    );
-    const worker = await target.worker();
-    if (!worker) throw new Error("The browser's helper has no worker.");
-    const helper = new HelperExtension(worker.client);
-    await helper.#subscribe();
+  static async install(process: BrowserProcess): Promise<HelperExtension> {
+    const helper = new HelperExtension(process);
+    await helper.#worker;
     return helper;
   }
 
@@ -58,19 +47,8 @@ export class HelperExtension {
    * Runs a function in the helper and answers its result. The function sees only its arguments, which travel
    * as JSON: `helper.call((chrome, id) => chrome.windows.get(id), windowId)`.
    */
-  async call<Args extends unknown[], Result>(
-    work: (chrome: ChromeApi, ...args: Args) => Result | Promise<Result>,
-    ...args: Args
-  ): Promise<Result> {
-    const { result, exceptionDetails } = await this.#worker.send("Runtime.evaluate", {
-      expression: `(${work})(chrome, ...${JSON.stringify(args)})`,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    }
-    return result.value;
+  async call<Args extends unknown[], Result>(work: HelperWork<Args, Result>, ...args: Args): Promise<Result> {
+    return evaluate(await this.#worker, work, args);
   }
 
   on<Name extends keyof ChromeEvents>(
@@ -82,24 +60,67 @@ export class HelperExtension {
     return () => listeners.delete(listener as Listener);
   }
 
-  async #subscribe(): Promise<void> {
-    await this.#worker.send("Runtime.enable");
-    await this.#worker.send("Runtime.addBinding", { name: BINDING });
-    await this.call(
-      (chrome, binding, names) => {
-        const report = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
-        for (const name of names) {
-          // biome-ignore lint/suspicious/noExplicitAny: a walk along the name, as in "system.display.onDisplayChanged".
-          const event = name.split(".").reduce((owner: any, key) => owner[key], chrome);
-          event.addListener((...args: unknown[]) => report(JSON.stringify([name, args])));
-        }
-      },
-      BINDING,
-      Object.keys(EVENT_NAMES),
+  async #startWorker(): Promise<CDPSession> {
+    const { browser, session } = this.#process;
+    const earlierTargets = new Set(browser.targets());
+    const { id } = await session.send("Extensions.loadUnpacked", { path: FOLDER }).catch(refuse);
+    const target = await browser.waitForTarget(
+      (each) => each.url().startsWith(`chrome-extension://${id}/`) && !earlierTargets.has(each),
     );
+    const worker = (await target.worker())!.client;
+    worker.once("Inspector.targetCrashed", () => this.#replace(worker));
+    worker.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === BINDING) this.#deliver(JSON.parse(payload));
+    });
+    await worker.send("Runtime.enable");
+    await worker.send("Runtime.addBinding", { name: BINDING });
+    await evaluate(worker, reportEvents, [BINDING, Object.keys(EVENT_NAMES)]);
+    return worker;
+  }
+
+  // When memory runs out, the system ends the helper before our pages.
+  #replace(crashed: CDPSession): void {
+    this.#worker = this.#startWorker();
+    this.#worker.catch(() => {});
+    // Rejects the calls that the crash left without an answer.
+    crashed.detach().catch(() => {});
   }
 
   #deliver([name, args]: [string, unknown[]]): void {
     for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(...args);
   }
+}
+
+async function evaluate<Args extends unknown[], Result>(
+  worker: CDPSession,
+  work: HelperWork<Args, Result>,
+  args: Args,
+): Promise<Result> {
+  const { result, exceptionDetails } = await worker.send("Runtime.evaluate", {
+    expression: `(${work})(chrome, ...${JSON.stringify(args)})`,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result.value;
+}
+
+/** Runs in the helper. */
+function reportEvents(chrome: ChromeApi, binding: string, names: string[]): void {
+  const report = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
+  for (const name of names) {
+    // biome-ignore lint/suspicious/noExplicitAny: a walk along the name, as in "system.display.onDisplayChanged".
+    const event = name.split(".").reduce((owner: any, key) => owner[key], chrome);
+    event.addListener((...args: unknown[]) => report(JSON.stringify([name, args])));
+  }
+}
+
+function refuse(cause: unknown): never {
+  throw new BrowserStartError(
+    "browser-helper-refused",
+    "The browser refused the small extension that Kestrune needs to place its windows. " +
+      "A policy of your organisation may forbid extensions: " +
+      "install another Chromium-based browser and name it in KESTRUNE_BROWSER.",
+    cause,
+  );
 }

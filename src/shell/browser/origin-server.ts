@@ -6,6 +6,7 @@ import { join, normalize, sep } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { fromPageAddress, PAGE_ORIGIN } from "../../../shared/page-address.ts";
+import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { SchemeAnswer } from "../api/scheme.ts";
 import { contentTypeOf, mayHoldScripts } from "./content-type.ts";
 import { FolderPasses } from "./folder-passes.ts";
@@ -16,7 +17,7 @@ export interface OriginServerOptions {
   readonly schemes: Schemes;
   /** The built pages. Only documents from here are the application's own. */
   readonly pageFolder: string;
-  readonly reportFailure?: (address: string, error: unknown) => void;
+  readonly logger?: NamedLogger;
 }
 
 // Without "allow-popups", so that the page can only ask for a new window.
@@ -32,14 +33,14 @@ export class OriginServer {
 
   readonly #schemes: Schemes;
   readonly #pageFolder: string;
-  readonly #reportFailure: (address: string, error: unknown) => void;
+  readonly #logger: NamedLogger;
   readonly #folderPasses = new FolderPasses();
   readonly #server = createServer((request, response) => void this.#serve(request, response));
 
-  constructor({ schemes, pageFolder, reportFailure = () => {} }: OriginServerOptions) {
+  constructor({ schemes, pageFolder, logger = console }: OriginServerOptions) {
     this.#schemes = schemes;
     this.#pageFolder = join(pageFolder, sep);
-    this.#reportFailure = reportFailure;
+    this.#logger = logger;
   }
 
   get port(): number {
@@ -78,7 +79,7 @@ export class OriginServer {
     } catch (error) {
       // The page stops reading whenever it has seen enough of a file.
       if (response.destroyed) return;
-      this.#reportFailure(address, error);
+      this.#logger.warn("A file or address could not be served", { address, error });
       if (response.headersSent) response.destroy();
       else response.writeHead(404).end();
     }
