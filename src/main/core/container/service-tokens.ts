@@ -1,3 +1,4 @@
+import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
@@ -9,7 +10,7 @@ export const ServiceTokens = {
   PlatformEnvironment: new ServiceToken("platform-environment"),
   FileSystemInfra: new ServiceToken("file-system-infra"),
   DatabaseInfra: new ServiceToken("database-infra"),
-  ContextInfra: new ServiceToken("context-infra"),
+  ContextInfra: new ServiceToken<ContextInfrastructure>("context-infra"),
   // core lifecycle
   LoggerFactory: new ServiceToken("LoggerFactory"),
   OTelLoggerFactory: new ServiceToken("OTelLoggerFactory"),

@@ -9,3 +9,11 @@ export interface ContextPersistence {
   removeCredential(contextId: string, key: string): void;
   listCredentialKeys(contextId: string): string[];
 }
+
+export interface ContextStorageStats {
+  readonly contextCount: number;
+  /** Characters of all stored states together. */
+  readonly totalSize: number;
+  /** Credentials of all contexts together. */
+  readonly credentialCount: number;
+}

@@ -1,21 +1,12 @@
 import { z } from "zod";
-import type { ContextPersistence } from "./context-persistence.ts";
-import { CredentialStorage } from "./credential-storage.ts";
+import type { ContextPersistence, ContextStorageStats } from "./context-persistence.ts";
+import { CredentialKeeper } from "./credential-keeper.ts";
 import { type ExecutionContextState, ExecutionContextStateSchema } from "./execution-context-state.ts";
 import { validState } from "./valid-state.ts";
 
-export interface ContextStorageStats {
-  readonly contextCount: number;
-  /** Characters of all stored states together. */
-  readonly totalSize: number;
-  /** Credentials of all contexts together. */
-  readonly credentialCount: number;
-}
-
 /** Serves the short-lived context under which the database of actors is created or checked. */
-export class InMemoryContextPersistence implements ContextPersistence {
+export class InMemoryContextPersistence extends CredentialKeeper implements ContextPersistence {
   readonly #states = new Map<string, string>();
-  readonly #credentials = new CredentialStorage();
 
   loadExecutionContext(id: string): ExecutionContextState | undefined {
     const text = this.#states.get(id);
@@ -58,29 +49,13 @@ export class InMemoryContextPersistence implements ContextPersistence {
     return {
       contextCount: this.#states.size,
       totalSize: [...this.#states.values()].reduce((sum, text) => sum + text.length, 0),
-      credentialCount: this.#credentials.count,
+      credentialCount: this.credentials.count,
     };
   }
 
   clearAll(): void {
     this.#states.clear();
-    this.#credentials.clearAll();
+    this.credentials.clearAll();
     console.log("[STUB] Cleared all context data");
-  }
-
-  getCredential(contextId: string, key: string): string | undefined {
-    return this.#credentials.getCredential(contextId, key);
-  }
-
-  setCredential(contextId: string, key: string, value: string): void {
-    this.#credentials.setCredential(contextId, key, value);
-  }
-
-  removeCredential(contextId: string, key: string): void {
-    this.#credentials.removeCredential(contextId, key);
-  }
-
-  listCredentialKeys(contextId: string): string[] {
-    return this.#credentials.listCredentialKeys(contextId);
   }
 }

@@ -1,0 +1,15 @@
+/** Switches of one user, by name. */
+export type FeatureFlags = Readonly<Record<string, boolean>>;
+
+export const DEFAULT_FEATURE_FLAGS: FeatureFlags = {
+  "embedding-enabled": false,
+  "local-embedding-enabled": false,
+  "local-gemma-enabled": false,
+  "local-gguf-utility-enabled": false,
+  "terminal-connection-policy-enabled": true,
+};
+
+/** Every known flag: the stored value where there is one, else the default. */
+export function mergeWithDefaultFlags(stored?: FeatureFlags | null): FeatureFlags {
+  return { ...DEFAULT_FEATURE_FLAGS, ...stored };
+}
