@@ -1,4 +1,5 @@
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
+import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
@@ -9,7 +10,7 @@ export const ServiceTokens = {
   // environment and infrastructure
   PlatformEnvironment: new ServiceToken("platform-environment"),
   FileSystemInfra: new ServiceToken("file-system-infra"),
-  DatabaseInfra: new ServiceToken("database-infra"),
+  DatabaseInfra: new ServiceToken<DatabaseInfrastructure>("database-infra"),
   ContextInfra: new ServiceToken<ContextInfrastructure>("context-infra"),
   // core lifecycle
   LoggerFactory: new ServiceToken("LoggerFactory"),
