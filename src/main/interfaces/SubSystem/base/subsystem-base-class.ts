@@ -12,12 +12,11 @@ import { type EventChannelRoute, IpcChannelBridge } from "../bridge/ipc-channel-
 import type {
   EventChannelConfig,
   IpcChannelConfig,
-  ResponseMode,
   SubsystemChannelConfig,
 } from "../channel-config/subsystem-channel-config.ts";
 import type { ChannelName, ChannelRequest, IpcHandler, IpcRequestContext } from "./ipc-handler.ts";
 import { IpcHandlerNotFoundError } from "./ipc-handler-not-found-error.ts";
-import type { AsyncAcknowledgment, DirectResponse, IpcMetadata } from "./response-envelopes.ts";
+import { acknowledge, respond, respondWithFailure } from "./response-envelopes.ts";
 import { type ErrorDetails, SubSystemError, type SubSystemErrorKind } from "./sub-system-error.ts";
 import { SubSystemInitializationError } from "./sub-system-initialization-error.ts";
 import { SubSystemNotInitializedError } from "./sub-system-not-initialized-error.ts";
@@ -116,8 +115,6 @@ export class SubSystemBaseClass<
     return this.config.subsystemName;
   }
 
-  // --- lifecycle
-
   /** A derived subsystem calls this first in its own `initialize`, then attaches its handlers. */
   async initialize(): Promise<void> {
     if (this.#isInitialized) {
@@ -174,8 +171,6 @@ export class SubSystemBaseClass<
       },
     );
   }
-
-  // --- events
 
   publish(eventName: string, payload: unknown, options: PublishOptions = {}): void {
     const isShutdown = eventName.endsWith(":shutdown");
@@ -240,8 +235,6 @@ export class SubSystemBaseClass<
     }
   }
 
-  // --- requests
-
   /** Attaches the handler of a declared channel, replacing an earlier one. */
   onIpcEvent<Channel extends ChannelName<Channels>>(
     channel: Channel,
@@ -285,10 +278,12 @@ export class SubSystemBaseClass<
     try {
       const result = await handler(request, context);
       return responseMode === "async"
-        ? this.#acknowledge(result, context, config.options?.estimatedDuration)
-        : this.#respond(result, context);
+        ? acknowledge(result, context, config.options?.estimatedDuration)
+        : respond(result, context);
     } catch (error) {
-      return this.#respondWithFailure(error, context);
+      if (!(error instanceof SubSystemError))
+        this.logger.error(`The handler of ${channel} failed`, { error });
+      return respondWithFailure(error, context);
     }
   }
 
@@ -314,26 +309,6 @@ export class SubSystemBaseClass<
     const outcome = this.#eventChannel(asyncEvents?.[0]);
     return { routingMode: outcome?.routingMode ?? "broadcast", rendererChannel: outcome?.rendererChannel };
   }
-
-  /** Whether a handler built its own envelope, which then reaches the window unchanged. */
-  protected isFormattedResponse(value: unknown): boolean {
-    if (!isRecord(value) || typeof value.success !== "boolean") return false;
-    const hasTimedMeta = isRecord(value.meta) && "timestamp" in value.meta;
-    return hasTimedMeta || ("type" in value && "metadata" in value) || "data" in value;
-  }
-
-  protected createIpcMetadata(channel: string, responseMode: ResponseMode): IpcMetadata {
-    return {
-      executionTime: 0,
-      timestamp: Date.now(),
-      source: this.getSubsystemName(),
-      channelName: channel,
-      responseMode,
-      correlationId: randomUUID(),
-    };
-  }
-
-  // --- metrics and errors
 
   /** Times an operation until `end` or `fail`, which also announce it. */
   trackOperation(operation: string, executionId?: string): TrackedOperation {
@@ -379,8 +354,6 @@ export class SubSystemBaseClass<
     return new kind(message, this.getSubsystemName(), details, options);
   }
 
-  // --- inner steps
-
   #connectRequests(): void {
     if (process.env.TEST_HARNESS === "true") return;
     const { requests } = getPlatformShell();
@@ -393,9 +366,7 @@ export class SubSystemBaseClass<
       return DIContainer.getInstance().resolve(ServiceTokens.IpcChannelBridge);
     } catch (error) {
       this.logger.debug("No shared request bridge; this subsystem uses its own", { error });
-      const bridge = new IpcChannelBridge(requests, eventBus);
-      bridge.initializeAsyncRouter();
-      return bridge;
+      return new IpcChannelBridge(requests, eventBus);
     }
   }
 
@@ -448,62 +419,6 @@ export class SubSystemBaseClass<
     );
   }
 
-  #respond(result: unknown, { channelName, executionId }: IpcRequestContext): unknown {
-    if (this.isFormattedResponse(result)) return result;
-    return {
-      type: channelName,
-      success: true,
-      data: result,
-      executionId,
-      metadata: this.createIpcMetadata(channelName, "direct"),
-      timestamp: Date.now(),
-      source: this.getSubsystemName(),
-    } satisfies DirectResponse;
-  }
-
-  #acknowledge(
-    result: unknown,
-    { channelName, taskId, executionId }: IpcRequestContext,
-    estimatedDuration: number | undefined,
-  ): AsyncAcknowledgment {
-    const own = (isRecord(result) ? result : {}) as Partial<AsyncAcknowledgment>;
-    const accepted = own.accepted !== false;
-    return {
-      ...own,
-      type: channelName,
-      accepted,
-      taskId: own.taskId ?? taskId,
-      executionId: own.executionId ?? own.taskId ?? executionId,
-      estimatedCompletionTime: estimatedDuration,
-      message:
-        own.message || (accepted ? `Processing ${channelName} request` : `${channelName} request rejected`),
-      metadata: this.createIpcMetadata(channelName, "async"),
-      timestamp: Date.now(),
-    };
-  }
-
-  #respondWithFailure(error: unknown, context: IpcRequestContext): DirectResponse | AsyncAcknowledgment {
-    const { channelName, taskId, executionId } = context;
-    const { responseMode } = context.metadata;
-    const isExpected = error instanceof SubSystemError;
-    if (!isExpected) this.logger.error(`The handler of ${channelName} failed`, { error });
-    const failure = {
-      type: channelName,
-      error: {
-        code: isExpected ? error.code : "UNKNOWN_ERROR",
-        message: messageOf(error),
-        details: isExpected ? error.details : {},
-      },
-      executionId,
-      metadata: this.createIpcMetadata(channelName, responseMode),
-      timestamp: Date.now(),
-      source: this.getSubsystemName(),
-    };
-    return responseMode === "async"
-      ? { ...failure, accepted: false, taskId, message: failure.error.message }
-      : { ...failure, success: false };
-  }
-
   #eventChannel(eventName: string | undefined): EventChannelConfig | undefined {
     return eventName === undefined ? undefined : this.config.channelConfig?.eventChannels[eventName];
   }
@@ -532,9 +447,15 @@ export class SubSystemBaseClass<
 
   #reportFailure(error: unknown, operation: "publish" | "handler", eventName: string): void {
     const level = operation === "publish" ? "error" : "ERROR";
+    const errorEvent = `${this.getSubsystemName()}:error`;
+    if (operation === "handler" && eventName === errorEvent) {
+      // Published, it would reach the same failing handler again, without end.
+      this.logger.error(`A subscriber of ${errorEvent} failed`, { error });
+      return;
+    }
     this.eventBus.publish(
       createBusEvent({
-        type: `${this.getSubsystemName()}:error`,
+        type: errorEvent,
         category: level,
         severity: level,
         data: { error, context: { operation, eventName, subsystem: this.getSubsystemName() } },
@@ -565,10 +486,6 @@ export class SubSystemBaseClass<
     }
     this.#channels.clear();
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function messageOf(error: unknown): string {

@@ -60,7 +60,7 @@ export class IpcChannelBridge {
     this.#eventBus = eventBus;
   }
 
-  /** To be called once the router is attached to the bus; until then no asynchronous task is registered. */
+  /** Finds the router that reports time-outs; the first asynchronous request does so at the latest. */
   initializeAsyncRouter(): void {
     this.#asyncRouter = this.#eventBus.routers.find(isAsyncCompletionRouter);
     if (!this.#asyncRouter) logger.warn("IpcChannelBridge: AsyncCompletionRouter not found in EventBus");
@@ -109,6 +109,7 @@ export class IpcChannelBridge {
       const refusal = findRefusal(handler, args[0]);
       if (refusal) throw new Error(refusal);
       if (handler.async) {
+        if (!this.#asyncRouter) this.initializeAsyncRouter();
         this.#asyncRouter?.registerTask({
           id: taskId,
           correlationId,
