@@ -1,0 +1,124 @@
+import { randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
+import { chmodSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Server, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { text } from "node:stream/consumers";
+import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
+
+/** How the application was started once more, while it was running. */
+export interface Launch {
+  readonly arguments: readonly string[];
+  readonly workingDirectory: string;
+}
+
+/** Where the running application listens, and a word that only the owner of the folder can read. */
+interface Address {
+  readonly path: string;
+  readonly token: string;
+}
+
+const ADDRESS_FILE = "instance.json";
+const SOCKET_FILE = "instance.sock";
+// The shortest limit among the systems that have one.
+const LONGEST_SOCKET_PATH_BYTES = 103;
+const LARGEST_MESSAGE_CHARACTERS = 8 * 1024 * 1024;
+const RECEIVED = "received";
+
+/** The local socket through which later starts hand their command line to the running application. */
+export class LaunchInbox {
+  readonly #server: Server;
+  readonly #folder: string;
+  readonly #address: Address;
+
+  private constructor(server: Server, folder: string, address: Address) {
+    this.#server = server;
+    this.#folder = folder;
+    this.#address = address;
+  }
+
+  /** The caller must be the folder's only user: a socket that lies there is a dead one's. */
+  static async open(
+    folder: string,
+    onLaunch: (launch: Launch) => void,
+    logger: NamedLogger,
+  ): Promise<LaunchInbox> {
+    const address = { path: freeSocketPath(folder), token: randomBytes(32).toString("base64url") };
+    const server = createServer({ allowHalfOpen: true }, (socket) => {
+      receive(socket, address.token)
+        .then((launch) => {
+          onLaunch(launch);
+          socket.end(RECEIVED);
+        })
+        .catch((error) => {
+          logger.warn("Refused a message from another start", { error });
+          socket.destroy();
+        });
+    });
+    server.listen(address.path);
+    await once(server, "listening");
+    if (process.platform !== "win32") chmodSync(address.path, 0o600);
+    writeAddress(folder, address);
+    return new LaunchInbox(server, folder, address);
+  }
+
+  close(): void {
+    rmSync(join(this.#folder, ADDRESS_FILE), { force: true });
+    // This also removes the socket's file.
+    this.#server.close();
+    const socketFolder = dirname(this.#address.path);
+    if (process.platform !== "win32" && socketFolder !== this.#folder) rmdirSync(socketFolder);
+  }
+}
+
+/** False when the running application can't be reached: it is just starting or ending. */
+export async function handOverLaunch(folder: string, launch: Launch, patienceMs: number): Promise<boolean> {
+  try {
+    const { path, token } = JSON.parse(readFileSync(join(folder, ADDRESS_FILE), "utf8")) as Address;
+    const socket = connect({ path, allowHalfOpen: true });
+    socket.setTimeout(patienceMs, () => socket.destroy(new Error("No answer in time.")));
+    socket.end(JSON.stringify({ token, ...launch }));
+    return (await text(socket)) === RECEIVED;
+  } catch {
+    return false;
+  }
+}
+
+async function receive(socket: Socket, token: string): Promise<Launch> {
+  socket.setEncoding("utf8");
+  let message = "";
+  // The socket must outlive the reading: it also carries the answer.
+  for await (const part of socket.iterator({ destroyOnReturn: false })) {
+    message += part;
+    if (message.length > LARGEST_MESSAGE_CHARACTERS) throw new Error("The message is too long.");
+  }
+  const { token: shown, arguments: given, workingDirectory } = JSON.parse(message);
+  if (!isSameToken(shown, token)) throw new Error("The sender doesn't know the token.");
+  if (!Array.isArray(given) || !given.every((each) => typeof each === "string")) {
+    throw new Error("The message has no arguments.");
+  }
+  return { arguments: given, workingDirectory: String(workingDirectory) };
+}
+
+function isSameToken(shown: unknown, expected: string): boolean {
+  const [a, b] = [Buffer.from(String(shown)), Buffer.from(expected)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+function freeSocketPath(folder: string): string {
+  if (process.platform === "win32") return `\\\\.\\pipe\\kestrune-${randomUUID()}`;
+  const path = join(folder, SOCKET_FILE);
+  if (Buffer.byteLength(path) > LONGEST_SOCKET_PATH_BYTES) {
+    return join(mkdtempSync(join(tmpdir(), "kestrune-")), SOCKET_FILE);
+  }
+  rmSync(path, { force: true });
+  return path;
+}
+
+function writeAddress(folder: string, address: Address): void {
+  const file = join(folder, ADDRESS_FILE);
+  const draft = `${file}.${process.pid}`;
+  writeFileSync(draft, JSON.stringify(address), { mode: 0o600 });
+  renameSync(draft, file);
+}
