@@ -87,6 +87,15 @@ describe("SubSystemBaseClass", () => {
       expect(bridge.getStatistics().channels).toEqual(["notes:get", "notes:export"]);
     });
 
+    it("takes over the channels of an instance that was shut down", async () => {
+      await notes.initialize();
+      await notes.shutdown();
+      const successor = new SubSystemBaseClass(bus, { subsystemName: "notes", channelConfig });
+      await successor.initialize();
+      successor.onIpcEvent("notes:get", ({ id }) => id);
+      expect(await requests.invoke("notes:get", { id: "a" })).toMatchObject({ data: "a" });
+    });
+
     it("touches no request channel inside a test harness", async () => {
       vi.stubEnv("TEST_HARNESS", "true");
       await notes.initialize();

@@ -72,6 +72,8 @@ export class IpcChannelBridge {
     const handler = { ...registration, id: registration.id ?? randomUUID(), registeredAt: Date.now() };
     this.#handlers.set(channel, handler);
     if (handler.type === "invoke") {
+      // A subsystem that was shut down may have left its own bridge's handler here.
+      this.#requests.removeHandler(channel);
       this.#requests.handle(channel, (event, ...args) => this.#answer(handler, event, args));
     } else {
       this.#requests.on(channel, (event, ...args) => this.#receive(handler, event, args));
