@@ -1,0 +1,11 @@
+/** What the runs of external agent programs report. */
+export const ExternalAgentEventType = {
+  CONTENT_DELTA: "agent.external.content.delta",
+  TOOL_REQUESTED: "agent.external.tool.requested",
+  TOOL_COMPLETED: "agent.external.tool.completed",
+  TURN_COMPLETED: "agent.external.turn.completed",
+  TURN_FAILED: "agent.external.turn.failed",
+  TURN_CANCELLED: "agent.external.turn.cancelled",
+} as const;
+
+export type ExternalAgentEventType = (typeof ExternalAgentEventType)[keyof typeof ExternalAgentEventType];

@@ -1,0 +1,20 @@
+import { HITLEventType } from "../../../../shared/agent/hitl-event-type.ts";
+import type { BusEvent } from "./bus-event.ts";
+import { SSEventType } from "./ss-event-type.ts";
+
+const CONFIDENTIAL_FIELDS: ReadonlySet<string> = new Set(["args", "result", "response"]);
+
+/** What the window sends and gets back: keys and tokens travel in it, so it never reaches a log. */
+export const CONFIDENTIAL_EVENT_TYPES: ReadonlySet<string> = new Set([
+  SSEventType.IPC_REQUEST_RECEIVED,
+  SSEventType.IPC_ASYNC_TASK_COMPLETED,
+  HITLEventType.REQUEST_RESPONDED,
+]);
+
+/** The event's payload as it may be shown. */
+export function redactedData({ type, data }: BusEvent): unknown {
+  if (!CONFIDENTIAL_EVENT_TYPES.has(type) || typeof data !== "object" || data === null) return data;
+  return Object.fromEntries(
+    Object.entries(data).map(([name, value]) => [name, CONFIDENTIAL_FIELDS.has(name) ? "[redacted]" : value]),
+  );
+}
