@@ -1,4 +1,3 @@
-import { provideLibraryLoggers } from "../../libs/library-logger.ts";
 import { getCommonUserPath } from "../platform/common-user-path.ts";
 import { consoleLineFormat, legacyConsoleFormat } from "./console-line-format.ts";
 import { createFileTransports } from "./file-transports.ts";
@@ -209,8 +208,6 @@ export class OTelLoggerFactory {
     });
   }
 }
-
-provideLibraryLoggers(OTelLoggerFactory.getLogger);
 
 function consolesOf(logger: OTelCoreLogger): SafeConsoleTransport[] {
   return logger.transports.filter((transport) => transport instanceof SafeConsoleTransport);
