@@ -11,7 +11,8 @@ export function toSendable(value: unknown, containers: readonly object[] = []): 
 
   const inner = [...containers, value];
   if (Array.isArray(value)) return value.map((item) => toSendable(item, inner) ?? null);
-  if (value instanceof Map || value instanceof Set) return toSendable([...value], inner);
+  if (value instanceof Map) return new Map(toSendable([...value], inner) as [unknown, unknown][]);
+  if (value instanceof Set) return new Set(toSendable([...value], inner) as unknown[]);
   if (value instanceof Error) return copyError(value, inner);
   if ("toJSON" in value && typeof value.toJSON === "function") return toSendable(value.toJSON(), inner);
   return copyFields(value, inner);
