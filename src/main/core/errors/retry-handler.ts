@@ -1,3 +1,4 @@
+import { wait } from "../../libs/wait.ts";
 import type { NamedLogger } from "../logging/named-logger.ts";
 import { CancellationError } from "./cancellation-error.ts";
 import { HttpError } from "./http-error.ts";
@@ -9,7 +10,6 @@ import {
   type RetryStrategy,
 } from "./retry-strategy.ts";
 import { TimeoutError } from "./timeout-error.ts";
-import { wait } from "./wait.ts";
 
 export interface RetryDefaults {
   /** Retries after the first attempt. */

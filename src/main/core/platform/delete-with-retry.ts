@@ -1,6 +1,6 @@
 import { rm, unlink } from "node:fs/promises";
 import { normalize } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
+import { wait } from "../../libs/wait.ts";
 import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 
 export interface DeletionRetryOptions {

@@ -1,4 +1,4 @@
-import { LONGEST_TIMER_MS } from "../wait.ts";
+import { LONGEST_TIMER_MS } from "../../../libs/wait.ts";
 import type { RateLimiter, RateLimiterState } from "./rate-limiter.ts";
 
 /** Lets callers wait in line for a slot, whatever the rule by which slots become free. */

@@ -1,5 +1,5 @@
+import { LONGEST_TIMER_MS, wait } from "../../../libs/wait.ts";
 import type { NamedLogger } from "../../logging/named-logger.ts";
-import { LONGEST_TIMER_MS, wait } from "../wait.ts";
 import { FixedWindowLimiter } from "./fixed-window-limiter.ts";
 import { NoopRateLimiter } from "./noop-rate-limiter.ts";
 import type { RateLimiter, RateLimiterState } from "./rate-limiter.ts";
