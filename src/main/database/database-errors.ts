@@ -1,5 +1,5 @@
 import type { DatabaseOperation } from "./access/database-operation.ts";
-import { describeFileFault } from "./connection/file-fault.ts";
+import { describeFailure } from "./connection/file-fault.ts";
 
 export class DatabaseAPIError extends Error {
   override readonly name: string = "DatabaseAPIError";
@@ -18,7 +18,7 @@ export class ConnectionError extends DatabaseAPIError {
 
   constructor(database: string, cause: unknown, path?: string) {
     const place = path ? ` at ${path}` : "";
-    super(`Cannot use database ${database}${place}: ${describeFileFault(cause)}`, "CONNECTION_ERROR", cause);
+    super(`Cannot use database ${database}${place}: ${describeFailure(cause)}`, "CONNECTION_ERROR", cause);
     this.database = database;
   }
 }

@@ -11,15 +11,19 @@ const FAULTS: Record<string, string> = {
   SQLITE_READONLY: "the file cannot be written",
 };
 
-/** Whether the trouble lies with the database's file and not with what was asked of it. */
-export function isFileFault(error: unknown): boolean {
-  return faultOf(error) !== undefined;
-}
-
-export function describeFileFault(error: unknown): string {
+/** What is wrong, in plain words where the trouble lies with the database's file. */
+export function describeFailure(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   const fault = faultOf(error);
   return fault ? `${fault} (${message})` : message;
+}
+
+/** The same error, telling the file's path where the trouble lies with the file and not with what was asked. */
+export function nameFaultyFile(error: unknown, path: string): unknown {
+  if (!(error instanceof Database.SqliteError) || !faultOf(error)) return error;
+  const named = new Database.SqliteError(`${path}: ${describeFailure(error)}`, error.code);
+  named.cause = error;
+  return named;
 }
 
 function faultOf(error: unknown): string | undefined {

@@ -8,6 +8,7 @@ import {
   SqliteIntrospector,
   SqliteQueryCompiler,
 } from "kysely";
+import { nameFaultyFile } from "./file-fault.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: without declared tables a query may name any of them.
 export type AnyTables = any;
@@ -44,26 +45,36 @@ export class QueryConnection<Tables = AnyTables> {
   all<Row>(query: ComposedQuery<Row>): Row[];
   all<Row = Record<string, unknown>>(sql: string, ...parameters: unknown[]): Row[];
   all(query: string | ComposedQuery<unknown>, ...parameters: unknown[]): unknown[] {
-    const { sql, values } = compiled(query, parameters);
-    return this.raw.prepare(sql).all(...values);
+    return this.#execute(query, parameters, (statement, values) => statement.all(...values));
   }
 
   get<Row>(query: ComposedQuery<Row>): Row | undefined;
   get<Row = Record<string, unknown>>(sql: string, ...parameters: unknown[]): Row | undefined;
   get(query: string | ComposedQuery<unknown>, ...parameters: unknown[]): unknown {
-    const { sql, values } = compiled(query, parameters);
-    return this.raw.prepare(sql).get(...values);
+    return this.#execute(query, parameters, (statement, values) => statement.get(...values));
   }
 
   run(query: string | ComposedQuery<unknown>, ...parameters: unknown[]): Database.RunResult {
-    const { sql, values } = compiled(query, parameters);
-    return this.raw.prepare(sql).run(...values);
+    return this.#execute(query, parameters, (statement, values) => statement.run(...values));
   }
 
   /** All of the work's changes are kept, or none of them. The work must not wait for anything. */
   transaction<Result>(work: () => Result): Result {
     // A transaction that starts by reading fails at once when somebody else writes before its first change.
     return this.raw.transaction(work).immediate();
+  }
+
+  #execute<Result>(
+    query: string | ComposedQuery<unknown>,
+    parameters: unknown[],
+    execute: (statement: Database.Statement, values: readonly unknown[]) => Result,
+  ): Result {
+    const { sql, values } = compiled(query, parameters);
+    try {
+      return execute(this.raw.prepare(sql), values);
+    } catch (error) {
+      throw nameFaultyFile(error, this.raw.name);
+    }
   }
 }
 

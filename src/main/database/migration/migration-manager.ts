@@ -1,8 +1,6 @@
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
-import { isFileFault } from "../connection/file-fault.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
-import { ConnectionError } from "../database-errors.ts";
 import type { SchemaMigration } from "./schema-migration.ts";
 
 export interface MigrationResult {
@@ -72,8 +70,7 @@ export class MigrationManager {
         migrationsApplied.push(migration.version);
       }
       return { ...resultAt(readVersion(connection)), success: true };
-    } catch (failure) {
-      const error = isFileFault(failure) ? this.#nameFile(database, failure) : failure;
+    } catch (error) {
       this.#logger.error(`[MigrationManager] Migration failed on ${database}:`, { error });
       return {
         ...resultAt(migrationsApplied.at(-1) ?? previousVersion),
@@ -99,10 +96,6 @@ export class MigrationManager {
       throw new Error(`[MigrationManager] ${failure} ${database}`, { cause });
     }
   }
-
-  #nameFile(database: string, cause: unknown): ConnectionError {
-    return new ConnectionError(database, cause, this.#connections.getDatabasePath(database));
-  }
 }
 
 function requireCompleteSequence(schemaType: string, sorted: readonly SchemaMigration[]): void {
@@ -125,18 +118,17 @@ function requireCompleteSequence(schemaType: string, sorted: readonly SchemaMigr
 }
 
 async function runInTransaction(migration: SchemaMigration, connection: QueryConnection): Promise<void> {
-  const { raw } = connection;
   // Otherwise dropping a table to replace it would also delete the rows of other tables that refer to it.
-  raw.pragma("foreign_keys = OFF");
+  connection.run("PRAGMA foreign_keys = OFF");
   try {
-    raw.exec("BEGIN IMMEDIATE");
+    connection.run("BEGIN IMMEDIATE");
     await runStep(migration, connection);
-    raw.exec("COMMIT");
+    connection.run("COMMIT");
   } catch (error) {
-    if (raw.inTransaction) raw.exec("ROLLBACK");
+    if (connection.raw.inTransaction) connection.run("ROLLBACK");
     throw error;
   } finally {
-    raw.pragma("foreign_keys = ON");
+    connection.run("PRAGMA foreign_keys = ON");
   }
 }
 
@@ -147,10 +139,10 @@ async function runStep(migration: SchemaMigration, connection: QueryConnection):
   writeVersion(connection, migration.version);
 }
 
-function readVersion({ raw }: QueryConnection): number {
-  return raw.pragma("user_version", { simple: true }) as number;
+function readVersion(connection: QueryConnection): number {
+  return connection.get<{ user_version: number }>("PRAGMA user_version")!.user_version;
 }
 
-function writeVersion({ raw }: QueryConnection, version: number): void {
-  raw.pragma(`user_version = ${version}`);
+function writeVersion(connection: QueryConnection, version: number): void {
+  connection.run(`PRAGMA user_version = ${version}`);
 }

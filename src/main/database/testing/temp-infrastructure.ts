@@ -2,9 +2,13 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { DatabaseInfrastructure } from "../database-infrastructure.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
 import { initializeDatabaseInfrastructure } from "../initialize-database-infrastructure.ts";
+
+// Every migration step is logged, which would bury what a failing test has to say.
+OTelLoggerFactory.setLogLevel("error");
 
 export function tempFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "kestrune-database-"));

@@ -6,6 +6,7 @@ import {
   hasColumn,
   hasTable,
   isNullableColumn,
+  refuseForeignFile,
 } from "../../migration/table-changes.ts";
 
 const createPeopleAndAgents: SchemaMigration = {
@@ -13,6 +14,7 @@ const createPeopleAndAgents: SchemaMigration = {
   name: "create_people_and_agents",
   isTransactional: true,
   up(connection) {
+    refuseForeignFile(connection, "users");
     connection.run(`
       CREATE TABLE IF NOT EXISTS users (
         id TEXT PRIMARY KEY NOT NULL,
