@@ -1,5 +1,6 @@
 import { styleText } from "node:util";
 import { toJsonText } from "../../libs/json-text.ts";
+import { localDate } from "./local-date.ts";
 import type { LineFormat, LogEntry } from "./log-transport.ts";
 import type { LogAttributes } from "./named-logger.ts";
 import { truncateConsoleValue, truncateLogValue } from "./truncate-log-value.ts";
@@ -52,7 +53,8 @@ export const legacyConsoleFormat: LineFormat = consoleLineFormat({ colorize: tru
 export function shortLineFormat(serviceName: string, target: "console" | "other"): LineFormat {
   return (entry) => {
     const paint = painterOf(entry.level, target === "console");
-    const time = target === "console" ? timeOfDay(entry) : `${localDate(entry)} ${timeOfDay(entry)}`;
+    const time =
+      target === "console" ? timeOfDay(entry) : `${localDate(dateOf(entry.timestamp))} ${timeOfDay(entry)}`;
     return (
       `${time} [${paint(entry.level)}] [${serviceName}] ${paint(entry.message)}` +
       fieldsText(entry.attributes, truncateLogValue)
@@ -72,12 +74,6 @@ function painterOf(level: string, colorize: boolean): (text: string) => string {
 
 function timeOfDay({ timestamp }: LogEntry): string {
   return dateOf(timestamp).toTimeString().slice(0, "HH:mm:ss".length);
-}
-
-function localDate({ timestamp }: LogEntry): string {
-  const date = dateOf(timestamp);
-  const twoDigits = (value: number) => String(value).padStart(2, "0");
-  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
 function dateOf(timestamp: string | undefined): Date {

@@ -1,0 +1,109 @@
+import { z } from "zod";
+import { LOGGING_CHANNELS, LOGGING_EVENTS } from "../../../../shared/channels/logging.ts";
+import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+
+export const LoggingExecutionContextSchema = z.enum(["development", "production", "debugMode"]);
+
+const CleanupConfigSchema = z
+  .object({
+    enabled: z.boolean(),
+    retentionDays: z.number(),
+    runOnStartup: z.boolean(),
+    runOnShutdown: z.boolean(),
+    dryRun: z.boolean(),
+    scheduledCleanup: z.boolean(),
+    scheduledInterval: z.number().positive(),
+  })
+  .partial();
+
+export const loggingChannelConfig = buildChannelConfig((channels) =>
+  channels
+    .withCrossServiceEnabled(true)
+    .withEventChannel(LOGGING_EVENTS.DEBUG_MODE_CHANGED, {
+      rendererChannel: LOGGING_CHANNELS.DEBUG_MODE_CHANGED,
+      priority: "high",
+      batching: false,
+      description: "Debug mode state change notification",
+    })
+    .withEventChannel(LOGGING_EVENTS.LOG_LEVEL_CHANGED, {
+      rendererChannel: LOGGING_CHANNELS.LOG_LEVEL_CHANGED,
+      priority: "medium",
+      batching: false,
+      description: "Log level change notification",
+    })
+    .withEventChannel(LOGGING_EVENTS.ERROR, {
+      rendererChannel: LOGGING_CHANNELS.ERROR,
+      priority: "high",
+      batching: false,
+      description: "Logging configuration error notification",
+    })
+    .withEventChannel(LOGGING_EVENTS.CLEANUP_COMPLETED, {
+      rendererChannel: LOGGING_CHANNELS.CLEANUP_COMPLETED,
+      priority: "medium",
+      batching: false,
+      description: "Cleanup operation completed notification",
+    })
+    .withEventChannel(LOGGING_EVENTS.CLEANUP_CONFIG_CHANGED, {
+      rendererChannel: LOGGING_CHANNELS.CLEANUP_CONFIG_CHANGED,
+      priority: "medium",
+      batching: false,
+      description: "Cleanup configuration change notification",
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.TOGGLE_DEBUG_MODE, {
+      eventMap: { request: "logging:ipc:toggle:debug" },
+      description: "Toggle debug mode on/off",
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.SET_DEBUG_MODE, {
+      eventMap: { request: "logging:ipc:set:debug" },
+      description: "Set debug mode state",
+      requestSchema: z.object({ enabled: z.boolean() }),
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.SET_EXECUTION_CONTEXT, {
+      eventMap: { request: "logging:ipc:set:context" },
+      description: "Set execution context",
+      requestSchema: z.object({ context: LoggingExecutionContextSchema }),
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.GET_CONFIG, {
+      eventMap: { request: "logging:ipc:get:config" },
+      description: "Get current logging configuration",
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.GET_METRICS, {
+      eventMap: { request: "logging:ipc:get:metrics" },
+      description: "Get logger metrics",
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.SET_LOG_LEVEL, {
+      eventMap: { request: "logging:ipc:set:level" },
+      description: "Set log level",
+      requestSchema: z.object({
+        level: z.string(),
+        loggerName: z.string().optional(),
+        transport: z.enum(["console", "file"]).optional(),
+      }),
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.CLEANUP_LOGS, {
+      eventMap: { request: "logging:ipc:cleanup:logs" },
+      description: "Cleanup old log files",
+      requestSchema: z
+        .object({
+          config: CleanupConfigSchema.pick({ retentionDays: true, enabled: true }).optional(),
+          dryRun: z.boolean().optional(),
+        })
+        .optional(),
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_CONFIG, {
+      eventMap: { request: "logging:ipc:get:cleanup:config" },
+      description: "Get cleanup configuration",
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.SET_CLEANUP_CONFIG, {
+      eventMap: { request: "logging:ipc:set:cleanup:config" },
+      description: "Set cleanup configuration",
+      requestSchema: z.object({ config: CleanupConfigSchema }),
+    })
+    .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_STATS, {
+      eventMap: { request: "logging:ipc:get:cleanup:stats" },
+      description: "Get cleanup statistics",
+      requestSchema: z
+        .object({ config: CleanupConfigSchema.pick({ retentionDays: true }).optional() })
+        .optional(),
+    }),
+);
