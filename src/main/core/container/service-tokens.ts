@@ -3,6 +3,8 @@ import type { DatabaseInfrastructure } from "../../database/database-infrastruct
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
+import type { LoggingConfigurationService } from "../logging/logging-configuration-service.ts";
+import type { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 import { ServiceToken } from "./service-token.ts";
 
 /** Every name under which a shared service can be bound. */
@@ -14,8 +16,8 @@ export const ServiceTokens = {
   ContextInfra: new ServiceToken<ContextInfrastructure>("context-infra"),
   // core lifecycle
   LoggerFactory: new ServiceToken("LoggerFactory"),
-  OTelLoggerFactory: new ServiceToken("OTelLoggerFactory"),
-  LoggingConfigurationService: new ServiceToken("LoggingConfigurationService"),
+  OTelLoggerFactory: new ServiceToken<OTelLoggerFactory>("OTelLoggerFactory"),
+  LoggingConfigurationService: new ServiceToken<LoggingConfigurationService>("LoggingConfigurationService"),
   EventManager: new ServiceToken<EventManager>("EventManager"),
   WindowManager: new ServiceToken("WindowManager"),
   ProtocolManager: new ServiceToken("ProtocolManager"),

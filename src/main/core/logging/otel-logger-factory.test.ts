@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { localDate } from "./local-date.ts";
 import { OTelLoggerFactory } from "./otel-logger-factory.ts";
 
 let logsDirectory: string;
@@ -89,6 +90,21 @@ describe("OTelLoggerFactory", () => {
     expect(console_[0]).toContain("[Circular Object]");
     expect(console_[0]).toContain("broken");
     expect((await writtenBodies()).error).toEqual(["cyclic"]);
+  });
+
+  it("reports a file that it can't write, and ends all the same", async () => {
+    const report = vi.spyOn(console, "error").mockReturnValue();
+    mkdirSync(join(logsDirectory, `error-${localDate(new Date())}.log`));
+    OTelLoggerFactory.initialize({ logsDirectory, environment: "production" });
+    const logger = OTelLoggerFactory.getLogger("kestrune.x");
+    logger.error("first");
+    await vi.waitFor(() =>
+      expect(report).toHaveBeenCalledWith("[logger] Error transport error:", expect.any(Error)),
+    );
+    logger.error("second");
+    await OTelLoggerFactory.getInstance().cleanup();
+    const applicationLog = join(logsDirectory, `application-${localDate(new Date())}.log`);
+    expect(bodiesOf(applicationLog)).toEqual(["first", "second"]);
   });
 
   it("lets a call's fields win over those of a child logger", () => {
