@@ -3,6 +3,7 @@ import type { QueryConnection } from "../connection/query-connection.ts";
 /**
  * One numbered step of an application database's schema. Versions count from 1 without a gap, and a step that was
  * ever released stays as it is: what comes later is a further step.
+ * `application-migrations.ts` lists every set.
  *
  * A step first looks at the file and does only what is missing (see `table-changes.ts`), so that it can run again.
  */
