@@ -6,9 +6,11 @@ import type { ShellSchemes } from "./scheme.ts";
 import type { Bounds, ShellWindows } from "./window.ts";
 
 export interface ShellImage {
+  /** The image file's content, in whichever format it came. */
+  readonly bytes: Uint8Array;
+  /** Whether it is no image that we know. */
   isEmpty(): boolean;
   size(): { readonly width: number; readonly height: number };
-  toPng(): Uint8Array;
 }
 
 export interface ShellClipboard {

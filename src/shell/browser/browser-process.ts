@@ -135,10 +135,12 @@ function watchForFailure(child: ChildProcess) {
 }
 
 function launchFailed(output: string, cause: unknown): BrowserStartError {
+  const advice = output.includes("Missing X server")
+    ? `The display ${process.env.DISPLAY} can't be reached.`
+    : "Update it, or name another one in KESTRUNE_BROWSER.";
   return new BrowserStartError(
     "browser-launch-failed",
-    "The browser that shows Kestrune's window could not be started. " +
-      "Update it, or name another one in KESTRUNE_BROWSER.",
+    `The browser that shows Kestrune's window could not be started. ${advice}`,
     new Error(output || "The browser said nothing.", { cause }),
   );
 }

@@ -19,10 +19,6 @@ export interface ChromeApi {
     requestKeepAwake(level: "system" | "display"): void;
     releaseKeepAwake(): void;
   };
-  readonly idle: {
-    queryState(detectionIntervalInSeconds: number): Promise<ChromeIdleState>;
-    setDetectionInterval(intervalInSeconds: number): void;
-  };
   readonly notifications: {
     create(id: string, options: ChromeNotification): Promise<string>;
     clear(id: string): Promise<boolean>;
@@ -39,13 +35,11 @@ export interface ChromeEvents {
   "windows.onFocusChanged": [windowId: number];
   "tabs.onZoomChange": [change: { tabId: number; oldZoomFactor: number; newZoomFactor: number }];
   "system.display.onDisplayChanged": [];
-  "idle.onStateChanged": [state: ChromeIdleState];
   "notifications.onClicked": [notificationId: string];
   "notifications.onClosed": [notificationId: string, byUser: boolean];
 }
 
 export type ChromeWindowState = "normal" | "minimized" | "maximized" | "fullscreen";
-export type ChromeIdleState = "active" | "idle" | "locked";
 
 export interface ChromeRectangle {
   readonly left: number;

@@ -14,7 +14,6 @@ const EVENT_NAMES: Record<keyof ChromeEvents, true> = {
   "windows.onFocusChanged": true,
   "tabs.onZoomChange": true,
   "system.display.onDisplayChanged": true,
-  "idle.onStateChanged": true,
   "notifications.onClicked": true,
   "notifications.onClosed": true,
 };

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { realpath } from "node:fs/promises";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, normalize, sep } from "node:path";
 import { Readable } from "node:stream";
@@ -26,7 +26,10 @@ const OWN_DOCUMENT_POLICY =
 // Without "allow-same-origin": imported documents reach neither our storage nor our files.
 const FOREIGN_DOCUMENT_POLICY = "sandbox allow-scripts";
 
-/** Serves the application's pages and the files that they show, only to the browser that we started. */
+/**
+ * Serves the application's pages and the files that they show, only to the browser that we started. At the
+ * root lies an empty page, for work that needs our origin but no window.
+ */
 export class OriginServer {
   /** Admits its sender. */
   readonly cookie = { name: "kestrune", value: randomBytes(32).toString("hex") };
@@ -35,6 +38,8 @@ export class OriginServer {
   readonly #pageFolder: string;
   readonly #logger: NamedLogger;
   readonly #folderPasses = new FolderPasses();
+  readonly #ownPaths = new Map<string, RequestListener>();
+  readonly #lent = new Map<string, Uint8Array>();
   readonly #server = createServer((request, response) => void this.#serve(request, response));
 
   constructor({ schemes, pageFolder, logger = console }: OriginServerOptions) {
@@ -60,6 +65,18 @@ export class OriginServer {
     await promise;
   }
 
+  /** An address at which one of our pages can fetch the bytes, once. Messages carry megabytes slowly. */
+  lend(bytes: Uint8Array): string {
+    const pathname = `/lent/${randomBytes(16).toString("hex")}`;
+    this.#lent.set(pathname, bytes);
+    return `${PAGE_ORIGIN}${pathname}`;
+  }
+
+  /** Leaves the requests below a path, such as "/parcels/", to someone else. They come from our pages only. */
+  serveBelow(path: string, serve: RequestListener): void {
+    this.#ownPaths.set(path, serve);
+  }
+
   /** Whether an address, in either form, is that of one of the application's own pages. */
   isOwnPage(address: string): boolean {
     return this.#ownFileAt(fromPageAddress(address)) !== undefined;
@@ -68,9 +85,12 @@ export class OriginServer {
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { href, pathname } = new URL(`${PAGE_ORIGIN}${request.url}`);
     const address = fromPageAddress(href);
+    const listener = this.#ownPaths.get(pathname.slice(0, pathname.indexOf("/", 1) + 1));
     try {
       if (!this.#sendsCookie(request) && !this.#folderPasses.opens(pathname)) {
         response.writeHead(403).end();
+      } else if (listener) {
+        await listener(request, response);
       } else if (request.method !== "GET" && request.method !== "HEAD") {
         response.writeHead(405, { allow: "GET, HEAD" }).end();
       } else {
@@ -96,6 +116,12 @@ export class OriginServer {
     response: ServerResponse,
   ): Promise<void> {
     response.setHeader("x-content-type-options", "nosniff");
+    if (pathname === "/") return void response.writeHead(200, { "content-type": "text/html" }).end();
+    const lent = this.#lent.get(pathname);
+    if (lent) {
+      this.#lent.delete(pathname);
+      return void response.writeHead(200, { "cache-control": "no-store" }).end(lent);
+    }
     const ownFile = this.#ownFileAt(address);
     if (ownFile && (await isReallyBelow(this.#pageFolder, ownFile))) {
       return sendFile(ownFile, ownHeaders(ownFile), request, response);
