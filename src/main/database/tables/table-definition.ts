@@ -16,6 +16,8 @@ export interface ColumnDefinition {
   readonly notNull?: boolean;
   readonly unique?: boolean;
   readonly default?: string | number | boolean | null;
+  /** SQL that gives each row's default, as "datetime('now')". */
+  readonly defaultExpression?: string;
   readonly references?: ColumnReference;
 }
 

@@ -21,6 +21,7 @@ function columnClause(name: string, column: ColumnDefinition): string {
   if (column.notNull || column.primaryKey) parts.push("NOT NULL");
   if (column.unique) parts.push("UNIQUE");
   if (column.default !== undefined) parts.push(`DEFAULT ${literal(column.default)}`);
+  if (column.defaultExpression) parts.push(`DEFAULT (${column.defaultExpression})`);
   if (column.references) parts.push(referenceClause(column.references));
   return parts.join(" ");
 }

@@ -1,0 +1,51 @@
+import { PACKAGE_EVENT_TABLES } from "./event-tables.ts";
+
+/**
+ * What the navigation tree lists: boundaries that are entries, top-level blocks or folders. A query must repeat this
+ * condition word for word and name the index (`INDEXED BY idx_block_nav_tree`), or SQLite reads the whole table.
+ */
+export const NAVIGATION_CONDITION = `is_boundary = 1 AND (is_entry = 1 OR container IS NULL OR
+  CASE WHEN metadata IS NOT NULL AND json_valid(metadata)
+    THEN json_extract(metadata, '$.shape[0]') = 'structural'
+      AND json_extract(metadata, '$.shape[1]') = 'container'
+      AND json_extract(metadata, '$.shape[2]') = 'folder'
+    ELSE 0 END)`;
+
+/** What counts as a bookmark. Filters on bookmarks repeat it word for word before their own conditions. */
+export const BOOKMARK_CONDITION = `metadata IS NOT NULL AND json_valid(metadata) AND (
+  json_extract(metadata, '$.entity.type') = 'Bookmark' OR json_extract(metadata, '$.shape[2]') = 'bookmark')`;
+
+/** The indexes that a table's definition cannot express, or that are faster to build once the rows are there. */
+export const VAULT_INDEXES = {
+  idx_block_datastore_source_uid:
+    "CREATE INDEX IF NOT EXISTS idx_block_datastore_source_uid ON block(datastore, source_uid)",
+  idx_block_container_sequence:
+    "CREATE INDEX IF NOT EXISTS idx_block_container_sequence ON block(container, sequence)",
+  idx_block_datastore_mtime:
+    "CREATE INDEX IF NOT EXISTS idx_block_datastore_mtime ON block(datastore, mtime DESC)",
+  idx_block_is_boundary: "CREATE INDEX IF NOT EXISTS idx_block_is_boundary ON block(is_boundary)",
+  idx_block_is_entry:
+    "CREATE INDEX IF NOT EXISTS idx_block_is_entry ON block(datastore, is_entry) WHERE is_entry = 1",
+  idx_block_nav_tree: `CREATE INDEX IF NOT EXISTS idx_block_nav_tree ON block(datastore, mtime DESC)
+    WHERE ${NAVIGATION_CONDITION}`,
+  idx_event_ctime: "CREATE INDEX IF NOT EXISTS idx_event_ctime ON event(ctime DESC)",
+  idx_datasource_ai_access: "CREATE INDEX IF NOT EXISTS idx_datasource_ai_access ON datasource(ai_access)",
+  idx_datastore_ai_access: "CREATE INDEX IF NOT EXISTS idx_datastore_ai_access ON datastore(ai_access)",
+  idx_aug_active_job: `CREATE UNIQUE INDEX IF NOT EXISTS idx_aug_active_job
+    ON augmentation_jobs(augmentation_type, datastore_guid)
+    WHERE status IN ('pending', 'running', 'pending_resume', 'paused')`,
+  idx_block_mtime: "CREATE INDEX IF NOT EXISTS idx_block_mtime ON block(mtime DESC, is_entry)",
+  idx_block_top_level: `CREATE INDEX IF NOT EXISTS idx_block_top_level ON block(datastore, sequence)
+    WHERE container IS NULL`,
+  idx_block_bookmark: `CREATE INDEX IF NOT EXISTS idx_block_bookmark ON block(datastore)
+    WHERE ${BOOKMARK_CONDITION}`,
+} as const;
+
+/** A datastore's packages are numbered; any number of its events may have written none. */
+export const EVENT_SEQUENCE_INDEXES: Readonly<Record<string, string>> = Object.fromEntries(
+  PACKAGE_EVENT_TABLES.map(({ name }) => [
+    `uq_${name}_datastore_sequence`,
+    `CREATE UNIQUE INDEX IF NOT EXISTS uq_${name}_datastore_sequence
+      ON ${name}(datastore_guid, event_sequence) WHERE event_sequence IS NOT NULL`,
+  ]),
+);

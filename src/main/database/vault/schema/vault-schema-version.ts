@@ -1,0 +1,2 @@
+/** The version of the newest numbered migration. New vaults are created in this form and need none of them. */
+export const CURRENT_VAULT_SCHEMA_VERSION = 36;

@@ -1,0 +1,90 @@
+import type { TableDefinition } from "../../tables/table-definition.ts";
+import { augmentationJobs } from "./augmentation-tables.ts";
+import { vaultCollection, vaultCollectionItem, vaultCollectionProject } from "./collection-tables.ts";
+import {
+  annotationBlockIndex,
+  annotationBlockTypes,
+  annotationMarkIndex,
+  annotationMarkTypes,
+  block,
+  blockDates,
+  blockDateTypes,
+  datasource,
+  datastore,
+  datastoreMetadata,
+  datastoreMetadataKeys,
+} from "./content-tables.ts";
+import {
+  vaultContextPackage,
+  vaultContextPackageArtifact,
+  vaultContextPackageChunk,
+  vaultContextPackageJob,
+} from "./context-package-tables.ts";
+import { discoveryFinding, discoveryProvenance, discoveryScan } from "./discovery-tables.ts";
+import {
+  event,
+  eventDelete,
+  eventExport,
+  eventImport,
+  eventRehydration,
+  eventReparse,
+  eventRewind,
+  eventType,
+  eventUpdate,
+} from "./event-tables.ts";
+import { importQuality } from "./import-quality-tables.ts";
+import { inboxCandidate } from "./inbox-tables.ts";
+import { linkPreview, linkPreviewResource } from "./link-preview-tables.ts";
+import { project, projectMember, projectScopeRule, projectScopeSearchBlocks } from "./project-tables.ts";
+import { schedule, scheduleStatus, scheduleType } from "./schedule-tables.ts";
+import { blockTagTombstone, tag, tagItemBlock, tagItemDatastore } from "./tag-tables.ts";
+
+/** The tables of a vault, each after those that it refers to. The graph's tables come after all of these. */
+export const VAULT_TABLES: readonly TableDefinition[] = [
+  eventType,
+  blockDateTypes,
+  annotationBlockTypes,
+  annotationMarkTypes,
+  scheduleType,
+  scheduleStatus,
+  datasource,
+  datastore,
+  datastoreMetadataKeys,
+  datastoreMetadata,
+  block,
+  blockDates,
+  annotationBlockIndex,
+  annotationMarkIndex,
+  event,
+  eventImport,
+  eventUpdate,
+  eventRewind,
+  eventDelete,
+  eventReparse,
+  eventExport,
+  eventRehydration,
+  schedule,
+  tag,
+  tagItemBlock,
+  tagItemDatastore,
+  blockTagTombstone,
+  project,
+  projectMember,
+  projectScopeRule,
+  projectScopeSearchBlocks,
+  vaultCollection,
+  vaultCollectionItem,
+  vaultCollectionProject,
+  vaultContextPackage,
+  vaultContextPackageJob,
+  vaultContextPackageArtifact,
+  vaultContextPackageChunk,
+  discoveryScan,
+  discoveryProvenance,
+  discoveryFinding,
+  augmentationJobs,
+  importQuality,
+  linkPreviewResource,
+  linkPreview,
+  inboxCandidate,
+];
