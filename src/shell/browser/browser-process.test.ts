@@ -19,6 +19,7 @@ let browser: BrowserProcess;
 let helper: HelperExtension;
 
 beforeAll(async () => {
+  vi.stubEnv("DISPLAY", "").stubEnv("WAYLAND_DISPLAY", "");
   folder = mkdtempSync(join(tmpdir(), "kestrune-browser-"));
   mkdirSync(join(folder, "pages"));
   mkdirSync(join(folder, "vault"));
@@ -45,7 +46,11 @@ beforeAll(async () => {
   }));
   server = new OriginServer({ schemes, pageFolder: join(folder, "pages") });
   await server.listen();
-  browser = await BrowserProcess.start({ userDataFolder: join(folder, "data"), origin: server });
+  browser = await BrowserProcess.start({
+    userDataFolder: join(folder, "data"),
+    origin: server,
+    isPackaged: false,
+  });
   helper = await HelperExtension.install(browser);
 }, START_TIMEOUT_MS);
 
@@ -112,7 +117,11 @@ describe("the browser that shows our windows", () => {
       await browser.session.send("Browser.crash").catch(() => {});
       await lost.promise;
 
-      browser = await BrowserProcess.start({ userDataFolder: join(folder, "data"), origin: server });
+      browser = await BrowserProcess.start({
+        userDataFolder: join(folder, "data"),
+        origin: server,
+        isPackaged: false,
+      });
       await HelperExtension.install(browser);
       const reports: string[] = [];
       browser.onLost(() => reports.push("lost"));

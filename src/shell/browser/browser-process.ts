@@ -14,7 +14,8 @@ export interface BrowserProcessOptions {
     readonly port: number;
     readonly cookie: { readonly name: string; readonly value: string };
   };
-  readonly isPackaged?: boolean;
+  /** Closes the door through which tests reach the browser. */
+  readonly isPackaged: boolean;
 }
 
 const START_TIMEOUT_MS = 30_000;

@@ -39,7 +39,6 @@ export class OriginServer {
   readonly #logger: NamedLogger;
   readonly #folderPasses = new FolderPasses();
   readonly #ownPaths = new Map<string, RequestListener>();
-  readonly #lent = new Map<string, Uint8Array>();
   readonly #server = createServer((request, response) => void this.#serve(request, response));
 
   constructor({ schemes, pageFolder, logger = console }: OriginServerOptions) {
@@ -63,13 +62,6 @@ export class OriginServer {
     this.#server.close(() => resolve());
     this.#server.closeAllConnections();
     await promise;
-  }
-
-  /** An address at which one of our pages can fetch the bytes, once. Messages carry megabytes slowly. */
-  lend(bytes: Uint8Array): string {
-    const pathname = `/lent/${randomBytes(16).toString("hex")}`;
-    this.#lent.set(pathname, bytes);
-    return `${PAGE_ORIGIN}${pathname}`;
   }
 
   /** Leaves the requests below a path, such as "/parcels/", to someone else. They come from our pages only. */
@@ -117,11 +109,6 @@ export class OriginServer {
   ): Promise<void> {
     response.setHeader("x-content-type-options", "nosniff");
     if (pathname === "/") return void response.writeHead(200, { "content-type": "text/html" }).end();
-    const lent = this.#lent.get(pathname);
-    if (lent) {
-      this.#lent.delete(pathname);
-      return void response.writeHead(200, { "cache-control": "no-store" }).end(lent);
-    }
     const ownFile = this.#ownFileAt(address);
     if (ownFile && (await isReallyBelow(this.#pageFolder, ownFile))) {
       return sendFile(ownFile, ownHeaders(ownFile), request, response);

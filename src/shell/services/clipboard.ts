@@ -1,16 +1,22 @@
+import { randomUUID } from "node:crypto";
 import type { ShellClipboard, ShellImage } from "../api/shell.ts";
 import type { OriginServer } from "../browser/origin-server.ts";
 import { EncodedImage } from "./encoded-image.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 
+const IMAGES_PATH = "/clipboard-images/";
+
 /** The system's clipboard, reached through a page of ours. */
 export class Clipboard implements ShellClipboard {
   readonly #page: HiddenPage;
-  readonly #server: OriginServer;
+  // The page fetches them: messages carry megabytes slowly.
+  readonly #images = new Map<string | undefined, Uint8Array>();
 
   constructor(page: HiddenPage, server: OriginServer) {
     this.#page = page;
-    this.#server = server;
+    server.serveBelow(IMAGES_PATH, ({ url }, response) => {
+      response.writeHead(200, { "cache-control": "no-store" }).end(this.#images.get(url));
+    });
   }
 
   writeText(text: string): Promise<void> {
@@ -22,9 +28,11 @@ export class Clipboard implements ShellClipboard {
   }
 
   /** Rejects when the image is damaged. */
-  writeImage(image: ShellImage): Promise<void> {
-    return this.#page.run(async (address) => {
-      const picture = await createImageBitmap(await (await fetch(address)).blob());
+  async writeImage(image: ShellImage): Promise<void> {
+    const path = IMAGES_PATH + randomUUID();
+    this.#images.set(path, image.bytes);
+    const copied = this.#page.run(async (source) => {
+      const picture = await createImageBitmap(await (await fetch(source)).blob());
       const canvas = document.createElement("canvas");
       canvas.width = picture.width;
       canvas.height = picture.height;
@@ -32,7 +40,8 @@ export class Clipboard implements ShellClipboard {
       // "toBlob" would wait for a moment of leisure, which takes a second in a hidden page.
       const png = await (await fetch(canvas.toDataURL("image/png"))).blob();
       await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
-    }, this.#server.lend(image.bytes));
+    }, path);
+    await copied.finally(() => this.#images.delete(path));
   }
 
   async readImage(): Promise<ShellImage> {
