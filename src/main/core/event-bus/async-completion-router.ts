@@ -2,6 +2,7 @@ import type { ShellPage } from "../../../shell/api/page.ts";
 import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 import { type BusEvent, createBusEvent } from "./bus-event.ts";
 import type { EventRouter } from "./event-router.ts";
+import { toSendable } from "./sendable.ts";
 import { SSEventType } from "./ss-event-type.ts";
 import type { WindowLookup } from "./window-lookup.ts";
 
@@ -105,7 +106,7 @@ export class AsyncCompletionRouter implements EventRouter {
       if (COMPLETION_TYPES.has(event.type)) this.unregisterTask(pending.task.id);
     } else if (windowId) {
       const fallback = executionId ? `task:${executionId}:complete` : event.type;
-      this.#findPage(String(windowId))?.send(channel ?? fallback, event.data);
+      this.#findPage(String(windowId))?.send(channel ?? fallback, toSendable(event.data));
     }
   }
 
@@ -161,17 +162,18 @@ export class AsyncCompletionRouter implements EventRouter {
       this.unregisterTask(task.id);
       return;
     }
-    const { result, error, metadata } = event.data as CompletionData;
+    const { result, error, metadata } = (event.data ?? {}) as CompletionData;
     const completedAt = Date.now();
-    page.send(task.channel, {
+    const message: AsyncCompletionMessage = {
       type: "ASYNC_COMPLETION",
       taskId: task.id,
       operation: task.operation,
       correlationId: task.correlationId,
       result,
-      error: error instanceof Error ? describeError(error) : error,
+      error,
       metadata: { ...task.metadata, ...metadata, completedAt, duration: completedAt - task.registeredAt },
-    } satisfies AsyncCompletionMessage);
+    };
+    page.send(task.channel, toSendable(message));
   }
 
   #findPage(windowId: string): ShellPage | undefined {
@@ -180,9 +182,4 @@ export class AsyncCompletionRouter implements EventRouter {
       : this.#windows?.getWindow(windowId);
     return window && !window.isDestroyed() && !window.page.isDestroyed() ? window.page : undefined;
   }
-}
-
-// An error's own fields don't survive the way to the page.
-function describeError({ name, message }: Error): { name: string; message: string } {
-  return { name, message };
 }
