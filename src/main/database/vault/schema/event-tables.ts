@@ -35,7 +35,8 @@ const PACKAGE: Columns = {
   metadata: TEXT,
 };
 
-const VERIFICATION: Columns = {
+/** What the verification of an event's package found. */
+export const VERIFICATION: Columns = {
   verified_at: INTEGER,
   verdict: TEXT,
   snapshot_hash: TEXT,

@@ -1,0 +1,111 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { dirname } from "node:path";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { unlinkWithRetry } from "../../core/platform/delete-with-retry.ts";
+import type { ConnectionManager } from "../connection/connection-manager.ts";
+import type { QueryConnection } from "../connection/query-connection.ts";
+import type { DatabaseAPI } from "../database-api.ts";
+import { DatabaseAPIError } from "../database-errors.ts";
+import { vaultDatabaseNames } from "../vault-names.ts";
+import { checkVaultAccess } from "./check-vault-access.ts";
+import {
+  createBlockFts,
+  createVaultIndexes,
+  createVaultTables,
+  createVaultViews,
+} from "./schema/create-vault-schema.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "./schema/vault-schema-version.ts";
+import { VAULT_TABLES } from "./schema/vault-tables.ts";
+
+export interface VaultInitOptions {
+  /** Creates the tables; otherwise the file stays as it is, whatever the next two say. */
+  readonly runMigrations?: boolean;
+  readonly createIndexes?: boolean;
+  readonly createFTS?: boolean;
+  /** Replaces an existing file with all that it holds. */
+  readonly overwrite?: boolean;
+}
+
+export interface VaultInitResult {
+  readonly database: string;
+  readonly vaultId: string;
+  readonly migrationsRun: boolean;
+  readonly indexesCreated: boolean;
+  readonly ftsCreated: boolean;
+  readonly tablesCreated: number;
+}
+
+/** Creates the database of a vault in its newest form. */
+export async function initializeVaultDatabase(
+  api: DatabaseAPI,
+  vaultId: string,
+  { runMigrations = true, createIndexes = true, createFTS = true, overwrite = false }: VaultInitOptions = {},
+): Promise<VaultInitResult> {
+  await checkVaultAccess(api, vaultId, "write");
+  const { connectionManager, schemaManager } = api.infra;
+  const database = vaultDatabaseNames(vaultId).blocks;
+  const indexesCreated = runMigrations && createIndexes;
+  const ftsCreated = runMigrations && createFTS;
+  try {
+    await makeRoom(connectionManager, database, overwrite);
+    const connection = connectionManager.getConnection(database);
+    if (runMigrations) createSchema(connection, { indexesCreated, ftsCreated });
+    schemaManager.registerSchema(
+      database,
+      Object.fromEntries(VAULT_TABLES.map((table) => [table.name, table])),
+    );
+    return {
+      database,
+      vaultId,
+      migrationsRun: runMigrations,
+      indexesCreated,
+      ftsCreated,
+      tablesCreated: countTables(connection),
+    };
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new DatabaseAPIError(`Failed to initialize vault database: ${reason}`, "VAULT_INIT_ERROR", error);
+  }
+}
+
+async function makeRoom(connections: ConnectionManager, database: string, overwrite: boolean): Promise<void> {
+  const path = connections.getDatabasePath(database);
+  if (existsSync(path) && !overwrite) {
+    throw new Error(`Vault database already exists: ${path}. Use overwrite: true to recreate.`);
+  }
+  // A connection outlives its deleted file, and whatever it then writes is lost.
+  await closeIfOpen(connections, database);
+  await unlinkWithRetry(path);
+  mkdirSync(dirname(path), { recursive: true });
+}
+
+async function closeIfOpen(connections: ConnectionManager, database: string): Promise<void> {
+  try {
+    await connections.closeConnection(database);
+  } catch (error) {
+    const logger = OTelLoggerFactory.getLogger("kestrune.database.vault");
+    logger.debug("[VaultLifecycle] No existing connection to close", { database, error });
+  }
+}
+
+// All or nothing: a file with some of its tables would pass for an old vault that no migration can bring forward.
+function createSchema(
+  connection: QueryConnection,
+  { indexesCreated, ftsCreated }: { indexesCreated: boolean; ftsCreated: boolean },
+): void {
+  connection.transaction(() => {
+    createVaultTables(connection);
+    if (indexesCreated) {
+      createVaultIndexes(connection);
+      createVaultViews(connection);
+    }
+    if (ftsCreated) createBlockFts(connection);
+    connection.raw.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
+  });
+}
+
+function countTables(connection: QueryConnection): number {
+  return connection.get<{ count: number }>(
+    "SELECT count(*) AS count FROM sqlite_master WHERE type = 'table'",
+  )!.count;
+}

@@ -1,0 +1,53 @@
+import type { QueryConnection } from "../../../connection/query-connection.ts";
+import { hasTable } from "../../../migration/table-changes.ts";
+import { BLOCK_FULL_TEXT_TRIGGERS, blockFullTextStatements } from "../../schema/block-full-text.ts";
+import { createTable, createVaultIndexes, createVaultViews } from "../../schema/create-vault-schema.ts";
+import { VAULT_TABLES } from "../../schema/vault-tables.ts";
+import { defineVaultMigration } from "../define-vault-migration.ts";
+import { analyze } from "../schema-changes.ts";
+
+/** Where a deleted datastore is looked for, which would otherwise read each of these tables whole. */
+const INDEXES_FOR_DELETION = {
+  idx_datastore_datasource: "datastore(datasource)",
+  idx_block_datastore: "block(datastore)",
+  idx_block_root_id: "block(root_id)",
+  idx_event_import_datastore: "event_import(datastore)",
+  idx_event_update_datastore: "event_update(datastore)",
+  idx_event_delete_datastore: "event_delete(datastore)",
+  idx_event_reparse_datastore: "event_reparse(datastore)",
+  idx_event_export_datastore: "event_export(datastore)",
+};
+
+export const indexDeletions = defineVaultMigration({
+  version: 20,
+  description: "Indexes for deleting datastores",
+  up(connection) {
+    for (const [index, columns] of Object.entries(INDEXES_FOR_DELETION)) {
+      connection.run(`CREATE INDEX IF NOT EXISTS ${index} ON ${columns}`);
+    }
+    const tables = Object.values(INDEXES_FOR_DELETION).map((columns) => columns.split("(")[0]!);
+    analyze(connection, ...new Set(tables));
+  },
+});
+
+/** Vaults that grew by migrations lacked what no earlier version had added for them. */
+export const completeSchema = defineVaultMigration({
+  version: 35,
+  description: "Every vault has the tables and indexes of a new one",
+  up(connection) {
+    for (const table of VAULT_TABLES) {
+      const comesLater = table.name.startsWith("vault_context_package");
+      if (!comesLater && table.name !== "project_member") createTable(connection, table);
+    }
+    createVaultIndexes(connection);
+    createVaultViews(connection);
+    if (hasTable(connection, "fts_block")) replaceFullTextTriggers(connection);
+    analyze(connection, "block");
+  },
+});
+
+function replaceFullTextTriggers(connection: QueryConnection): void {
+  for (const trigger of BLOCK_FULL_TEXT_TRIGGERS) connection.run(`DROP TRIGGER IF EXISTS ${trigger}`);
+  const statements = blockFullTextStatements(["content", "property_text"]);
+  for (const statement of statements) if (statement.startsWith("CREATE TRIGGER")) connection.run(statement);
+}

@@ -1,0 +1,186 @@
+import type { QueryConnection } from "../../../connection/query-connection.ts";
+import { addMissingColumns, hasTable } from "../../../migration/table-changes.ts";
+import {
+  vaultCollection,
+  vaultCollectionItem,
+  vaultCollectionProject,
+} from "../../schema/collection-tables.ts";
+import {
+  vaultContextPackage,
+  vaultContextPackageArtifact,
+  vaultContextPackageChunk,
+  vaultContextPackageJob,
+} from "../../schema/context-package-tables.ts";
+import { createTable } from "../../schema/create-vault-schema.ts";
+import {
+  project,
+  projectMember,
+  projectScopeRule,
+  projectScopeSearchBlocks,
+} from "../../schema/project-tables.ts";
+import { tag, tagItemBlock, tagItemDatastore } from "../../schema/tag-tables.ts";
+import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
+import { VAULT_VIEWS } from "../../schema/vault-views.ts";
+import { defineVaultMigration } from "../define-vault-migration.ts";
+import { analyze, countRows, dropTables } from "../schema-changes.ts";
+
+const COLLECTION_TABLES = [vaultCollection, vaultCollectionItem, vaultCollectionProject];
+const CONTEXT_PACKAGE_TABLES = [
+  vaultContextPackage,
+  vaultContextPackageJob,
+  vaultContextPackageArtifact,
+  vaultContextPackageChunk,
+];
+
+export const createProjects = defineVaultMigration({
+  version: 4,
+  description: "Projects and their members",
+  up(connection) {
+    createTable(connection, project);
+    createTable(connection, projectMember);
+  },
+});
+
+export const replaceCollectionsByTags = defineVaultMigration({
+  version: 5,
+  description: "Tags take the place of collections",
+  up(connection) {
+    createTable(connection, { ...tag, unique: [] });
+    connection.run("CREATE UNIQUE INDEX IF NOT EXISTS idx_tag_name_parent ON tag(name, parent_id)");
+    createTable(connection, tagItemBlock);
+    createTable(connection, tagItemDatastore);
+    for (const [view, query] of Object.entries(TAG_VIEWS)) {
+      connection.run(`CREATE VIEW IF NOT EXISTS ${view} AS ${query}`);
+    }
+    dropTables(
+      connection,
+      "collection_item_collection",
+      "collection_item_datastore",
+      "collection_item_block",
+      "collection",
+    );
+  },
+  down(connection) {
+    for (const view of Object.keys(TAG_VIEWS).reverse()) connection.run(`DROP VIEW IF EXISTS ${view}`);
+    dropTables(connection, "tag_item_datastore", "tag_item_block", "tag");
+    for (const statement of FORMER_COLLECTION_TABLES) connection.run(statement);
+  },
+});
+
+export const createProjectScopes = defineVaultMigration({
+  version: 9,
+  description: "Rules decide what a project may see",
+  up(connection) {
+    createTable(connection, { ...projectScopeRule, unique: [] });
+    connection.run(`
+      CREATE UNIQUE INDEX IF NOT EXISTS uq_project_scope_rule
+      ON project_scope_rule(project_id, rule_type, action, target_id)`);
+    createTable(connection, projectScopeSearchBlocks);
+    for (const table of ["datasource", "datastore"]) {
+      addMissingColumns(connection, table, ["ai_access TEXT NOT NULL DEFAULT 'allowed'"]);
+    }
+    connection.run(VAULT_INDEXES.idx_datasource_ai_access);
+    connection.run(VAULT_INDEXES.idx_datastore_ai_access);
+    if (hasTable(connection, "project_member")) turnMembersIntoRules(connection);
+    connection.run(VAULT_VIEWS.v_project_scope_datastores);
+  },
+  down(connection) {
+    connection.run("DROP VIEW IF EXISTS v_project_scope_datastores");
+    if (hasTable(connection, "project_member_deprecated")) {
+      connection.run("ALTER TABLE project_member_deprecated RENAME TO project_member");
+    }
+    dropTables(connection, "project_scope_search_blocks", "project_scope_rule");
+  },
+});
+
+export const createCollections = defineVaultMigration({
+  version: 24,
+  description: "Collections of blocks that outlive a new import",
+  up(connection) {
+    for (const table of COLLECTION_TABLES) createTable(connection, table);
+    analyze(connection, ...COLLECTION_TABLES.map(({ name }) => name));
+  },
+  down: (connection) => dropTables(connection, ...COLLECTION_TABLES.map(({ name }) => name).reverse()),
+});
+
+export const createContextPackages = defineVaultMigration({
+  version: 36,
+  description: "Context packages",
+  up(connection) {
+    for (const table of CONTEXT_PACKAGE_TABLES) createTable(connection, table);
+    analyze(connection, ...CONTEXT_PACKAGE_TABLES.map(({ name }) => name));
+  },
+  down: (connection) => dropTables(connection, ...CONTEXT_PACKAGE_TABLES.map(({ name }) => name).reverse()),
+});
+
+function turnMembersIntoRules(connection: QueryConnection): void {
+  const members = countRows(connection, "project_member", "member_type IN ('datastore', 'search')");
+  connection.run(`
+    INSERT OR IGNORE INTO project_scope_rule (project_id, rule_type, action, target_id, priority, created_at)
+    SELECT project_id, iif(member_type = 'search', 'saved_search', 'datastore'), 'include', member_id, 0, added_at
+    FROM project_member WHERE member_type IN ('datastore', 'search')`);
+  const rules = countRows(connection, "project_scope_rule");
+  if (rules < members) {
+    console.warn(`[VaultMigration] ${members - rules} project members were duplicates and gave no rule`);
+  } else {
+    console.info(`[VaultMigration] ${rules} project members became rules`);
+  }
+  connection.run("ALTER TABLE project_member RENAME TO project_member_deprecated");
+}
+
+const TAG_VIEWS = {
+  v_tag_members_all: `
+    SELECT tag_id, 'block' AS member_type, block_id AS member_id, added_at, source FROM tag_item_block
+    UNION ALL
+    SELECT tag_id, 'datastore', datastore_id, added_at, source FROM tag_item_datastore`,
+  v_tag_counts: `
+    SELECT tag_id,
+      count(*) FILTER (WHERE member_type = 'block') AS block_count,
+      count(*) FILTER (WHERE member_type = 'datastore') AS datastore_count,
+      count(*) AS total_count
+    FROM v_tag_members_all GROUP BY tag_id`,
+  v_block_tags: `
+    SELECT item.block_id, tag._id AS tag_id, tag.guid AS tag_guid, tag.name AS tag_name, tag.color AS tag_color,
+      tag.icon AS tag_icon, item.added_at, item.source
+    FROM tag_item_block AS item JOIN tag ON tag._id = item.tag_id WHERE tag.status = 'active'`,
+  v_tag_hierarchy: `
+    WITH RECURSIVE hierarchy(tag_id, tag_name, parent_id, depth, path) AS (
+      SELECT _id, name, parent_id, 0, name FROM tag WHERE parent_id IS NULL
+      UNION ALL
+      SELECT tag._id, tag.name, tag.parent_id, depth + 1, path || ' > ' || tag.name
+      FROM tag JOIN hierarchy ON tag.parent_id = hierarchy.tag_id WHERE depth < 10
+    )
+    SELECT tag_id, tag_name, parent_id, depth, path FROM hierarchy`,
+};
+
+const FORMER_COLLECTION_TABLES = [
+  `CREATE TABLE IF NOT EXISTS collection (
+    _id INTEGER PRIMARY KEY AUTOINCREMENT,
+    guid TEXT NOT NULL UNIQUE,
+    name TEXT NOT NULL,
+    description TEXT NOT NULL,
+    type TEXT NOT NULL,
+    status TEXT NOT NULL,
+    ctime INTEGER NOT NULL,
+    mtime INTEGER NOT NULL,
+    metadata TEXT NOT NULL
+  )`,
+  `CREATE TABLE IF NOT EXISTS collection_item_block (
+    collection INTEGER NOT NULL REFERENCES collection(_id) ON DELETE CASCADE,
+    block INTEGER NOT NULL REFERENCES block(_id) ON DELETE CASCADE,
+    added_time INTEGER NOT NULL,
+    PRIMARY KEY (collection, block)
+  )`,
+  `CREATE TABLE IF NOT EXISTS collection_item_datastore (
+    collection INTEGER NOT NULL REFERENCES collection(_id) ON DELETE CASCADE,
+    datastore INTEGER NOT NULL REFERENCES datastore(_id) ON DELETE CASCADE,
+    added_time INTEGER NOT NULL,
+    PRIMARY KEY (collection, datastore)
+  )`,
+  `CREATE TABLE IF NOT EXISTS collection_item_collection (
+    collection_group INTEGER NOT NULL REFERENCES collection(_id) ON DELETE CASCADE,
+    collection_member INTEGER NOT NULL REFERENCES collection(_id) ON DELETE CASCADE,
+    added_time INTEGER NOT NULL,
+    PRIMARY KEY (collection_group, collection_member)
+  )`,
+];

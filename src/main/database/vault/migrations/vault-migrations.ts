@@ -1,0 +1,95 @@
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
+import { createAugmentationJobs, createEntityGraph, indexEntityAliases } from "./steps/augmentation-steps.ts";
+import {
+  indexBlockSourceUids,
+  indexNavigationFolders,
+  indexNavigationTree,
+  markEntryBlocks,
+} from "./steps/block-steps.ts";
+import { completeSchema, indexDeletions } from "./steps/completion-steps.ts";
+import {
+  addDatastoreSources,
+  indexDatastoreSources,
+  keepFirstDatastoreMetadata,
+  keepLastDatastoreMetadata,
+} from "./steps/datastore-steps.ts";
+import {
+  addDiscoveryIgnoring,
+  addInboxDismissal,
+  createDiscoveryTables,
+  createInboxLedger,
+  reassertDiscovery,
+} from "./steps/discovery-steps.ts";
+import {
+  addDatastoreGuidsToEvents,
+  addPackageVerification,
+  createExportEvents,
+  createRehydrationEvents,
+  createReparseEvents,
+  createRewindEvents,
+  numberEventPackages,
+} from "./steps/event-steps.ts";
+import { createImportQuality, createLinkPreviews } from "./steps/import-record-steps.ts";
+import {
+  createCollections,
+  createContextPackages,
+  createProjectScopes,
+  createProjects,
+  replaceCollectionsByTags,
+} from "./steps/organisation-steps.ts";
+import { rebuildBlockTable } from "./steps/rebuild-block-table.ts";
+import { indexBlockProperties, indexBlockText, readIndexedTextFromBlocks } from "./steps/text-index-steps.ts";
+import type { VaultMigration } from "./vault-migration.ts";
+
+/**
+ * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
+ * what comes later is a further step, after which `CURRENT_VAULT_SCHEMA_VERSION` grows.
+ */
+export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
+  indexBlockText,
+  createReparseEvents,
+  createExportEvents,
+  createProjects,
+  replaceCollectionsByTags,
+  readIndexedTextFromBlocks,
+  addDatastoreGuidsToEvents,
+  rebuildBlockTable,
+  createProjectScopes,
+  indexBlockProperties,
+  createRehydrationEvents,
+  createAugmentationJobs,
+  createImportQuality,
+  markEntryBlocks,
+  indexNavigationTree,
+  keepFirstDatastoreMetadata,
+  addDatastoreSources,
+  createEntityGraph,
+  indexNavigationFolders,
+  indexDeletions,
+  indexEntityAliases,
+  createLinkPreviews,
+  keepLastDatastoreMetadata,
+  createCollections,
+  indexBlockSourceUids,
+  createInboxLedger,
+  addInboxDismissal,
+  indexDatastoreSources,
+  createDiscoveryTables,
+  addDiscoveryIgnoring,
+  reassertDiscovery,
+  numberEventPackages,
+  addPackageVerification,
+  createRewindEvents,
+  completeSchema,
+  createContextPackages,
+];
+
+/** The steps that lead from one version to the other, in order. */
+export function selectPendingVaultMigrations(
+  startingVersion: number,
+  targetVersion = CURRENT_VAULT_SCHEMA_VERSION,
+): VaultMigration[] {
+  return VAULT_MIGRATIONS.filter(
+    ({ version }) => startingVersion < version && version <= targetVersion,
+  ).toSorted((a, b) => a.version - b.version);
+}
