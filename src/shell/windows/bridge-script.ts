@@ -1,0 +1,168 @@
+import { type BridgeCodec, createBridgeCodec } from "../../../shared/bridge-codec.ts";
+import type { WindowBridge } from "../../../shared/window-bridge.ts";
+
+/** From this length on a message costs more over the debugging pipe than over the loopback. */
+export const LARGE_MESSAGE_CHARACTERS = 100_000;
+
+export const LARGE_MESSAGES_PATH = "/messages/";
+
+/** From the page: with an id when it awaits an answer. */
+export type PageMessage =
+  | [kind: "request", id: number, channel: string, payload?: unknown]
+  | [kind: "send", channel: string, payload?: unknown]
+  | [kind: "open", url: string, frameName: string, features: string];
+
+/** To the page. */
+export type MainMessage =
+  | [kind: "answer", id: number, value?: unknown]
+  | [kind: "failure", id: number, error: unknown]
+  | [kind: "push", channel: string, payload?: unknown];
+
+export interface BridgeSettings {
+  /** The name under which the browser hands in the way to the main part; the script takes it away. */
+  readonly binding: string;
+  /** The name of the function that takes in what the main part sends. */
+  readonly receiver: string;
+  /**
+   * Which documents may have the bridge: the one at an address, or those whose answer came with a timing entry
+   * of this name. The entry's text is what `initialFlags` answers: a header is there before any script.
+   */
+  readonly admission: { readonly address: string } | { readonly timing: string };
+  readonly large: { readonly fromCharacters: number; readonly origin: string; readonly path: string };
+}
+
+/** The script that gives a document its bridge: `window.kestrune`, or only what `ownScript` makes of it. */
+export function bridgeScript(settings: BridgeSettings, ownScript?: string): string {
+  const use = ownScript === undefined ? publishBridge : `({ request, send, on }) => {\n${ownScript}\n}`;
+  return `(${installBridge})(${JSON.stringify(settings)}, ${createBridgeCodec}, ${use});`;
+}
+
+interface BridgeTools extends WindowBridge {
+  /** Asks the main part for a window; the page itself can't open one. */
+  askForWindow(url: string, frameName: string, features: string): void;
+}
+
+/** Runs in the page, before the document's first script; so it may use nothing from outside. */
+function installBridge(
+  settings: BridgeSettings,
+  createCodec: () => BridgeCodec,
+  use: (bridge: BridgeTools) => void,
+): void {
+  const globals = window as unknown as Record<string, (text: string) => void>;
+  const post = globals[settings.binding]!;
+  delete globals[settings.binding];
+  const ticket = window === top ? findTicket() : undefined;
+  if (ticket === undefined) return;
+
+  const { encode, decode } = createCodec();
+  const { large } = settings;
+  const flags = ticket && decode(ticket);
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const outgoing = createLane();
+  const incoming = createLane();
+  let lastId = 0;
+
+  function findTicket(): string | undefined {
+    const { admission } = settings;
+    if ("address" in admission) return location.href.split("#")[0] === admission.address ? "" : undefined;
+    const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+    const entry = navigation?.serverTiming.find(({ name }) => name === admission.timing);
+    return entry && decodeURIComponent(entry.description);
+  }
+
+  // Large messages take a while; what comes after them waits, so that all keep their order.
+  function createLane() {
+    let last: Promise<void> | undefined;
+    return (step: () => void | Promise<void>) => {
+      const running = last ? last.then(step) : step();
+      if (!running) return;
+      const settled = running.catch(reportError).finally(() => {
+        if (last === settled) last = undefined;
+      });
+      last = settled;
+    };
+  }
+
+  function tell(...message: PageMessage): void {
+    const text = encode(message);
+    const isLarge = text.length > large.fromCharacters && location.origin === large.origin;
+    outgoing(() => (isLarge ? sendLarge(text) : post(text)));
+  }
+
+  async function sendLarge(text: string): Promise<void> {
+    const answer = await fetch(large.path, { method: "POST", body: text }).catch(() => undefined);
+    post(answer?.ok ? await answer.text() : text);
+  }
+
+  async function fetchLarge(address: string): Promise<void> {
+    const answer = await fetch(address);
+    if (!answer.ok) throw new Error(`A message of the application was lost (${answer.status}).`);
+    takeIn(await answer.text());
+  }
+
+  function takeIn(text: string): void {
+    for (const message of decode(text) as MainMessage[]) {
+      if (message[0] === "push") {
+        publish(message[1], message[2]);
+        continue;
+      }
+      const [kind, id, content] = message;
+      if (kind === "answer") waiting.get(id)?.resolve(content);
+      else waiting.get(id)?.reject(content);
+      waiting.delete(id);
+    }
+  }
+
+  function publish(channel: string, payload: unknown): void {
+    for (const listener of [...(listeners.get(channel) ?? [])]) {
+      try {
+        listener(payload);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+  }
+
+  Object.defineProperty(window, settings.receiver, {
+    value: (text: string) => incoming(() => (text.startsWith("[") ? takeIn(text) : fetchLarge(text))),
+  });
+
+  use({
+    request<Answer>(channel: string, payload?: unknown): Promise<Answer> {
+      const id = ++lastId;
+      const answer = Promise.withResolvers<unknown>();
+      waiting.set(id, answer);
+      try {
+        if (payload === undefined) tell("request", id, channel);
+        else tell("request", id, channel, payload);
+      } catch (error) {
+        waiting.delete(id);
+        answer.reject(error);
+      }
+      return answer.promise as Promise<Answer>;
+    },
+    send(channel, payload) {
+      if (payload === undefined) tell("send", channel);
+      else tell("send", channel, payload);
+    },
+    on<Payload>(channel: string, listener: (payload: Payload) => void) {
+      const own = (payload: unknown) => listener(payload as Payload);
+      const others = listeners.get(channel) ?? new Set();
+      listeners.set(channel, others.add(own));
+      return () => void others.delete(own);
+    },
+    initialFlags: () => flags as ReturnType<WindowBridge["initialFlags"]>,
+    askForWindow: (url, frameName, features) => tell("open", url, frameName, features),
+  });
+}
+
+/** Runs in the page too. */
+function publishBridge({ request, send, on, initialFlags, askForWindow }: BridgeTools): void {
+  Object.defineProperty(window, "kestrune", { value: Object.freeze({ request, send, on, initialFlags }) });
+  // The browser would report only those features that it knows.
+  window.open = (url = "about:blank", frameName = "", features = "") => {
+    askForWindow(new URL(url, document.baseURI).href, frameName, features);
+    return null;
+  };
+}

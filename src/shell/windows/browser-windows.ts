@@ -1,0 +1,197 @@
+import { randomUUID } from "node:crypto";
+import type { Target } from "puppeteer-core";
+import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
+import type { ShellWindow, ShellWindows, WindowOptions, WindowsNotices } from "../api/window.ts";
+import type { BrowserProcess } from "../browser/browser-process.ts";
+import type { HelperExtension } from "../browser/helper-extension.ts";
+import type { OriginServer } from "../browser/origin-server.ts";
+import { NoticeHub } from "../notices/notice-hub.ts";
+import { BrowserPage, type BrowserPageOptions } from "./browser-page.ts";
+import { BrowserWindow } from "./browser-window.ts";
+import { watchDocumentRequests } from "./document-requests.ts";
+import { LargeMessages } from "./large-messages.ts";
+import { placeOnScreen } from "./place-on-screen.ts";
+import type { Requests } from "./requests.ts";
+import { toRectangle, WindowPlace, workAreas } from "./window-place.ts";
+
+export interface BrowserWindowsOptions {
+  readonly process: BrowserProcess;
+  readonly helper: HelperExtension;
+  readonly server: OriginServer;
+  readonly requests: Requests;
+  readonly logger: NamedLogger;
+  /** Where a development server offers the application's pages, for example "http://localhost:5173". */
+  readonly developmentOrigin?: string;
+}
+
+type ColorScheme = "light" | "dark" | "system";
+
+export class BrowserWindows implements ShellWindows {
+  readonly #options: BrowserWindowsOptions;
+  readonly #notices: NoticeHub<WindowsNotices>;
+  readonly #largeMessages: LargeMessages;
+  readonly #windows = new Map<Target, BrowserWindow>();
+  readonly #unlisted = new Set<ShellWindow>();
+  #lastId = 0;
+  /** The last focused window is the last one. */
+  #focusOrder: readonly BrowserWindow[] = [];
+  #colorScheme: ColorScheme = "system";
+
+  private constructor(options: BrowserWindowsOptions) {
+    this.#options = options;
+    this.#notices = new NoticeHub(options.logger);
+    this.#largeMessages = new LargeMessages(options.server);
+  }
+
+  static async open(options: BrowserWindowsOptions): Promise<BrowserWindows> {
+    const windows = new BrowserWindows(options);
+    await windows.#watch();
+    return windows;
+  }
+
+  get on(): ShellWindows["on"] {
+    return this.#notices.on;
+  }
+
+  async create(options: WindowOptions): Promise<BrowserWindow> {
+    const { helper, logger, process } = this.#options;
+    const blank = `about:blank#${randomUUID()}`;
+    const bounds = placeOnScreen(options, await workAreas(helper));
+    const targetFound = process.browser.waitForTarget(
+      (target) => target.type() === "page" && target.url() === blank,
+    );
+    const { id: browserWindowId, tabs } = await helper.call(
+      async (chrome, url, rectangle) => {
+        // Bounds are refused here; the window manager would show the window with them.
+        const created = await chrome.windows.create({ type: "popup", url, state: "minimized" });
+        await chrome.windows.update(created.id, rectangle);
+        return created;
+      },
+      blank,
+      toRectangle(bounds),
+    );
+    const target = await targetFound;
+    const id = ++this.#lastId;
+    const page = await this.#openPage(target, { windowId: id, tabId: tabs![0]!.id, page: options.page });
+    const window = new BrowserWindow({
+      id,
+      page,
+      logger,
+      isHeadless: process.isHeadless,
+      showsItself: options.show !== false,
+      createPlace: (onChange) => new WindowPlace({ helper, browserWindowId, bounds, logger, onChange }),
+      closeTarget: () =>
+        void process.session.send("Target.closeTarget", { targetId: page.frameId }).catch(() => {}),
+      onEnd: () => this.#forget(target),
+      onClosed: (closed) => this.#announceClosed(closed),
+    });
+    this.#register(target, window, options);
+    if (options.title) window.setTitle(options.title);
+    return window;
+  }
+
+  all(): readonly BrowserWindow[] {
+    return [...this.#windows.values()].filter((window) => !this.#unlisted.has(window));
+  }
+
+  focused(): BrowserWindow | undefined {
+    return this.#focusOrder.at(-1);
+  }
+
+  byId(id: number): BrowserWindow | undefined {
+    return this.all().find((window) => window.id === id);
+  }
+
+  /** What pages see as the user's preference. */
+  setTheme(scheme: ColorScheme): void {
+    this.#colorScheme = scheme;
+    for (const { page } of this.#windows.values()) {
+      this.#applyTheme(page).catch((error) => this.#options.logger.warn("A page kept its theme", { error }));
+    }
+  }
+
+  async #watch(): Promise<void> {
+    const { helper, process } = this.#options;
+    process.browser.on("targetdestroyed", (target) => this.#windows.get(target)?.hearOfEnd());
+    process.browser.on("targetchanged", (target) => {
+      // Fails only when the page is gone.
+      this.#windows
+        .get(target)
+        ?.page.navigation.refreshHistory()
+        .catch(() => {});
+    });
+    process.onLost(() => {
+      for (const window of [...this.#windows.values()]) window.hearOfEnd();
+    });
+    // All of ours are popups: this one came from a link or key that slipped through a page's guard.
+    helper.on("windows.onCreated", ({ id, type }) => {
+      if (type === "normal") helper.call((chrome, stray) => chrome.windows.remove(stray), id).catch(() => {});
+    });
+    await watchDocumentRequests(process.session, () => [...this.#windows.values()].map(({ page }) => page));
+  }
+
+  async #openPage(
+    target: Target,
+    {
+      windowId,
+      tabId,
+      page: options = {},
+    }: Pick<BrowserPageOptions, "windowId" | "tabId"> & Pick<WindowOptions, "page">,
+  ): Promise<BrowserPage> {
+    const { helper, logger, process } = this.#options;
+    const session = await target.createCDPSession();
+    const { targetInfo } = await session.send("Target.getTargetInfo");
+    const page = new BrowserPage({
+      session,
+      frameId: targetInfo.targetId,
+      tabId,
+      helper,
+      isHeadless: process.isHeadless,
+      logger,
+      windowId,
+      bridge: this.#bridgeFor(options.bridgeScript),
+    });
+    await Promise.all([page.install(), page.pretendFocus(true), this.#applyTheme(page)]);
+    return page;
+  }
+
+  #bridgeFor(script: string | undefined): BrowserPageOptions["bridge"] {
+    if (script === undefined) return undefined;
+    const { requests, server, developmentOrigin } = this.#options;
+    return {
+      requests,
+      largeMessages: this.#largeMessages,
+      ownScript: script === "application" ? undefined : script,
+      isOwnPage: (address) =>
+        server.isOwnPage(address) ||
+        (developmentOrigin !== undefined && URL.parse(address)?.origin === developmentOrigin),
+    };
+  }
+
+  #register(target: Target, window: BrowserWindow, { listed, modal, parent }: WindowOptions): void {
+    this.#windows.set(target, window);
+    if (listed === false) this.#unlisted.add(window);
+    else window.on("focus", () => this.#noteFocused(window));
+    if (modal && parent instanceof BrowserWindow) window.on("closed", parent.page.blockInput());
+  }
+
+  #noteFocused(window: BrowserWindow): void {
+    const others = this.#focusOrder.filter((each) => each !== window);
+    this.#focusOrder = [...others, window];
+    for (const other of others) other.noteFocus(false);
+  }
+
+  #forget(target: Target): void {
+    const window = this.#windows.get(target);
+    this.#windows.delete(target);
+    this.#focusOrder = this.#focusOrder.filter((each) => each !== window);
+  }
+
+  #announceClosed(window: BrowserWindow): void {
+    if (!this.#unlisted.delete(window)) this.#notices.emit("closed", { window });
+  }
+
+  async #applyTheme(page: BrowserPage): Promise<void> {
+    await page.preferColors(this.#colorScheme === "system" ? undefined : this.#colorScheme);
+  }
+}

@@ -1,0 +1,117 @@
+import type { OpenRequest } from "../api/page.ts";
+
+/** What a document's guard tells the main part. */
+export type GuardReport =
+  | { readonly kind: "painted" | "focus-changed" }
+  | { readonly kind: "command"; readonly command: "back" | "forward" }
+  /** A navigation that the browser would not have announced; it is already stopped. */
+  | { readonly kind: "navigation"; readonly url: string }
+  | ({ readonly kind: "open-request" } & OpenRequest);
+
+/** The script that keeps the browser's own habits out of a document. */
+export function guardScript(binding: string): string {
+  return `(${guardDocument})(${JSON.stringify(binding)});`;
+}
+
+/**
+ * Runs in every frame of every page, in a world of its own: the page's scripts can neither reach the binding
+ * nor undo the guard. It may use nothing from outside.
+ */
+function guardDocument(binding: string): void {
+  const post = (window as unknown as Record<string, (text: string) => void>)[binding]!;
+  const report = (message: GuardReport) => post(JSON.stringify(message));
+  const isMac = navigator.platform.startsWith("Mac");
+  const isTopFrame = window === top;
+
+  const FUNCTION_KEYS = new Set(["F1", "F3", "F5", "F6", "F7", "F11", "F12"]);
+  const BROWSER_KEYS_WITH_CONTROL = new Set([
+    ..."defghjklnoprstuw123456789",
+    ...["tab", "pageup", "pagedown", "f4", "f5"],
+  ]);
+  const BROWSER_KEYS_WITH_CONTROL_AND_SHIFT = new Set([..."abcdegijkmnopqrstw", "delete", "tab"]);
+
+  function isBrowserShortcut(event: KeyboardEvent): boolean {
+    const key = event.key.toLowerCase();
+    if (isMac ? event.metaKey : event.ctrlKey) {
+      const keys = event.shiftKey ? BROWSER_KEYS_WITH_CONTROL_AND_SHIFT : BROWSER_KEYS_WITH_CONTROL;
+      return keys.has(key);
+    }
+    if (event.altKey && !isMac) return ["home", "d", "e", "f"].includes(key);
+    return FUNCTION_KEYS.has(event.key) || (event.shiftKey && key === "escape");
+  }
+
+  function commandOf(event: KeyboardEvent | MouseEvent): "back" | "forward" | undefined {
+    if (event instanceof MouseEvent) {
+      return event.button === 3 ? "back" : event.button === 4 ? "forward" : undefined;
+    }
+    if (event.key === "BrowserBack" || (event.altKey && !isMac && event.key === "ArrowLeft")) return "back";
+    if (event.key === "BrowserForward" || (event.altKey && !isMac && event.key === "ArrowRight")) {
+      return "forward";
+    }
+    return undefined;
+  }
+
+  function followCommand(event: KeyboardEvent | MouseEvent): void {
+    const command = commandOf(event);
+    if (!command) return;
+    event.preventDefault();
+    report({ kind: "command", command });
+  }
+
+  // The page still hears of the keys; only the browser doesn't act on them.
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (isBrowserShortcut(event)) event.preventDefault();
+      followCommand(event);
+    },
+    true,
+  );
+  addEventListener("mouseup", followCommand, true);
+
+  // Last in line: a menu or a drop area of the page's own comes first.
+  addEventListener("contextmenu", (event) => event.preventDefault());
+  for (const name of ["dragover", "drop"] as const) {
+    addEventListener(name, (event) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+    });
+  }
+
+  // The browser would open a window of its own for these clicks.
+  function askForWindow(event: MouseEvent): void {
+    const asksForWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!asksForWindow || event.button > 1) return;
+    const link = event
+      .composedPath()
+      .find((element) => element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement);
+    if (!link?.href) return;
+    event.preventDefault();
+    report({ kind: "open-request", url: link.href, frameName: link.target, features: "" });
+  }
+  addEventListener("click", askForWindow, true);
+  addEventListener("auxclick", askForWindow, true);
+
+  // Other addresses start programs, or load without the browser announcing them.
+  window.navigation?.addEventListener("navigate", (event) => {
+    const { url, sameDocument } = event.destination;
+    const isAnnounced = /^https?:/i.test(url) || (!isTopFrame && /^(?:about|blob|data):/i.test(url));
+    if (isAnnounced || sameDocument || event.downloadRequest !== null || !event.cancelable) return;
+    event.preventDefault();
+    if (isTopFrame || event.userInitiated) report({ kind: "navigation", url });
+  });
+
+  for (const name of ["focus", "blur"] as const) {
+    addEventListener(name, (event) => {
+      if (event.target === window) report({ kind: "focus-changed" });
+    });
+  }
+
+  if (!isTopFrame) return;
+  // The browser then asks whether the page may be left, and so tells us of a closing window.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+  addEventListener("DOMContentLoaded", () => {
+    requestAnimationFrame(() => requestAnimationFrame(() => report({ kind: "painted" })));
+  });
+}

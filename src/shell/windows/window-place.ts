@@ -1,0 +1,162 @@
+import { isDeepStrictEqual } from "node:util";
+import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
+import type { Bounds } from "../api/window.ts";
+import type {
+  ChromeRectangle,
+  ChromeWindow,
+  ChromeWindowState,
+  ChromeWindowUpdate,
+} from "../browser/chrome-api.ts";
+import type { HelperExtension } from "../browser/helper-extension.ts";
+import { placeOnScreen } from "./place-on-screen.ts";
+
+/** Window managers send false positions while a window is on its way. */
+const SETTLES_WITHIN_MS = 200;
+
+export interface WindowPlaceOptions {
+  readonly helper: HelperExtension;
+  /** The browser's own id of the window. */
+  readonly browserWindowId: number;
+  readonly bounds: Bounds;
+  readonly logger: NamedLogger;
+  readonly onChange: (change: "move" | "resize") => void;
+}
+
+/** Bounds and state of one window, known without asking the browser. */
+export class WindowPlace {
+  readonly #options: WindowPlaceOptions;
+  readonly #stopListening: () => void;
+  #bounds: Bounds;
+  #state: ChromeWindowState = "normal";
+  /** What a minimised or full-screen window returns to. */
+  #baseState: "normal" | "maximized" = "normal";
+  #isShown = false;
+  #timer: NodeJS.Timeout | undefined;
+  #lastUpdate: Promise<void> = Promise.resolve();
+
+  constructor(options: WindowPlaceOptions) {
+    this.#options = options;
+    this.#bounds = options.bounds;
+    this.#stopListening = options.helper.on("windows.onBoundsChanged", ({ id }) => {
+      if (id === options.browserWindowId && this.#isShown) this.#readSoon();
+    });
+  }
+
+  get bounds(): Bounds {
+    return this.#bounds;
+  }
+
+  get state(): ChromeWindowState {
+    return this.#state;
+  }
+
+  get isShown(): boolean {
+    return this.#isShown;
+  }
+
+  show(): void {
+    this.#isShown = true;
+    this.#update({ state: this.#state, focused: true });
+  }
+
+  focus(): void {
+    if (this.#state === "minimized") this.restore();
+    else if (this.#isShown) this.#update({ focused: true });
+  }
+
+  restore(): void {
+    if (this.#state === "minimized") this.#changeState(this.#baseState);
+  }
+
+  maximize(): void {
+    this.#baseState = "maximized";
+    this.#changeState("maximized");
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on !== (this.#state === "fullscreen")) this.#changeState(on ? "fullscreen" : this.#baseState);
+  }
+
+  move(bounds: Bounds): void {
+    this.#baseState = "normal";
+    this.#state = "normal";
+    this.#bounds = bounds;
+    this.#enqueue(async () => {
+      const { helper, browserWindowId } = this.#options;
+      const place = placeOnScreen(bounds, await workAreas(helper));
+      this.#bounds = place;
+      await helper.call(
+        (chrome, id, changes) => chrome.windows.update(id, changes),
+        browserWindowId,
+        toRectangle(place),
+      );
+    });
+  }
+
+  /** Waits until bounds and state are those on the screen. */
+  async settle(): Promise<void> {
+    if (this.#timer) await this.#read();
+  }
+
+  stop(): void {
+    this.#stopListening();
+    clearTimeout(this.#timer);
+  }
+
+  #changeState(state: ChromeWindowState): void {
+    this.#state = state;
+    if (this.#isShown) this.#update({ state });
+  }
+
+  #update(changes: ChromeWindowUpdate): void {
+    const { helper, browserWindowId } = this.#options;
+    this.#enqueue(async () => {
+      await helper.call((chrome, id, wished) => chrome.windows.update(id, wished), browserWindowId, changes);
+    });
+  }
+
+  #enqueue(update: () => Promise<void>): void {
+    this.#lastUpdate = this.#lastUpdate
+      .then(update)
+      .catch((error) => this.#options.logger.warn("A window could not be placed", { error }));
+  }
+
+  #readSoon(): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#read(), SETTLES_WITHIN_MS);
+  }
+
+  async #read(): Promise<void> {
+    const { helper, browserWindowId, logger } = this.#options;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    try {
+      this.#take(await helper.call((chrome, id) => chrome.windows.get(id), browserWindowId));
+    } catch (error) {
+      logger.debug("A window was gone before its place could be read", { error });
+    }
+  }
+
+  #take(window: ChromeWindow): void {
+    this.#state = window.state;
+    if (window.state === "minimized") return;
+    if (window.state !== "fullscreen") this.#baseState = window.state;
+    const earlier = this.#bounds;
+    const { left: x, top: y, width, height } = window;
+    this.#bounds = { x, y, width, height };
+    if (isDeepStrictEqual(earlier, this.#bounds)) return;
+    if (earlier.x !== x || earlier.y !== y) this.#options.onChange("move");
+    if (earlier.width !== width || earlier.height !== height) this.#options.onChange("resize");
+  }
+}
+
+export async function workAreas(helper: HelperExtension): Promise<Bounds[]> {
+  const displays = await helper.call((chrome) => chrome.system.display.getInfo());
+  return displays
+    .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+    .map(({ workArea: { left, top, width, height } }) => ({ x: left, y: top, width, height }));
+}
+
+export function toRectangle({ x, y, width, height }: Bounds): ChromeRectangle {
+  return { left: x, top: y, width, height };
+}
