@@ -1,3 +1,5 @@
+import type { NamedLogLevel } from "../logging/named-log-level.ts";
+
 /** What the window asks of the logging service, tells it and hears from it. */
 export const LOGGING_CHANNELS = {
   TOGGLE_DEBUG_MODE: "logging:toggle-debug-mode",
@@ -37,7 +39,7 @@ export const LOGGING_EVENTS = {
 export interface RendererLogRecord {
   /** Milliseconds since the epoch. */
   timestamp: number;
-  level: "debug" | "info" | "warn" | "error";
+  level: NamedLogLevel;
   loggerName: string;
   message: string;
   processType: "renderer";

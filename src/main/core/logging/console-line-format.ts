@@ -1,5 +1,5 @@
 import { styleText } from "node:util";
-import { toJsonText } from "../../libs/json-text.ts";
+import { toJsonText } from "../../../../shared/logging/json-text.ts";
 import { localDate } from "./local-date.ts";
 import type { LineFormat, LogEntry } from "./log-transport.ts";
 import type { LogAttributes } from "./named-logger.ts";

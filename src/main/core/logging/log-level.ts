@@ -1,3 +1,5 @@
+import { NAMED_LOG_LEVELS, type NamedLogLevel } from "../../../../shared/logging/named-log-level.ts";
+
 /** The severity that an OpenTelemetry record gives each level, from most to least severe. */
 export const LOG_SEVERITIES = {
   error: { rank: 0, number: 17, text: "ERROR" },
@@ -9,11 +11,6 @@ export const LOG_SEVERITIES = {
 } as const;
 
 export type LogLevel = keyof typeof LOG_SEVERITIES;
-
-/** The levels that a person can choose and a named logger offers. */
-export const NAMED_LOG_LEVELS = ["error", "warn", "info", "debug"] as const;
-
-export type NamedLogLevel = (typeof NAMED_LOG_LEVELS)[number];
 
 export function severityOf(level: string): (typeof LOG_SEVERITIES)[LogLevel] {
   return Object.hasOwn(LOG_SEVERITIES, level) ? LOG_SEVERITIES[level as LogLevel] : LOG_SEVERITIES.info;

@@ -5,6 +5,7 @@ import {
   LOGGING_CHANNELS,
   LOGGING_EVENTS,
 } from "../../../../shared/channels/logging.ts";
+import type { NamedLogLevel } from "../../../../shared/logging/named-log-level.ts";
 import type { RequestEvent } from "../../../shell/api/request-hub.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
@@ -17,7 +18,7 @@ import {
   type LogCleanupResult,
   LogCleanupService,
 } from "./log-cleanup-service.ts";
-import { type NamedLogLevel, readLogLevelFromEnv } from "./log-level.ts";
+import { readLogLevelFromEnv } from "./log-level.ts";
 import { type LoggingExecutionContextSchema, loggingChannelConfig } from "./logging-channel-config.ts";
 import { OTelLoggerFactory } from "./otel-logger-factory.ts";
 import { RendererLogRecordSchema } from "./renderer-log-record.ts";

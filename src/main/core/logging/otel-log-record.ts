@@ -1,4 +1,4 @@
-import { toJsonText } from "../../libs/json-text.ts";
+import { toJsonText } from "../../../../shared/logging/json-text.ts";
 import { severityOf } from "./log-level.ts";
 import type { LogEntry } from "./log-transport.ts";
 import type { LogAttributes } from "./named-logger.ts";

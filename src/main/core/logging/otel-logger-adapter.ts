@@ -1,4 +1,5 @@
-import { LOG_SEVERITIES, type LogLevel, NAMED_LOG_LEVELS, readLogLevelFromEnv } from "./log-level.ts";
+import { NAMED_LOG_LEVELS } from "../../../../shared/logging/named-log-level.ts";
+import { LOG_SEVERITIES, type LogLevel, readLogLevelFromEnv } from "./log-level.ts";
 import type { LogTransport } from "./log-transport.ts";
 import type { LogAttributes, NamedLogger } from "./named-logger.ts";
 import { OTelCoreLogger } from "./otel-core-logger.ts";

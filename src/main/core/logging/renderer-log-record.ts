@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { RendererLogRecord } from "../../../../shared/channels/logging.ts";
-import { NAMED_LOG_LEVELS } from "./log-level.ts";
+import { NAMED_LOG_LEVELS } from "../../../../shared/logging/named-log-level.ts";
 
 export const RendererLogRecordSchema: z.ZodType<RendererLogRecord> = z.object({
   timestamp: z.number(),

@@ -1,5 +1,5 @@
-import { circularMarker } from "../../libs/json-text.ts";
-import { serializeError } from "../../libs/serialize-error.ts";
+import { circularMarker } from "../../../../shared/logging/json-text.ts";
+import { serializeError } from "../../../../shared/logging/serialize-error.ts";
 
 const MAX_STRING_CHARS = 200;
 const MAX_DEPTH = 10;

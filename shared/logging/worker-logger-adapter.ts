@@ -1,7 +1,6 @@
-import { toJsonText } from "../../libs/json-text.ts";
 import { sanitizeAttributes } from "./clone-safe.ts";
-import type { NamedLogLevel } from "./log-level.ts";
-import type { LogAttributes, NamedLogger } from "./named-logger.ts";
+import { toJsonText } from "./json-text.ts";
+import type { NamedLogLevel } from "./named-log-level.ts";
 import type { WorkerLogRecord } from "./worker-log-record.ts";
 
 export interface WorkerLoggerOptions {
@@ -15,10 +14,12 @@ export interface WorkerLoggerOptions {
   readonly onRecord?: (record: WorkerLogRecord) => void;
 }
 
+type Attributes = Record<string, unknown>;
+
 type BufferedRecord = WorkerLogRecord & { streamedLive?: true };
 
-/** Keeps what a worker logs until its task's answer carries it to the main part. */
-export class WorkerLoggerAdapter implements NamedLogger {
+/** The logger of code that runs beside the main part: it keeps the records until a task's answer carries them there. */
+export class WorkerLoggerAdapter {
   readonly loggerName: string;
   readonly #options: WorkerLoggerOptions;
   #records: BufferedRecord[] = [];
@@ -32,23 +33,23 @@ export class WorkerLoggerAdapter implements NamedLogger {
     return new WorkerLoggerAdapter(loggerName, options);
   }
 
-  debug(message: string, attributes?: LogAttributes): void {
+  debug(message: string, attributes?: Attributes): void {
     this.log("debug", message, attributes);
   }
 
-  info(message: string, attributes?: LogAttributes): void {
+  info(message: string, attributes?: Attributes): void {
     this.log("info", message, attributes);
   }
 
-  warn(message: string, attributes?: LogAttributes): void {
+  warn(message: string, attributes?: Attributes): void {
     this.log("warn", message, attributes);
   }
 
-  error(message: string, attributes?: LogAttributes): void {
+  error(message: string, attributes?: Attributes): void {
     this.log("error", message, attributes);
   }
 
-  log(level: NamedLogLevel, message: string, attributes?: LogAttributes): void {
+  log(level: NamedLogLevel, message: string, attributes?: Attributes): void {
     const { workerId, workerType, maxRecords = 1000, stderrLevels = ["error"] } = this.#options;
     const record: BufferedRecord = {
       timestamp: new Date().toISOString(),

@@ -11,7 +11,7 @@ export interface SerializedError {
 }
 
 interface ErrorLike {
-  readonly message: string;
+  readonly message: unknown;
   readonly name?: unknown;
   readonly stack?: unknown;
   readonly code?: unknown;
@@ -21,7 +21,12 @@ const MAX_RENDERED_STRING_CHARS = 2 * 1024;
 
 /** Turns whatever was thrown into a small plain record. */
 export function serializeError(value: unknown): SerializedError {
-  return isErrorLike(value) ? serializeErrorLike(value) : serializeOther(value);
+  try {
+    if (isErrorLike(value)) return serializeErrorLike(value);
+  } catch {
+    // One of its getters fails. The rendering calls none.
+  }
+  return serializeOther(value);
 }
 
 export function isErrorLike(value: unknown): value is ErrorLike {
@@ -32,10 +37,10 @@ export function isErrorLike(value: unknown): value is ErrorLike {
 }
 
 function serializeErrorLike(error: ErrorLike): SerializedError {
-  const { name, stack, code } = error;
+  const { message, name, stack, code } = error;
   const type = constructorName(error) || (typeof name === "string" && name) || "Error";
   return {
-    message: error.message || type,
+    message: (typeof message === "string" && message) || type,
     name: typeof name === "string" ? name : type,
     type,
     ...(typeof stack === "string" && stack && { stack }),
@@ -45,14 +50,16 @@ function serializeErrorLike(error: ErrorLike): SerializedError {
 }
 
 function serializeOther(value: unknown): SerializedError {
-  if (value === null) return { message: "null", type: "null", inspect: "null" };
-  if (typeof value === "object") {
-    return { message: render(value), type: constructorName(value) || "object", inspect: render(value) };
-  }
-  if (typeof value === "function" || typeof value === "symbol") {
-    return { message: render(value), type: typeof value, inspect: render(value) };
+  if (typeof value === "object" || typeof value === "function" || typeof value === "symbol") {
+    const text = render(value);
+    return { message: text, type: typeNameOf(value), inspect: text };
   }
   return { message: String(value), type: typeof value };
+}
+
+function typeNameOf(value: unknown): string {
+  if (value === null) return "null";
+  return (typeof value === "object" && constructorName(value)) || typeof value;
 }
 
 export function constructorName(value: object): string | undefined {

@@ -1,6 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { serializeError } from "./serialize-error.ts";
 
+const missing = undefined as unknown as { code: string };
+
 describe("serializeError", () => {
   it.each([
     [undefined, { message: "undefined", type: "undefined" }],
@@ -15,6 +17,10 @@ describe("serializeError", () => {
     [
       Object.assign(new TypeError(""), { code: 404, stack: "" }),
       { message: "TypeError", name: "TypeError", type: "TypeError", code: "404" },
+    ],
+    [
+      Object.defineProperty(new Error("x"), "code", { get: () => missing.code }),
+      { message: expect.stringContaining("Error: x"), type: "Error", inspect: expect.any(String) },
     ],
   ])("describes %o", (thrown, description) => {
     expect(serializeError(thrown)).toEqual(description);
