@@ -85,6 +85,7 @@ it("creates a new file where the old one vanished under an open connection", asy
   const { api, path } = newApi();
   await initializeVaultDatabase(api, VAULT);
   rmSync(path);
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
   await initializeVaultDatabase(api, VAULT);
   expect(existsSync(path)).toBe(true);
 });
