@@ -1,0 +1,3 @@
+import { runMigrationPipelineTask } from "../main/database/vault/migrations/run-migration-pipeline-task.ts";
+
+export default runMigrationPipelineTask;
