@@ -160,7 +160,7 @@ describe("RendererRouter", () => {
     expect(notes().slice(-3)).toEqual([201, 202, 203]);
   });
 
-  it("gathers ordinary events until there are five, or 200 ms have passed", () => {
+  it("gathers ordinary events until there are five, 200 ms have passed or an urgent one follows", () => {
     const publish = (note: number) => router.route(event({ data: { note }, metadata: { batching: true } }));
     for (const note of [1, 2, 3, 4]) publish(note);
     expect(notes()).toEqual([]);
@@ -170,8 +170,9 @@ describe("RendererRouter", () => {
     for (const note of [5, 6, 7, 8, 9]) publish(note);
     expect(notes()).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9]);
 
+    publish(10);
     router.route(event({ data: { note: "urgent" }, metadata: { batching: true, priority: "high" } }));
-    expect(notes().at(-1)).toBe("urgent");
+    expect(notes().slice(-2)).toEqual([10, "urgent"]);
   });
 
   it("keeps a batch for a page that reloads or crashes", () => {

@@ -161,8 +161,13 @@ export class RendererRouter implements EventRouter {
   }
 
   #deliver(queued: QueuedEvent): void {
-    if (this.#config.enableBatching && isBatchable(queued.event)) this.#batches.add(queued);
-    else this.#send(queued, queued.channels);
+    if (this.#config.enableBatching && isBatchable(queued.event)) {
+      this.#batches.add(queued);
+      return;
+    }
+    // The page must not hear that something ended, and only then that it began.
+    this.#batches.flushAll();
+    this.#send(queued, queued.channels);
   }
 
   #send(queued: QueuedEvent, channels: readonly string[]): void {

@@ -76,9 +76,11 @@ function describeToolResult(data: Fields, event: BusEvent): Partial<StreamPayloa
       readBoolean(data.success) ??
       readBoolean(data["kestrune.tool.success"]) ??
       (isError === undefined ? undefined : !isError),
-    durationMs: readNumber(data["kestrune.tool.duration_ms"]),
+    durationMs: readNumber(data.durationMs) ?? readNumber(data["kestrune.tool.duration_ms"]),
     error:
-      message === undefined ? undefined : { message, code: readString(data["kestrune.tool.error_type"]) },
+      message === undefined
+        ? readError(data.error)
+        : { message, code: readString(data["kestrune.tool.error_type"]) },
   };
 }
 

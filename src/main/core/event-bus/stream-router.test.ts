@@ -97,6 +97,19 @@ describe("StreamRouter", () => {
       { toolName: "dig", toolCallId: "tool-call:5" },
     ],
     [
+      "an external agent's failed tool",
+      event(ExternalAgentEventType.TOOL_COMPLETED, {
+        executionId: "run",
+        toolName: "dig",
+        vendorCallId: "call",
+        isError: true,
+        error: "Stone",
+        durationMs: 3,
+      }),
+      "agent:tool-result",
+      { toolName: "dig", toolCallId: "call", success: false, error: { message: "Stone" }, durationMs: 3 },
+    ],
+    [
       "an external agent's failure",
       event(ExternalAgentEventType.TURN_FAILED, {
         metadata: { executionId: "run" },

@@ -1,18 +1,19 @@
 import { join, resolve } from "node:path";
-import { createLogger, format, type Logger, transports } from "winston";
 import { OlderEventType } from "../../../../../shared/channels/older-events.ts";
 import { OTelLoggerFactory } from "../../logging/otel-logger-factory.ts";
 import type { BusEvent } from "../bus-event.ts";
 import { CONFIDENTIAL_EVENT_TYPES } from "../confidential-events.ts";
-import { jsonRecords, textRecords } from "./event-log-format.ts";
+import type { EventLogRecord } from "./event-log-format.ts";
+import { EventLogGroup } from "./event-log-group.ts";
 import type { EventObserver } from "./event-observer.ts";
+import { SizeLimitedFile, type SizeLimitedFileOptions } from "./size-limited-file.ts";
 
 type Fields = Record<string, unknown>;
 
 const MEBIBYTE = 1024 * 1024;
 const FLUSH_TIMEOUT_MS = 2000;
 
-const LEVELS: ReadonlyMap<string, string> = new Map([
+const LEVELS: ReadonlyMap<string, EventLogRecord["level"]> = new Map([
   ["debug", "debug"],
   ["info", "info"],
   ["warning", "warn"],
@@ -36,29 +37,21 @@ const LIFECYCLE_TYPES: ReadonlySet<string> = new Set([
 export class EventLogFileObserver implements EventObserver {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.event-bus.event-log-file-observer");
   readonly #directory: string;
-  readonly #events: Logger;
-  readonly #errors: Logger;
-  readonly #performance: Logger;
+  readonly #events: EventLogGroup;
+  readonly #errors: EventLogGroup;
+  readonly #performance: EventLogGroup;
   #ended = false;
 
   constructor(directory = "./logs") {
     this.#directory = resolve(directory);
     const today = new Date().toISOString().slice(0, 10);
-    this.#events = this.#createGroup("debug", [
-      this.#tailableFile("events.json", jsonRecords),
-      this.#tailableFile("events.log", textRecords),
-      new transports.File({
-        filename: join(this.#directory, `events-${today}.log`),
-        format: textRecords,
-        maxsize: 50 * MEBIBYTE,
-        maxFiles: 30,
-      }),
-    ]);
-    this.#errors = this.#createGroup("error", [
-      this.#tailableFile("errors.json", jsonRecords),
-      this.#tailableFile("errors.log", textRecords),
-    ]);
-    this.#performance = this.#createGroup("info", [this.#tailableFile("performance.json", jsonRecords)]);
+    this.#events = new EventLogGroup(
+      this.#tailableFile("events.json"),
+      this.#tailableFile("events.log"),
+      this.#openFile(`events-${today}.log`, { maxBytes: 50 * MEBIBYTE, maxFiles: 30, isTailable: false }),
+    );
+    this.#errors = new EventLogGroup(this.#tailableFile("errors.json"), this.#tailableFile("errors.log"));
+    this.#performance = new EventLogGroup(this.#tailableFile("performance.json"));
   }
 
   async onEvent(event: BusEvent): Promise<void> {
@@ -76,7 +69,7 @@ export class EventLogFileObserver implements EventObserver {
     const groups = [this.#events, this.#errors, this.#performance];
     let timer: NodeJS.Timeout | undefined;
     await Promise.race([
-      Promise.all(groups.map((group) => new Promise((done) => group.once("finish", done).end()))),
+      Promise.all(groups.map((group) => group.flush())),
       new Promise((done) => {
         timer = setTimeout(done, FLUSH_TIMEOUT_MS);
       }),
@@ -90,13 +83,16 @@ export class EventLogFileObserver implements EventObserver {
     const record = eventRecord(event);
     this.#events.log(LEVELS.get(severity) ?? "info", `Event: ${type}`, record);
     if (category === "error" || severity === "fatal") {
-      this.#errors.error(`Error Event: ${type}`, { ...record, errorDetails: errorDetails(event, data) });
+      this.#errors.log("error", `Error Event: ${type}`, {
+        ...record,
+        errorDetails: errorDetails(event, data),
+      });
     }
     if (isPerformanceEvent(event)) {
-      this.#performance.info(`Performance: ${type}`, { ...record, metrics: metrics(event, data) });
+      this.#performance.log("info", `Performance: ${type}`, { ...record, metrics: metrics(event, data) });
     }
     if (LIFECYCLE_TYPES.has(type)) {
-      this.#events.info(`Execution Lifecycle: ${type}`, {
+      this.#events.log("info", `Execution Lifecycle: ${type}`, {
         ...record,
         lifecycle: "execution",
         phase: lifecyclePhase(type),
@@ -104,23 +100,14 @@ export class EventLogFileObserver implements EventObserver {
     }
   }
 
-  #createGroup(level: string, outputs: transports.FileTransportInstance[]): Logger {
-    const group = createLogger({
-      level,
-      format: format.timestamp({ format: "YYYY-MM-DD HH:mm:ss.SSS" }),
-      transports: outputs,
-    });
-    // An "error" without a listener would end the process, for example when the disk is full.
-    return group.on("error", (error) => this.#logger.error("Event log file failed", { error }));
+  #tailableFile(name: string): SizeLimitedFile {
+    return this.#openFile(name, { maxBytes: 10 * MEBIBYTE, maxFiles: 10, isTailable: true });
   }
 
-  #tailableFile(name: string, recordForm: typeof jsonRecords): transports.FileTransportInstance {
-    return new transports.File({
-      filename: join(this.#directory, name),
-      format: recordForm,
-      maxsize: 10 * MEBIBYTE,
-      maxFiles: 10,
-      tailable: true,
+  #openFile(name: string, limits: Omit<SizeLimitedFileOptions, "onError">): SizeLimitedFile {
+    return new SizeLimitedFile(join(this.#directory, name), {
+      ...limits,
+      onError: (error) => this.#logger.error("Event log file failed", { file: name, error }),
     });
   }
 }

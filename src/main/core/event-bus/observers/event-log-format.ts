@@ -1,18 +1,28 @@
-import { format } from "winston";
+import { localDate } from "../../logging/local-date.ts";
+
+export interface EventLogRecord {
+  readonly level: "debug" | "info" | "warn" | "error";
+  readonly message: string;
+  readonly fields: Record<string, unknown>;
+}
 
 const TIMER_CLASSES: ReadonlySet<string> = new Set(["Timeout", "TimersList", "Immediate"]);
 const TIMER_MEMBERS: ReadonlySet<string> = new Set(["_idlePrev", "_idleNext", "_timer", "_handle"]);
 
-/** Several lines of JSON per record. */
-export const jsonRecords = format.printf(({ timestamp, level, message, ...fields }) =>
-  serialize({ timestamp, level, message, ...fields }),
-);
+/** Several lines of JSON. */
+export function toJsonRecord({ level, message, fields }: EventLogRecord, time: Date): string {
+  return `${serialize({ timestamp: localTimestamp(time), level, message, ...fields })}\n`;
+}
 
 /** A readable line, followed by the record's fields. */
-export const textRecords = format.printf(({ timestamp, level, message, ...fields }) => {
-  const header = `[${timestamp}] ${level.toUpperCase()}: ${message}`;
-  return Object.keys(fields).length > 0 ? `${header}\n${serialize(fields)}` : header;
-});
+export function toTextRecord({ level, message, fields }: EventLogRecord, time: Date): string {
+  return `[${localTimestamp(time)}] ${level.toUpperCase()}: ${message}\n${serialize(fields)}\n`;
+}
+
+function localTimestamp(time: Date): string {
+  const timeOfDay = time.toTimeString().slice(0, "HH:mm:ss".length);
+  return `${localDate(time)} ${timeOfDay}.${String(time.getMilliseconds()).padStart(3, "0")}`;
+}
 
 function serialize(value: unknown): string {
   try {

@@ -1,6 +1,7 @@
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import { OlderEventType } from "../../../../../shared/channels/older-events.ts";
 import { SharedUiChannel } from "../../../../../shared/channels/shared-ui.ts";
+import { isDevelopmentMode } from "../../platform/is-development-mode.ts";
 import type { BusEvent } from "../bus-event.ts";
 
 const ACTIVITY_TYPES: ReadonlySet<string> = new Set([
@@ -18,6 +19,6 @@ export function targetChannels({ type, severity, metadata }: BusEvent): string[]
   if (metadata?.rendererChannel) channels.add(metadata.rendererChannel);
   if (severity === "error" || severity === "fatal") channels.add(SharedUiChannel.NOTIFICATIONS_ERROR);
   if (ACTIVITY_TYPES.has(type)) channels.add(SharedUiChannel.ACTIVITY_FEED);
-  if (process.env.NODE_ENV === "development") channels.add(SharedUiChannel.DEBUG_EVENTS);
+  if (isDevelopmentMode()) channels.add(SharedUiChannel.DEBUG_EVENTS);
   return [...channels];
 }

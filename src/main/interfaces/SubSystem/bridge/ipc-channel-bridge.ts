@@ -110,19 +110,7 @@ export class IpcChannelBridge {
     try {
       const refusal = findRefusal(handler, args[0]);
       if (refusal) throw new Error(refusal);
-      if (handler.async) {
-        if (!this.#asyncRouter) this.initializeAsyncRouter();
-        this.#asyncRouter?.registerTask({
-          id: taskId,
-          correlationId,
-          windowId: String(windowId),
-          channel: `${channel}:completion`,
-          operation: channel,
-          timeout: handler.timeout ?? DEFAULT_TASK_TIMEOUT_MS,
-          registeredAt: Date.now(),
-          metadata: { args, handler: handler.id },
-        });
-      }
+      if (handler.async) this.#registerTask(handler, { taskId, correlationId, windowId, args });
       this.#announceRequest(correlationId, { channel, taskId, args, windowId });
       const result = await handler.handle(args[0]);
       this.#eventBus.publish(
@@ -151,6 +139,23 @@ export class IpcChannelBridge {
       // The window has its answer now: a task left behind would be reported to it as timed out.
       this.#asyncRouter?.unregisterTask(taskId);
     }
+  }
+
+  #registerTask(
+    { id, channel, timeout = DEFAULT_TASK_TIMEOUT_MS }: RegisteredHandler,
+    request: { taskId: string; correlationId: string; windowId: number; args: unknown[] },
+  ): void {
+    if (!this.#asyncRouter) this.initializeAsyncRouter();
+    this.#asyncRouter?.registerTask({
+      id: request.taskId,
+      correlationId: request.correlationId,
+      windowId: String(request.windowId),
+      channel: `${channel}:completion`,
+      operation: channel,
+      timeout,
+      registeredAt: Date.now(),
+      metadata: { args: request.args, handler: id },
+    });
   }
 
   #receive(handler: RegisteredHandler, event: RequestEvent, args: unknown[]): void {

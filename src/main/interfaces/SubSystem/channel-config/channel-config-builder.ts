@@ -9,7 +9,7 @@ import type {
 
 const DEFAULT_SUBSYSTEM_OPTIONS: Readonly<SubsystemOptions> = {
   enableCrossService: false,
-  defaultBatching: false,
+  defaultBatching: true,
   defaultPriority: "medium",
 };
 

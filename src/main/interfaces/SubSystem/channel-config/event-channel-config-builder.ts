@@ -4,7 +4,6 @@ import type { ChannelPriority, EventChannelConfig } from "./subsystem-channel-co
 const DEFAULT_EVENT_CHANNEL: Readonly<EventChannelConfig> = {
   priority: "medium",
   routingMode: "broadcast",
-  batching: false,
 };
 
 export class EventChannelConfigBuilder {

@@ -34,6 +34,7 @@ export interface EventChannelConfig {
   rendererChannel?: string;
   priority?: ChannelPriority;
   routingMode?: RoutingMode;
+  /** False keeps the event out of the batches in which others wait a moment. */
   batching?: boolean;
   schema?: ZodType;
   description?: string;
