@@ -1,7 +1,9 @@
 import { describe, expect, it } from "vitest";
 import { serializeError } from "./serialize-error.ts";
 
-const missing = undefined as unknown as { code: string };
+const refuse = () => {
+  throw new Error("not readable");
+};
 
 describe("serializeError", () => {
   it.each([
@@ -19,7 +21,7 @@ describe("serializeError", () => {
       { message: "TypeError", name: "TypeError", type: "TypeError", code: "404" },
     ],
     [
-      Object.defineProperty(new Error("x"), "code", { get: () => missing.code }),
+      Object.defineProperty(new Error("x"), "code", { get: refuse }),
       { message: expect.stringContaining("Error: x"), type: "Error", inspect: expect.any(String) },
     ],
   ])("describes %o", (thrown, description) => {

@@ -46,7 +46,11 @@ export function firstSuccess<Data, Problem>(
   const failures = results.filter((result) => result?.success === false);
   const last = failures.at(-1);
   if (!last) throw new Error("No results provided or invalid Result objects detected");
-  return { success: false, data: null, error: combine?.(failures.map(({ error }) => error)) ?? last.error };
+  return {
+    success: false,
+    data: null,
+    error: combine ? combine(failures.map(({ error }) => error)) : last.error,
+  };
 }
 
 /** One error that tells about several, grouped by their type. */

@@ -1,3 +1,4 @@
+import { messageOf } from "../../libs/message-of.ts";
 import { wait } from "../../libs/wait.ts";
 import type { NamedLogger } from "../logging/named-logger.ts";
 import { CancellationError } from "./cancellation-error.ts";
@@ -124,8 +125,4 @@ async function waitUnlessCancelled(delayMs: number, signal: AbortSignal | undefi
 /** A setting given as undefined leaves the default in force. */
 function withoutGaps<Settings extends object>(settings: Settings): Settings {
   return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined)) as Settings;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

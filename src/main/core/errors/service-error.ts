@@ -1,3 +1,5 @@
+import { messageOf } from "../../libs/message-of.ts";
+
 /** A service error as plain data, which other threads and logs can take. */
 export interface ServiceErrorJson {
   readonly name: string;
@@ -30,9 +32,7 @@ export abstract class ServiceError extends Error {
       message,
       isRetryable,
       timestamp: timestamp.toISOString(),
-      ...(cause !== undefined && {
-        cause: { message: cause instanceof Error ? cause.message : String(cause) },
-      }),
+      ...(cause !== undefined && { cause: { message: messageOf(cause) } }),
     };
   }
 }

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, statSync, unlinkSync } from "node:fs";
 import { basename, join } from "node:path";
+import { messageOf } from "../../libs/message-of.ts";
 import { LONGEST_TIMER_MS } from "../../libs/wait.ts";
 import { getCommonUserPath } from "../platform/common-user-path.ts";
 import { localDate } from "./local-date.ts";
@@ -287,8 +288,4 @@ function skip(path: string, reason: string, result: LogCleanupResult): void {
 
 function totalSize(files: readonly LogFileEntry[]): number {
   return files.reduce((sum, { fileSize }) => sum + fileSize, 0);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -8,6 +8,7 @@ import {
 import type { NamedLogLevel } from "../../../../shared/logging/named-log-level.ts";
 import type { RequestEvent } from "../../../shell/api/request-hub.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import { isDevelopmentMode } from "../platform/is-development-mode.ts";
 import { getPlatformShell } from "../platform/platform-shell.ts";
@@ -253,7 +254,7 @@ export class LoggingConfigurationService extends SubSystemBaseClass<typeof loggi
       return await answer();
     } catch (error) {
       this.#logger.error(failure, { error });
-      return answerFailure(error instanceof Error ? error.message : String(error));
+      return answerFailure(messageOf(error));
     }
   }
 
