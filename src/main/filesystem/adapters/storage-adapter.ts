@@ -1,0 +1,48 @@
+/** What a path is, its links followed. Times are in milliseconds since 1970. */
+export interface FileStat {
+  readonly size: number;
+  readonly created: number;
+  readonly modified: number;
+  readonly isDirectory: boolean;
+  readonly isFile: boolean;
+}
+
+export interface MakeDirectoryOptions {
+  readonly recursive?: boolean;
+}
+
+export interface RemoveDirectoryOptions {
+  readonly recursive?: boolean;
+  readonly force?: boolean;
+  readonly maxRetries?: number;
+  /** In milliseconds; each further wait is longer by as much. */
+  readonly retryDelay?: number;
+}
+
+export interface FileSink {
+  write(chunk: Uint8Array): Promise<void>;
+  close(): Promise<void>;
+  abort(reason: string): Promise<void>;
+}
+
+/** The transaction in whose course a file changes. */
+export interface TransactionReference {
+  readonly id: string;
+}
+
+/** Serves the virtual paths of one scheme from the local disk. It knows no rights, quotas or events. */
+export interface StorageAdapter {
+  read(path: string): Promise<string>;
+  write(path: string, content: string | Uint8Array, transaction?: TransactionReference): Promise<void>;
+  delete(path: string, transaction?: TransactionReference): Promise<void>;
+  /** The names of a folder's entries. */
+  list(path: string): Promise<string[]>;
+  exists(path: string): Promise<boolean>;
+  stat(path: string): Promise<FileStat>;
+  createReadStream(path: string): Promise<AsyncIterable<Uint8Array>>;
+  createWriteStream(path: string): Promise<FileSink>;
+  mkdir(path: string, options?: MakeDirectoryOptions): Promise<void>;
+  rmdir(path: string, options?: RemoveDirectoryOptions): Promise<void>;
+  append(path: string, content: string | Uint8Array): Promise<void>;
+  getPhysicalPath(path: string): Promise<string>;
+}
