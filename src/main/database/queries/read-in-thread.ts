@@ -1,0 +1,24 @@
+import type { RawBuilder } from "kysely";
+import { Piscina } from "piscina";
+import type { QueryConnection } from "../connection/query-connection.ts";
+import type { ReadOnlyQuery } from "./read-only-query.ts";
+
+const WORKER = new URL("../../../workers/read-only-query-worker.ts", import.meta.url).href;
+const MAX_THREADS = 4;
+const IDLE_TIMEOUT_MS = 60_000;
+
+let threads: Piscina<ReadOnlyQuery, unknown[]> | undefined;
+
+/**
+ * Reads what the database has stored without holding up the main thread, for queries that take the longer the more
+ * there is. Idle threads end by themselves.
+ */
+export async function readInThread<Row>(connection: QueryConnection, query: RawBuilder<Row>): Promise<Row[]> {
+  threads ??= new Piscina({ maxThreads: MAX_THREADS, minThreads: 0, idleTimeout: IDLE_TIMEOUT_MS });
+  const { sql, parameters } = query.compile(connection.compose);
+  const rows = await threads.run(
+    { databasePath: connection.raw.name, sql, parameters },
+    { filename: WORKER },
+  );
+  return rows as Row[];
+}

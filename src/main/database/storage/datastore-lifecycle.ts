@@ -1,0 +1,154 @@
+import { randomUUID } from "node:crypto";
+import { sql } from "kysely";
+import type { DatabaseOperation } from "../access/database-operation.ts";
+import type { QueryConnection } from "../connection/query-connection.ts";
+import type { DatabaseAPI } from "../database-api.ts";
+import { readInThread } from "../queries/read-in-thread.ts";
+import { createEventRecord, insertDeleteEvent } from "../vault/events/event-writers.ts";
+import { vaultDatabaseNames } from "../vault-names.ts";
+import { createQueryBuilderSqlExecutor } from "./datastore-sql-executor.ts";
+
+const NOT_FOUND = "Datastore not found";
+
+interface Failure {
+  readonly success: false;
+  readonly error: string;
+}
+
+export interface DatastoreToDelete {
+  readonly _id: number;
+  readonly guid: string;
+  readonly name: string;
+  readonly datasourceName?: string;
+}
+
+interface BlockCounts {
+  readonly blockCount: number;
+  readonly rootBlockCount: number;
+}
+
+export type DatastoreDeletionPreview = BlockCounts &
+  (
+    | { readonly success: true; readonly datastore: DatastoreToDelete }
+    | (Failure & { readonly datastore: null })
+  );
+
+/** Tells what the deletion of a datastore will remove. */
+export async function prepareDatastoreDeletion(
+  api: DatabaseAPI,
+  { vaultId, datastoreId }: { vaultId: string; datastoreId: number },
+): Promise<DatastoreDeletionPreview> {
+  try {
+    const vault = openVault(api, vaultId, "datastore", "read");
+    const row = vault.get<{ _id: number; guid: string; name: string; datasourceName: string | null }>(
+      `SELECT datastore._id, datastore.guid, datastore.name, datasource.name AS datasourceName
+       FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
+       WHERE datastore._id = ?`,
+      datastoreId,
+    );
+    if (!row) throw new Error(NOT_FOUND);
+    const datastore = { ...row, datasourceName: row.datasourceName ?? undefined };
+    return { success: true, datastore, ...(await countBlocks(vault, datastoreId)) };
+  } catch (error) {
+    return { ...failureOf(error), datastore: null, blockCount: 0, rootBlockCount: 0 };
+  }
+}
+
+async function countBlocks(vault: QueryConnection, datastoreId: number): Promise<BlockCounts> {
+  const [counts] = await readInThread(
+    vault,
+    sql<BlockCounts>`
+      SELECT count(*) AS blockCount, count(*) FILTER (WHERE root_id IS NULL) AS rootBlockCount
+      FROM block WHERE datastore = ${datastoreId}`,
+  );
+  return counts!;
+}
+
+export interface DatastoreDeletionRecord {
+  readonly vaultId: string;
+  readonly datastoreGuid: string;
+  readonly deletedBlocks: number;
+  readonly deletedRootBlocks: number;
+  /** JSON text. */
+  readonly metadata?: string;
+}
+
+export type RecordedEvent =
+  { readonly success: true; readonly eventId: number; readonly eventGuid: string } | Failure;
+
+/** Writes the deletion of a datastore, whose own row is gone by now, into the vault's event log. */
+export async function recordDatastoreDeletion(
+  api: DatabaseAPI,
+  { vaultId, ...deletion }: DatastoreDeletionRecord,
+): Promise<RecordedEvent> {
+  try {
+    const executor = createQueryBuilderSqlExecutor(openVault(api, vaultId, "event_delete", "write"));
+    const eventGuid = randomUUID();
+    const eventId = await createEventRecord(executor, "delete", eventGuid);
+    await insertDeleteEvent(executor, { ...deletion, eventId, datastoreId: null });
+    return { success: true, eventId, eventGuid };
+  } catch (error) {
+    return failureOf(error);
+  }
+}
+
+export type DatastoreRenaming =
+  { readonly success: true; readonly oldName: string; readonly newName: string } | Failure;
+
+/** Gives a datastore a name that no other one of its vault has, in whatever letter case. */
+export async function renameDatastore(
+  api: DatabaseAPI,
+  { vaultId, datastoreId, newName }: { vaultId: string; datastoreId: number; newName: string },
+): Promise<DatastoreRenaming> {
+  try {
+    const vault = openVault(api, vaultId, "datastore", "write");
+    return vault.transaction(() => {
+      const datastore = vault.get<{ name: string }>("SELECT name FROM datastore WHERE _id = ?", datastoreId);
+      if (!datastore) throw new Error(NOT_FOUND);
+      const namesake = vault.get(
+        "SELECT _id FROM datastore WHERE LOWER(name) = LOWER(?) AND _id <> ? LIMIT 1",
+        newName,
+        datastoreId,
+      );
+      if (namesake) throw new Error("A datastore with this name already exists");
+      vault.run("UPDATE datastore SET name = ?, mtime = ? WHERE _id = ?", newName, Date.now(), datastoreId);
+      return { success: true, oldName: datastore.name, newName };
+    });
+  } catch (error) {
+    return failureOf(error);
+  }
+}
+
+export async function updateDatastoreDescription(
+  api: DatabaseAPI,
+  { vaultId, datastoreId, description }: { vaultId: string; datastoreId: number; description: string },
+): Promise<{ readonly success: true } | Failure> {
+  try {
+    const { changes } = openVault(api, vaultId, "datastore", "write").run(
+      "UPDATE datastore SET description = ?, mtime = ? WHERE _id = ?",
+      description,
+      Date.now(),
+      datastoreId,
+    );
+    if (changes === 0) throw new Error(NOT_FOUND);
+    return { success: true };
+  } catch (error) {
+    return failureOf(error);
+  }
+}
+
+function openVault(
+  api: DatabaseAPI,
+  vaultId: string,
+  table: string,
+  operation: DatabaseOperation,
+): QueryConnection {
+  const database = vaultDatabaseNames(vaultId).blocks;
+  api.checkTableAccess(database, table, operation);
+  api.trackQuery(database, operation);
+  return api.get(database);
+}
+
+function failureOf(error: unknown): Failure {
+  return { success: false, error: error instanceof Error ? error.message : String(error) };
+}

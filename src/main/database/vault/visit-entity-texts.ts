@@ -1,0 +1,32 @@
+import { isSearchableNumberPath } from "./is-searchable-number-path.ts";
+
+const MAX_DEPTH = 20;
+
+/** Names every searchable text in a block's entity properties, with the keys that lead to it. */
+export function visitEntityTexts(
+  properties: unknown,
+  found: (text: string, path: readonly string[]) => void,
+): void {
+  const visit = (value: unknown, path: readonly string[], depth: number): void => {
+    if (depth > MAX_DEPTH) return;
+    if (typeof value === "string") {
+      const text = value.trim();
+      if (text) found(text, path);
+    } else if (typeof value === "number") {
+      if (Number.isFinite(value) && isSearchableNumberPath(path)) found(String(value), path);
+    } else if (value instanceof Date) {
+      if (!Number.isNaN(value.getTime())) found(value.toISOString(), path);
+    } else if (Array.isArray(value)) {
+      for (const element of value) visit(element, path, depth + 1);
+    } else if (isPlainObject(value)) {
+      for (const [key, entry] of Object.entries(value)) visit(entry, [...path, key], depth + 1);
+    }
+  };
+  visit(properties, [], 0);
+}
+
+function isPlainObject(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== "object" || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
