@@ -1,16 +1,21 @@
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
+import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
+import type { SecretRepository } from "../../services/secrets/secret-repository.ts";
+import type { SecretStore } from "../../services/secrets/secret-store.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
 import type { LoggingConfigurationService } from "../logging/logging-configuration-service.ts";
 import type { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
+import type { PlatformEnvironment } from "../platform/platform-environment.ts";
+import type { WorkerPoolSubsystem } from "../workers/worker-pool-subsystem.ts";
 import { ServiceToken } from "./service-token.ts";
 
 /** Every name under which a shared service can be bound. */
 export const ServiceTokens = {
   // environment and infrastructure
-  PlatformEnvironment: new ServiceToken("platform-environment"),
+  PlatformEnvironment: new ServiceToken<PlatformEnvironment>("platform-environment"),
   FileSystemInfra: new ServiceToken("file-system-infra"),
   DatabaseInfra: new ServiceToken<DatabaseInfrastructure>("database-infra"),
   ContextInfra: new ServiceToken<ContextInfrastructure>("context-infra"),
@@ -26,15 +31,17 @@ export const ServiceTokens = {
   // database
   DatabaseConnection: new ServiceToken("DatabaseConnection"),
   SettingsService: new ServiceToken("SettingsService"),
+  FlagCache: new ServiceToken<{ isEnabled(flag: string): boolean }>("flag-cache"),
   // encryption
-  EncryptionService: new ServiceToken("EncryptionService"),
-  SecretStore: new ServiceToken("SecretStore"),
-  SecretRepository: new ServiceToken("SecretRepository"),
+  EncryptionService: new ServiceToken<EncryptionService>("EncryptionService"),
+  SecretStore: new ServiceToken<SecretStore>("SecretStore"),
+  SecretRepository: new ServiceToken<SecretRepository>("SecretRepository"),
   // agent and models
   AgentService: new ServiceToken("agent-service"),
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
   ModelCatalogSubsystem: new ServiceToken("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken("managed-llama-server-runtime"),
+  LocalLlamaStatusStore: new ServiceToken<{ clear(): void }>("local-llama-status-store"),
   AttachmentProcessor: new ServiceToken("AttachmentProcessor"),
   SchemaRegistry: new ServiceToken("schema-registry"),
   // actions and records
@@ -53,7 +60,7 @@ export const ServiceTokens = {
   TagSubsystem: new ServiceToken("tag-subsystem"),
   SchedulerSubsystem: new ServiceToken("scheduler-subsystem"),
   AutoUpdateSubsystem: new ServiceToken("auto-update-subsystem"),
-  WorkerPoolSubsystem: new ServiceToken("worker-pool-subsystem"),
+  WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
   ImportV2Subsystem: new ServiceToken("import-v2-subsystem"),
   ExportV2Subsystem: new ServiceToken("export-v2-subsystem"),
   ThreadObservabilitySubsystem: new ServiceToken("thread-observability-subsystem"),

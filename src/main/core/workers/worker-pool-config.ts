@@ -1,0 +1,51 @@
+import type { ResourceLimits } from "node:worker_threads";
+
+export interface WorkerPoolConfig {
+  /** Relative to the folder of the worker scripts. */
+  readonly workerPath: string;
+  readonly maxThreads: number;
+  /** Threads that stay although they have nothing to do. */
+  readonly minThreads?: number;
+  /** Milliseconds after which an idle thread ends. */
+  readonly idleTimeout?: number;
+  readonly maxQueue?: number;
+  readonly resourceLimits?: ResourceLimits;
+}
+
+// A model takes seconds to load, so its thread outlives the pauses of a conversation.
+const LOCAL_MODEL = { maxThreads: 1, idleTimeout: 10 * 60_000 };
+
+export const DEFAULT_POOL_CONFIGS: Readonly<Record<string, WorkerPoolConfig>> = {
+  utility: { workerPath: "utility-worker.ts", maxThreads: 2 },
+  embed: { workerPath: "embed-worker.ts", maxThreads: 4 },
+  graph: { workerPath: "graph-worker.ts", maxThreads: 2 },
+  localEmbed: { workerPath: "local-embed-worker.ts", ...LOCAL_MODEL },
+  localGemma: { workerPath: "local-gemma-worker.ts", ...LOCAL_MODEL },
+  localUtility: { workerPath: "local-utility-worker.ts", ...LOCAL_MODEL },
+};
+
+interface LocalModelPool {
+  readonly featureFlag: string;
+  /** The task that makes the worker let go of its model. */
+  readonly disposeTaskId: string;
+  /** Switches the pool on whatever its flag says. */
+  isForced?(): boolean;
+}
+
+/** Pools that come into being with their first task, and only while their feature is on. */
+export const LOCAL_MODEL_POOLS: Readonly<Record<string, LocalModelPool>> = {
+  localEmbed: {
+    featureFlag: "local-embedding-enabled",
+    disposeTaskId: "local-embed-dispose-on-shutdown",
+  },
+  localGemma: {
+    featureFlag: "local-gemma-enabled",
+    disposeTaskId: "local-gemma-dispose-on-shutdown",
+    isForced: () =>
+      process.env.LOCAL_GEMMA_ENABLED === "true" || Boolean(process.env.LOCAL_GEMMA_MODEL_PATH?.trim()),
+  },
+  localUtility: {
+    featureFlag: "local-gguf-utility-enabled",
+    disposeTaskId: "local-utility-dispose-on-shutdown",
+  },
+};

@@ -1,0 +1,46 @@
+import { runWorkerTask } from "../main/core/workers/run-worker-task.ts";
+import type { WorkerPoolPayload } from "../main/core/workers/worker-payload.ts";
+import type { WorkerResultEnvelope } from "../main/core/workers/worker-result.ts";
+import {
+  compactDatabase,
+  optimizeDatabase,
+  walCheckpoint,
+} from "../main/database/worker/vault-maintenance.ts";
+import { WorkerDbClient } from "../main/database/worker/worker-db-client.ts";
+
+export interface UtilityTask {
+  readonly operation: string;
+  readonly params: { readonly dbPath: string; readonly [param: string]: unknown };
+}
+
+const OPERATIONS = new Map(Object.entries({ walCheckpoint, compactDatabase, optimizeDatabase }));
+
+// Open as long as the thread lives: a sweep of thousands of batches opens its database once.
+const connections = new Map<string, WorkerDbClient>();
+
+/** Does long work on a vault's database file. */
+export default async function utilityWorker(
+  payload: WorkerPoolPayload<UtilityTask>,
+): Promise<WorkerResultEnvelope> {
+  const { operation, params } = payload.data;
+  return runWorkerTask(
+    payload,
+    { loggerName: "kestrune.worker.utility", workerType: "utility" },
+    async (logger) => {
+      const run = OPERATIONS.get(operation);
+      if (!run) throw new Error(`Unknown operation: ${operation}`);
+      return run(await getCachedConnection(params.dbPath), params, logger);
+    },
+  );
+}
+
+async function getCachedConnection(dbPath: string): Promise<WorkerDbClient> {
+  const known = connections.get(dbPath);
+  if (known) return known;
+  const client = new WorkerDbClient({ dbPath });
+  await client.connect();
+  connections.set(dbPath, client);
+  const notice = { level: "debug", message: "[utilityWorker] Cached new connection", dbPath };
+  process.stderr.write(`${JSON.stringify({ timestamp: new Date().toISOString(), ...notice })}\n`);
+  return client;
+}
