@@ -1,3 +1,5 @@
+import { SecretEventType } from "../../../../shared/channels/secrets.ts";
+
 /** The core framework's own event types. Subsystems publish many more names on the same bus. */
 export const SSEventType = {
   IPC_REQUEST_RECEIVED: "ipc:request:received",
@@ -49,8 +51,8 @@ export const SSEventType = {
   PROVIDER_CALLED: "provider:called",
   ERROR_OCCURRED: "error:occurred",
   LOGGING_LOG_ENTRY: "logging:log-entry",
-  SECRET_STORED: "secret:stored",
-  SECRET_DELETED: "secret:deleted",
+  SECRET_STORED: SecretEventType.STORED,
+  SECRET_DELETED: SecretEventType.DELETED,
   SECRET_VALIDATED: "secret:validated",
   SECRET_VALIDATION_FAILED: "secret:validation-failed",
   AGENT_APP_STATE_SNAPSHOT: "agent:app-state-snapshot",

@@ -22,6 +22,11 @@ export function passesLevel(level: string, threshold: LogLevel): boolean {
 }
 
 export function readLogLevelFromEnv(): NamedLogLevel {
-  const wanted = (process.env.KESTRUNE_LOG_LEVEL || process.env.LOG_LEVEL || "").toLowerCase();
-  return NAMED_LOG_LEVELS.find((level) => level === wanted) ?? "info";
+  return findNamedLogLevel(process.env.KESTRUNE_LOG_LEVEL || process.env.LOG_LEVEL || "") ?? "info";
+}
+
+/** The level that a person wrote, in any letter case. */
+export function findNamedLogLevel(text: string): NamedLogLevel | undefined {
+  const wanted = text.toLowerCase();
+  return NAMED_LOG_LEVELS.find((level) => level === wanted);
 }

@@ -142,5 +142,5 @@ function boundEncryptionService(): TextEncryption {
   if (!container.hasBinding(ServiceTokens.EncryptionService)) {
     throw new Error("No credential can be kept or read before the encryption service is available");
   }
-  return container.resolve(ServiceTokens.EncryptionService) as TextEncryption;
+  return container.resolve(ServiceTokens.EncryptionService);
 }

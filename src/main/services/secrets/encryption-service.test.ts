@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { CredentialStorage } from "../../database/context/credential-storage.ts";
+import { EncryptionService } from "./encryption-service.ts";
+import { PlaintextFallbackRequiredError } from "./plaintext-fallback-required-error.ts";
+import { FakeSecureStorage } from "./testing/fake-secure-storage.ts";
+
+beforeEach(() => {
+  OTelLoggerFactory.setLogLevel("error");
+  vi.spyOn(process, "platform", "get").mockReturnValue("linux");
+});
+
+afterEach(() => {
+  providePlatformShell(undefined);
+  vi.restoreAllMocks();
+});
+
+function serviceOver(secureStorage: FakeSecureStorage): EncryptionService {
+  providePlatformShell({ secureStorage } as unknown as Shell);
+  return new EncryptionService();
+}
+
+describe("EncryptionService", () => {
+  it("leaves the secure storage alone until a secret is needed", () => {
+    const storage = new FakeSecureStorage();
+    const service = serviceOver(storage);
+    expect(service.isEncryptionAvailable()).toBe(false);
+    expect(storage.reached).toBe(0);
+    expect(service.decrypt(service.encrypt("schlüssel 🔑"))).toBe("schlüssel 🔑");
+    expect(service.isEncryptionAvailable()).toBe(true);
+  });
+
+  it("does without a keyring only after the user's consent, and asks again in every run", async () => {
+    const first = serviceOver(new FakeSecureStorage("basic_text"));
+    await expect(first.prepareForUserInitiatedAccess()).rejects.toThrow(PlaintextFallbackRequiredError);
+    expect(() => first.encrypt("key")).toThrow("Failed to encrypt data");
+    expect(first.isEncryptionAvailable()).toBe(false);
+
+    await expect(first.prepareForUserInitiatedAccess({ acceptPlaintextFallback: true })).resolves.toBe(true);
+    const bytes = first.encrypt("key");
+    expect(first.decrypt(bytes)).toBe("key");
+
+    const afterRestart = serviceOver(new FakeSecureStorage("basic_text"));
+    expect(() => afterRestart.decrypt(bytes)).toThrow("Failed to decrypt data");
+    expect(await afterRestart.acceptPlaintextFallback()).toBe(true);
+    expect(afterRestart.decrypt(bytes)).toBe("key");
+  });
+
+  it("offers no way around a keyring that is there or another system's missing one", async () => {
+    expect(await serviceOver(new FakeSecureStorage()).acceptPlaintextFallback()).toBe(false);
+    vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+    const service = serviceOver(new FakeSecureStorage("basic_text"));
+    expect(await service.acceptPlaintextFallback()).toBe(false);
+    const refusal = service.prepareForUserInitiatedAccess({ acceptPlaintextFallback: true });
+    await expect(refusal).rejects.toThrow("not available on this system");
+  });
+
+  it("repeats nothing of what it was given when it fails", () => {
+    const log = vi.spyOn(OTelLoggerFactory.getLogger("kestrune.services.encryption"), "error");
+    const service = serviceOver(new FakeSecureStorage());
+    const wrongs: (() => unknown)[] = [
+      () => service.encrypt(""),
+      () => service.decrypt("sk-123" as unknown as Uint8Array),
+      () => service.decrypt(Buffer.from("321-ks")),
+    ];
+    const messages = wrongs.map((wrong) => {
+      try {
+        return wrong();
+      } catch (error) {
+        return [(error as Error).message, (error as Error).cause];
+      }
+    });
+    expect(messages).toEqual([
+      ["Failed to encrypt data", undefined],
+      ["Failed to decrypt data", undefined],
+      ["Failed to decrypt data", undefined],
+    ]);
+    expect(log.mock.lastCall).toEqual([
+      "Decryption failed",
+      { scope: "EncryptionService", errorType: "Error" },
+    ]);
+    expect(JSON.stringify(log.mock.calls)).not.toContain("sk-123");
+  });
+
+  it("serves the credentials of execution contexts", () => {
+    providePlatformShell({ secureStorage: new FakeSecureStorage() } as unknown as Shell);
+    DIContainer.getInstance().bind(ServiceTokens.EncryptionService, EncryptionService, { type: "singleton" });
+    const credentials = new CredentialStorage();
+    credentials.setCredential("context-1", "token", "s3cret");
+    expect(credentials.getCredential("context-1", "token")).toBe("s3cret");
+  });
+});

@@ -1,0 +1,114 @@
+import type { ShellSecureStorage } from "../../../shell/api/shell.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { errorTypeOf } from "../../libs/error-type-of.ts";
+import { PlaintextFallbackRequiredError } from "./plaintext-fallback-required-error.ts";
+
+export interface SecretAccessOptions {
+  readonly acceptPlaintextFallback?: boolean;
+}
+
+const UNAVAILABLE = "OS-backed encryption is not available on this system";
+
+/**
+ * Encrypts secrets with the system's secure storage. Reaching that storage may show an unlock prompt, so nothing
+ * does before a secret is needed or the user asks for it.
+ */
+export class EncryptionService {
+  readonly serviceName = "EncryptionService";
+  readonly #attributes = { scope: this.serviceName };
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.encryption");
+  #availability = false;
+  #plaintextFallbackAccepted = false;
+
+  constructor() {
+    this.#logger.info("EncryptionService created without touching the secure storage", this.#attributes);
+  }
+
+  /** Whether encryption has worked in this run. Never prompts. */
+  isEncryptionAvailable(): boolean {
+    return this.#availability;
+  }
+
+  /** Fails with `PlaintextFallbackRequiredError` where only the user's consent is missing. */
+  async prepareForUserInitiatedAccess(options: SecretAccessOptions = {}): Promise<true> {
+    if (!this.#checkEncryptionAvailable()) {
+      if (!this.#isLinuxPlaintextFallback()) throw this.#unavailable();
+      if (options.acceptPlaintextFallback !== true) throw new PlaintextFallbackRequiredError();
+      this.#enablePlaintextFallback();
+      return true;
+    }
+    this.#availability = true;
+    this.#logger.info("EncryptionService prepared successfully", this.#attributes);
+    return true;
+  }
+
+  async detectBackend(): Promise<string> {
+    return this.#secureStorage.backendName();
+  }
+
+  async acceptPlaintextFallback(): Promise<boolean> {
+    if (!this.#isLinuxPlaintextFallback()) return false;
+    this.#enablePlaintextFallback();
+    return true;
+  }
+
+  encrypt(secret: string): Uint8Array {
+    return this.#concealFailure("Encryption failed", "Failed to encrypt data", () => {
+      if (typeof secret !== "string" || secret === "") {
+        throw new TypeError("Invalid secret provided for encryption");
+      }
+      this.#ensureAvailableForOperation();
+      return this.#secureStorage.encrypt(secret);
+    });
+  }
+
+  decrypt(bytes: Uint8Array): string {
+    return this.#concealFailure("Decryption failed", "Failed to decrypt data", () => {
+      if (!(bytes instanceof Uint8Array)) throw new TypeError("Invalid encrypted data: not a Buffer");
+      this.#ensureAvailableForOperation();
+      return this.#secureStorage.decrypt(bytes);
+    });
+  }
+
+  get #secureStorage(): ShellSecureStorage {
+    return getPlatformShell().secureStorage;
+  }
+
+  #checkEncryptionAvailable(): boolean {
+    if (this.#secureStorage.isAvailable()) return true;
+    return this.#plaintextFallbackAccepted && this.#isLinuxPlaintextFallback();
+  }
+
+  #isLinuxPlaintextFallback(): boolean {
+    return process.platform === "linux" && this.#secureStorage.backendName() === "basic_text";
+  }
+
+  #enablePlaintextFallback(): void {
+    // biome-ignore lint/correctness/useHookAtTopLevel: its name only looks like a React hook's.
+    this.#secureStorage.usePlainText(true);
+    this.#plaintextFallbackAccepted = true;
+    this.#availability = true;
+    this.#logger.warn("Linux plaintext secure-storage fallback explicitly accepted", this.#attributes);
+  }
+
+  #ensureAvailableForOperation(): void {
+    if (!this.#checkEncryptionAvailable()) throw this.#unavailable();
+    this.#availability = true;
+  }
+
+  #unavailable(): Error {
+    this.#logger.error(UNAVAILABLE, this.#attributes);
+    return new Error(UNAVAILABLE);
+  }
+
+  // The cause stays here: its message could repeat what was to be protected.
+  #concealFailure<Result>(record: string, message: string, work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      this.#logger.error(record, { ...this.#attributes, errorType: errorTypeOf(error) });
+      throw new Error(message);
+    }
+  }
+}

@@ -1,0 +1,65 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
+import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
+import type { SecretRepository } from "./secret-repository.ts";
+import { bindSecretServices } from "./testing/bind-secret-services.ts";
+import { FakeSecureStorage } from "./testing/fake-secure-storage.ts";
+
+const DATA = Buffer.from([0, 1, 255]);
+
+let infrastructure: DatabaseInfrastructure;
+let repository: SecretRepository;
+
+beforeEach(() => {
+  infrastructure = tempInfrastructure();
+  repository = bindSecretServices(infrastructure, new FakeSecureStorage()).resolve(
+    ServiceTokens.SecretRepository,
+  );
+});
+
+describe("SecretRepository", () => {
+  it("replaces a scope's row whole and cuts expiry to the second", () => {
+    repository.save("oauth:google:credentials", Buffer.from("old"), {
+      type: "oauth-credentials",
+      service: "google",
+      expiresAt: new Date("2001-02-03T12:00:00.999Z"),
+    });
+    expect(repository.getMetadata("oauth:google:credentials")).toMatchObject({
+      type: "oauth-credentials",
+      service: "google",
+      expiresAt: new Date("2001-02-03T12:00:00Z"),
+    });
+    expect(repository.fetch("oauth:google:credentials")).toEqual(Buffer.from("old"));
+
+    repository.save("oauth:google:credentials", DATA);
+    const [metadata, ...others] = repository.listMetadata();
+    expect(others).toEqual([]);
+    expect(metadata).toMatchObject({ type: "unknown", service: "unknown", expiresAt: null });
+    expect(metadata!.createdAt).toEqual(metadata!.updatedAt);
+    expect(Math.abs(Date.now() - metadata!.updatedAt.getTime())).toBeLessThan(60_000);
+    expect(repository.fetch("oauth:google:credentials")).toEqual(DATA);
+  });
+
+  it.each([
+    ["it closed the database itself", () => repository.close()],
+    ["others closed it", () => infrastructure.connectionManager.closeConnection("secrets.db")],
+  ])("opens the database again after %s", async (_, close) => {
+    expect(infrastructure.connectionManager.hasConnection("secrets.db")).toBe(false);
+    repository.save("b", DATA);
+    repository.save("a", DATA);
+    await close();
+    expect(repository.listScopes()).toEqual(["a", "b"]);
+    expect([repository.delete("a"), repository.delete("a"), repository.exists("a")]).toEqual([
+      true,
+      false,
+      false,
+    ]);
+  });
+
+  it("names the operation that failed and nothing of the data", () => {
+    repository.db.raw.exec("DROP TABLE secrets");
+    expect(() => repository.save("a", DATA)).toThrow(/^Failed to save secret for scope: a$/);
+    expect(() => repository.listScopes()).toThrow(/^Failed to list secret scopes$/);
+  });
+});

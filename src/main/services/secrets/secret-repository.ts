@@ -1,0 +1,186 @@
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { errorTypeOf } from "../../libs/error-type-of.ts";
+
+/** What is known of a stored secret without decrypting it. */
+export interface SecretMetadata {
+  readonly scope: string;
+  readonly createdAt: Date;
+  readonly updatedAt: Date;
+  readonly expiresAt: Date | null;
+  readonly type: string;
+  readonly service: string;
+}
+
+export interface SecretWriteOptions {
+  readonly expiresAt?: Date | null;
+  readonly type?: string;
+  readonly service?: string;
+}
+
+interface SecretRow {
+  readonly scope: string;
+  /** Seconds since the epoch, like the other times. */
+  readonly created_at: number;
+  readonly updated_at: number;
+  readonly expires_at: number | null;
+  readonly type: string | null;
+  readonly service: string | null;
+}
+
+const DATABASE = "secrets.db";
+const METADATA_COLUMNS = "scope, created_at, updated_at, expires_at, type, service";
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS secrets (
+    scope TEXT PRIMARY KEY,
+    data BLOB NOT NULL,
+    created_at INTEGER NOT NULL DEFAULT (strftime('%s', 'now')),
+    updated_at INTEGER NOT NULL DEFAULT (strftime('%s', 'now')),
+    expires_at INTEGER,
+    type TEXT,
+    service TEXT
+  );
+  CREATE INDEX IF NOT EXISTS idx_secrets_scope ON secrets (scope);
+  CREATE INDEX IF NOT EXISTS idx_secrets_type ON secrets (type);
+  CREATE INDEX IF NOT EXISTS idx_secrets_service ON secrets (service);
+  CREATE INDEX IF NOT EXISTS idx_secrets_expires_at ON secrets (expires_at);
+`;
+
+/** Keeps encrypted secrets by their scope, in a database that is opened at first use. */
+export class SecretRepository {
+  readonly serviceName = "SecretRepository";
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.secrets.repository");
+  #connection: QueryConnection | undefined;
+
+  constructor() {
+    this.#logger.info("SecretRepository initialized without opening secrets.db");
+  }
+
+  get db(): QueryConnection {
+    // Clearing the user's data closes every connection to the file, this one too.
+    if (!this.#connection?.raw.open) this.#connection = this.#open();
+    return this.#connection;
+  }
+
+  ensureSchema(connection: QueryConnection): void {
+    connection.raw.exec(SCHEMA);
+  }
+
+  save(scope: string, data: Uint8Array, options: SecretWriteOptions = {}): void {
+    const { expiresAt, type = null, service = null } = options;
+    this.#attempt(`Failed to save secret for scope: ${scope}`, (db) =>
+      db.run(
+        `INSERT OR REPLACE INTO secrets (scope, data, updated_at, expires_at, type, service)
+         VALUES (?, ?, strftime('%s', 'now'), ?, ?, ?)`,
+        scope,
+        data,
+        expiresAt ? Math.trunc(expiresAt.getTime() / 1000) : null,
+        type,
+        service,
+      ),
+    );
+    this.#logger.debug(`Secret saved for scope: ${scope}`);
+  }
+
+  fetch(scope: string): Uint8Array | null {
+    const row = this.#attempt(`Failed to fetch secret for scope: ${scope}`, (db) =>
+      db.get<{ data: Uint8Array }>("SELECT data FROM secrets WHERE scope = ?", scope),
+    );
+    this.#logger.debug(row ? `Secret retrieved for scope: ${scope}` : `No secret found for scope: ${scope}`);
+    return row?.data ?? null;
+  }
+
+  getMetadata(scope: string): SecretMetadata | null {
+    const row = this.#attempt(`Failed to fetch metadata for scope: ${scope}`, (db) =>
+      db.get<SecretRow>(`SELECT ${METADATA_COLUMNS} FROM secrets WHERE scope = ?`, scope),
+    );
+    this.#logger.debug(
+      row ? `Metadata retrieved for scope: ${scope}` : `No metadata found for scope: ${scope}`,
+    );
+    return row ? toMetadata(row) : null;
+  }
+
+  exists(scope: string): boolean {
+    return this.#attempt(
+      `Failed to check existence of secret for scope: ${scope}`,
+      (db) => db.get("SELECT 1 FROM secrets WHERE scope = ?", scope) !== undefined,
+    );
+  }
+
+  delete(scope: string): boolean {
+    const deleted = this.#attempt(
+      `Failed to delete secret for scope: ${scope}`,
+      (db) => db.run("DELETE FROM secrets WHERE scope = ?", scope).changes > 0,
+    );
+    this.#logger.debug(
+      deleted ? `Secret deleted for scope: ${scope}` : `No secret found to delete for scope: ${scope}`,
+    );
+    return deleted;
+  }
+
+  listScopes(): string[] {
+    return this.#attempt("Failed to list secret scopes", (db) =>
+      db.all<{ scope: string }>("SELECT scope FROM secrets ORDER BY scope").map(({ scope }) => scope),
+    );
+  }
+
+  listMetadata(): SecretMetadata[] {
+    return this.#attempt("Failed to list secret metadata", (db) =>
+      db.all<SecretRow>(`SELECT ${METADATA_COLUMNS} FROM secrets ORDER BY scope`).map(toMetadata),
+    );
+  }
+
+  close(): void {
+    const connection = this.#connection;
+    if (!connection) return;
+    this.#connection = undefined;
+    try {
+      connection.raw.close();
+      // Else the next use would be handed the closed connection.
+      connectionManager().refreshConnection(DATABASE);
+      this.#logger.info("Secrets database connection closed");
+    } catch (error) {
+      this.#logFailure("Failed to close secrets database connection", error);
+    }
+  }
+
+  #open(): QueryConnection {
+    const connection = connectionManager().getConnection(DATABASE);
+    this.ensureSchema(connection);
+    this.#logger.info("SecretRepository opened secrets.db successfully");
+    return connection;
+  }
+
+  #attempt<Result>(failure: string, work: (db: QueryConnection) => Result): Result {
+    const { db } = this;
+    try {
+      return work(db);
+    } catch (error) {
+      this.#logFailure(failure, error);
+      throw new Error(failure);
+    }
+  }
+
+  #logFailure(failure: string, error: unknown): void {
+    this.#logger.error(failure, { scope: this.serviceName, errorType: errorTypeOf(error) });
+  }
+}
+
+function connectionManager(): ConnectionManager {
+  return DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra).connectionManager;
+}
+
+function toMetadata(row: SecretRow): SecretMetadata {
+  return {
+    scope: row.scope,
+    createdAt: new Date(row.created_at * 1000),
+    updatedAt: new Date(row.updated_at * 1000),
+    expiresAt: row.expires_at ? new Date(row.expires_at * 1000) : null,
+    type: row.type || "unknown",
+    service: row.service || "unknown",
+  };
+}
