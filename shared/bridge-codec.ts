@@ -27,7 +27,7 @@ export function createBridgeCodec(): BridgeCodec {
       case "boolean":
         return value;
       case "number":
-        return Number.isFinite(value) && !Object.is(value, -0) ? value : mark("number", String(value));
+        return Number.isFinite(value) ? value : mark("number", String(value));
       case "undefined":
         return mark("undefined");
       case "bigint":

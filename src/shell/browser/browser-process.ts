@@ -20,6 +20,7 @@ export interface BrowserProcessOptions {
 
 const START_TIMEOUT_MS = 30_000;
 const CLOSE_TIMEOUT_MS = 5_000;
+const COOKIE_LIFETIME_S = 365 * 24 * 3600;
 
 /** The browser that shows our windows. It lives on without windows until `close`. */
 export class BrowserProcess {
@@ -150,8 +151,10 @@ async function admitToOrigin(
   session: CDPSession,
   cookie: BrowserProcessOptions["origin"]["cookie"],
 ): Promise<void> {
+  // Without an end the browser would forget it together with its last window.
+  const expires = Date.now() / 1000 + COOKIE_LIFETIME_S;
   await session.send("Storage.setCookies", {
-    cookies: [{ ...cookie, url: PAGE_ORIGIN, httpOnly: true, sameSite: "Strict" }],
+    cookies: [{ ...cookie, url: PAGE_ORIGIN, httpOnly: true, sameSite: "Strict", expires }],
   });
 }
 

@@ -1,11 +1,6 @@
 import { type BridgeCodec, createBridgeCodec } from "../../../shared/bridge-codec.ts";
 import type { WindowBridge } from "../../../shared/window-bridge.ts";
 
-/** From this length on a message costs more over the debugging pipe than over the loopback. */
-export const LARGE_MESSAGE_CHARACTERS = 100_000;
-
-export const LARGE_MESSAGES_PATH = "/messages/";
-
 /** From the page: with an id when it awaits an answer. */
 export type PageMessage =
   | [kind: "request", id: number, channel: string, payload?: unknown]
@@ -28,7 +23,6 @@ export interface BridgeSettings {
    * of this name. The entry's text is what `initialFlags` answers: a header is there before any script.
    */
   readonly admission: { readonly address: string } | { readonly timing: string };
-  readonly large: { readonly fromCharacters: number; readonly origin: string; readonly path: string };
 }
 
 /** The script that gives a document its bridge: `window.kestrune`, or only what `ownScript` makes of it. */
@@ -55,13 +49,12 @@ function installBridge(
   if (ticket === undefined) return;
 
   const { encode, decode } = createCodec();
-  const { large } = settings;
   const flags = ticket && decode(ticket);
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
-  const outgoing = createLane();
-  const incoming = createLane();
   let lastId = 0;
+  /** Settles when the large message that is on its way, and all behind it, have arrived. */
+  let arrival: Promise<void> | undefined;
 
   function findTicket(): string | undefined {
     const { admission } = settings;
@@ -71,34 +64,30 @@ function installBridge(
     return entry && decodeURIComponent(entry.description);
   }
 
-  // Large messages take a while; what comes after them waits, so that all keep their order.
-  function createLane() {
-    let last: Promise<void> | undefined;
-    return (step: () => void | Promise<void>) => {
-      const running = last ? last.then(step) : step();
-      if (!running) return;
-      const settled = running.catch(reportError).finally(() => {
-        if (last === settled) last = undefined;
-      });
-      last = settled;
-    };
-  }
-
   function tell(...message: PageMessage): void {
-    const text = encode(message);
-    const isLarge = text.length > large.fromCharacters && location.origin === large.origin;
-    outgoing(() => (isLarge ? sendLarge(text) : post(text)));
+    post(encode(message));
   }
 
-  async function sendLarge(text: string): Promise<void> {
-    const answer = await fetch(large.path, { method: "POST", body: text }).catch(() => undefined);
-    post(answer?.ok ? await answer.text() : text);
+  /** Takes in messages, or fetches them first. Those that come meanwhile wait, so that all keep their order. */
+  function receive(text: string): void {
+    const isHere = text.startsWith("[");
+    if (isHere && !arrival) {
+      takeIn(text);
+      return;
+    }
+    const content = isHere ? text : fetchText(text);
+    const settled = Promise.allSettled([content, arrival]).then(([outcome]) => {
+      if (arrival === settled) arrival = undefined;
+      if (outcome.status === "fulfilled") takeIn(outcome.value);
+      else reportError(outcome.reason);
+    });
+    arrival = settled;
   }
 
-  async function fetchLarge(address: string): Promise<void> {
-    const answer = await fetch(address);
+  async function fetchText(path: string): Promise<string> {
+    const answer = await fetch(path);
     if (!answer.ok) throw new Error(`A message of the application was lost (${answer.status}).`);
-    takeIn(await answer.text());
+    return answer.text();
   }
 
   function takeIn(text: string): void {
@@ -124,9 +113,7 @@ function installBridge(
     }
   }
 
-  Object.defineProperty(window, settings.receiver, {
-    value: (text: string) => incoming(() => (text.startsWith("[") ? takeIn(text) : fetchLarge(text))),
-  });
+  Object.defineProperty(window, settings.receiver, { value: receive });
 
   use({
     request<Answer>(channel: string, payload?: unknown): Promise<Answer> {

@@ -6,6 +6,7 @@ import type { HelperExtension } from "../browser/helper-extension.ts";
 import { cancellable } from "../notices/cancellable.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
 import type { GuardReport } from "./guard-script.ts";
+import { HangWatch } from "./hang-watch.ts";
 import { PageBridge, type PageBridgeOptions } from "./page-bridge.ts";
 import { PageGuard } from "./page-guard.ts";
 import { PageNavigation } from "./page-navigation.ts";
@@ -38,6 +39,7 @@ export interface PageReports {
 export class BrowserPage implements ShellPage {
   readonly frameId: string;
   readonly navigation: PageNavigation;
+  readonly hangWatch: HangWatch;
   readonly reports: NoticeHub<PageReports>;
 
   readonly #options: BrowserPageOptions;
@@ -51,6 +53,7 @@ export class BrowserPage implements ShellPage {
   #inputBlocks = 0;
   #isDestroyed = false;
   #isCrashed = false;
+  #hasOpenDialog = false;
 
   constructor(options: BrowserPageOptions) {
     const { session, frameId, tabId, helper, logger, bridge, windowId } = options;
@@ -75,8 +78,13 @@ export class BrowserPage implements ShellPage {
       notices: this.#notices,
       prepare: async (address) => this.#bridge?.prepare(address),
     });
+    this.hangWatch = new HangWatch({
+      session,
+      isExcused: () => this.#isCrashed || this.#hasOpenDialog || this.navigation.isLeaving,
+      logger,
+    });
     this.#stopFollowingZoom = helper.on("tabs.onZoomChange", (change) => {
-      if (change.tabId !== tabId) return;
+      if (change.tabId !== tabId || change.newZoomFactor === this.#zoom) return;
       this.#zoom = change.newZoomFactor;
       this.#notices.emit("zoom-changed", { factor: this.#zoom });
     });
@@ -217,6 +225,7 @@ export class BrowserPage implements ShellPage {
   markDestroyed(): void {
     this.#isDestroyed = true;
     this.#stopFollowingZoom();
+    this.hangWatch.stop();
     this.#giveUpWaiting(new Error("The page is destroyed."));
   }
 
@@ -229,6 +238,9 @@ export class BrowserPage implements ShellPage {
     const session = this.#session;
     session.on("Page.domContentEventFired", () => this.#allowCloseNotice());
     session.on("Page.javascriptDialogOpening", ({ type }) => this.#answerDialog(type));
+    session.on("Page.javascriptDialogClosed", () => {
+      this.#hasOpenDialog = false;
+    });
     session.on("Page.windowOpen", ({ url, windowName, windowFeatures }) => {
       this.#reportOpenRequest({ url, frameName: windowName, features: windowFeatures.join() });
     });
@@ -250,6 +262,7 @@ export class BrowserPage implements ShellPage {
   #answerDialog(type: string): void {
     const answer = (accept: boolean) =>
       void this.#session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    this.#hasOpenDialog = true;
     if (type !== "beforeunload") {
       // Nobody could.
       if (this.#options.isHeadless) answer(false);

@@ -146,6 +146,8 @@ export class BrowserWindow implements ShellWindow {
   noteFocus(isFocused: boolean): void {
     if (isFocused === this.#isFocused || !this.#place.isShown || this.#isDestroyed) return;
     this.#isFocused = isFocused;
+    if (isFocused) this.page.hangWatch.start();
+    else this.page.hangWatch.stop();
     this.#notices.emit(isFocused ? "focus" : "blur", undefined);
   }
 

@@ -1,10 +1,13 @@
 import type { CDPSession } from "puppeteer-core";
 import type { BridgeCodec } from "../../../shared/bridge-codec.ts";
-import { LARGE_MESSAGE_CHARACTERS, type MainMessage } from "./bridge-script.ts";
+import type { MainMessage } from "./bridge-script.ts";
 import type { LargeMessages } from "./large-messages.ts";
 
 /** More messages in one evaluation take longer in all. */
 const BATCH_MESSAGES = 100;
+
+/** From here on the loopback is faster than the debugging pipe, soon many times over. */
+const LARGE_CHARACTERS = 100_000;
 
 export interface DocumentOutletOptions {
   readonly session: CDPSession;
@@ -29,7 +32,7 @@ export class DocumentOutlet {
     const text = this.#options.codec.encode(message);
     if (this.#batch.length === 0) queueMicrotask(() => this.#flush());
     this.#batch.push(text);
-    if (this.#batch.length === BATCH_MESSAGES || text.length > LARGE_MESSAGE_CHARACTERS) this.#flush();
+    if (this.#batch.length === BATCH_MESSAGES || text.length > LARGE_CHARACTERS) this.#flush();
   }
 
   #flush(): void {
@@ -37,8 +40,8 @@ export class DocumentOutlet {
     const text = `[${this.#batch.join()}]`;
     this.#batch = [];
     const { session, uniqueContextId, receiver, largeMessages } = this.#options;
-    const isLarge = largeMessages && text.length > LARGE_MESSAGE_CHARACTERS;
-    const expression = `${receiver}(${JSON.stringify(isLarge ? largeMessages.put(text) : text)})`;
+    const isLarge = largeMessages && text.length > LARGE_CHARACTERS;
+    const expression = `${receiver}(${JSON.stringify(isLarge ? largeMessages.offer(text) : text)})`;
     // Fails only when the document is gone, and nobody waits any more.
     session.send("Runtime.evaluate", { expression, uniqueContextId }).catch(() => {});
   }

@@ -6,13 +6,7 @@ import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { OpenRequest, ShellPage } from "../api/page.ts";
 import type { RequestEvent } from "../api/request-hub.ts";
-import {
-  type BridgeSettings,
-  bridgeScript,
-  LARGE_MESSAGE_CHARACTERS,
-  LARGE_MESSAGES_PATH,
-  type PageMessage,
-} from "./bridge-script.ts";
+import { type BridgeSettings, bridgeScript, type PageMessage } from "./bridge-script.ts";
 import { DocumentOutlet } from "./document-outlet.ts";
 import type { LargeMessages } from "./large-messages.ts";
 import type { Requests } from "./requests.ts";
@@ -99,7 +93,6 @@ export class PageBridge {
       binding: this.#binding,
       receiver: this.#receiver,
       admission,
-      large: { fromCharacters: LARGE_MESSAGE_CHARACTERS, origin: PAGE_ORIGIN, path: LARGE_MESSAGES_PATH },
     };
     const earlier = this.#scriptId;
     const [{ identifier }] = await Promise.all([
@@ -133,15 +126,13 @@ export class PageBridge {
   }
 
   #hear({ executionContextId, payload }: Protocol.Runtime.BindingCalledEvent): void {
-    const { logger, largeMessages, requests, onOpenRequest } = this.#options;
+    const { logger, requests, onOpenRequest } = this.#options;
     const document = this.#document;
     if (executionContextId !== document?.contextId) {
       logger.warn("Refused a message from a document that has no bridge");
       return;
     }
-    const text = payload.startsWith("[") ? payload : largeMessages.take(payload);
-    if (text === undefined) return;
-    const message = codec.decode(text) as PageMessage;
+    const message = codec.decode(payload) as PageMessage;
     if (message[0] === "open") {
       const [, url, frameName, features] = message;
       onOpenRequest({ url, frameName, features });

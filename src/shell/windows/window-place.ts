@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { Bounds } from "../api/window.ts";
 import type {
@@ -78,18 +77,15 @@ export class WindowPlace {
   }
 
   move(bounds: Bounds): void {
+    // The window manager moves no maximised window.
+    if (this.#isShown && this.#state !== "normal") this.#update({ state: "normal" });
     this.#baseState = "normal";
     this.#state = "normal";
-    this.#bounds = bounds;
+    this.#changeBounds(bounds);
     this.#enqueue(async () => {
-      const { helper, browserWindowId } = this.#options;
-      const place = placeOnScreen(bounds, await workAreas(helper));
-      this.#bounds = place;
-      await helper.call(
-        (chrome, id, changes) => chrome.windows.update(id, changes),
-        browserWindowId,
-        toRectangle(place),
-      );
+      const place = placeOnScreen(bounds, await workAreas(this.#options.helper));
+      this.#changeBounds(place);
+      await this.#apply(toRectangle(place));
     });
   }
 
@@ -109,10 +105,12 @@ export class WindowPlace {
   }
 
   #update(changes: ChromeWindowUpdate): void {
+    this.#enqueue(() => this.#apply(changes));
+  }
+
+  async #apply(changes: ChromeWindowUpdate): Promise<void> {
     const { helper, browserWindowId } = this.#options;
-    this.#enqueue(async () => {
-      await helper.call((chrome, id, wished) => chrome.windows.update(id, wished), browserWindowId, changes);
-    });
+    await helper.call((chrome, id, wished) => chrome.windows.update(id, wished), browserWindowId, changes);
   }
 
   #enqueue(update: () => Promise<void>): void {
@@ -141,12 +139,15 @@ export class WindowPlace {
     this.#state = window.state;
     if (window.state === "minimized") return;
     if (window.state !== "fullscreen") this.#baseState = window.state;
-    const earlier = this.#bounds;
     const { left: x, top: y, width, height } = window;
-    this.#bounds = { x, y, width, height };
-    if (isDeepStrictEqual(earlier, this.#bounds)) return;
-    if (earlier.x !== x || earlier.y !== y) this.#options.onChange("move");
-    if (earlier.width !== width || earlier.height !== height) this.#options.onChange("resize");
+    this.#changeBounds({ x, y, width, height });
+  }
+
+  #changeBounds(bounds: Bounds): void {
+    const earlier = this.#bounds;
+    this.#bounds = bounds;
+    if (earlier.x !== bounds.x || earlier.y !== bounds.y) this.#options.onChange("move");
+    if (earlier.width !== bounds.width || earlier.height !== bounds.height) this.#options.onChange("resize");
   }
 }
 
