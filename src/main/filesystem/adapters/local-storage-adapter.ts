@@ -1,0 +1,168 @@
+import { createReadStream } from "node:fs";
+import {
+  appendFile,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  unlink,
+  writeFile,
+} from "node:fs/promises";
+import { dirname } from "node:path";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
+import { replaceContent } from "../atomic/replace-content.ts";
+import { AlreadyExistsError, DirectoryNotEmptyError, NotFoundError } from "../paths/file-system-errors.ts";
+import { FileStreamSink } from "./file-stream-sink.ts";
+import type {
+  FileSink,
+  FileStat,
+  MakeDirectoryOptions,
+  RemoveDirectoryOptions,
+  StorageAdapter,
+  TransactionReference,
+} from "./storage-adapter.ts";
+
+/** "delete" and "stat" concern the entry itself, where the others follow it if it is a link. */
+export type FileAccess = "read" | "write" | "delete" | "stat";
+
+const STREAM_CHUNK_BYTES = 65_536;
+
+/** The file operations that every scheme has in common. A scheme adds where its files lie and what is closed. */
+export abstract class LocalStorageAdapter implements StorageAdapter {
+  protected readonly logger: NamedLogger;
+  readonly #name: string;
+
+  constructor(name: string, logger: NamedLogger) {
+    this.#name = name;
+    this.logger = logger;
+  }
+
+  abstract getPhysicalPath(path: string): Promise<string>;
+
+  /** The physical path, refused when this access would reach beyond what the scheme opens. */
+  protected abstract locate(path: string, access: FileAccess): Promise<string>;
+
+  /** What the log tells of a file that is read or streamed. */
+  protected describe(virtualPath: string, physicalPath: string): Record<string, string> {
+    return { virtualPath, physicalPath };
+  }
+
+  async read(path: string): Promise<string> {
+    return (await this.readBytes(path, "reading file")).toString("utf8");
+  }
+
+  protected async readBytes(path: string, activity: string): Promise<Buffer> {
+    const physicalPath = await this.locate(path, "read");
+    this.logger.debug(`${this.#name} ${activity}`, this.describe(path, physicalPath));
+    return readFile(physicalPath).catch(refuseMissing("File", path));
+  }
+
+  async write(path: string, content: string | Uint8Array, transaction?: TransactionReference): Promise<void> {
+    const physicalPath = await this.locate(path, "write");
+    this.logger.debug(`${this.#name} writing file`, {
+      virtualPath: path,
+      physicalPath,
+      size: content.length,
+      type: typeof content === "string" ? "text" : "binary",
+      transaction: transaction?.id,
+    });
+    await mkdir(dirname(physicalPath), { recursive: true });
+    await replaceContent(physicalPath, (target) => writeFile(target, content));
+  }
+
+  async delete(path: string, transaction?: TransactionReference): Promise<void> {
+    const physicalPath = await this.locate(path, "delete");
+    this.logger.debug(`${this.#name} deleting file`, {
+      virtualPath: path,
+      physicalPath,
+      transaction: transaction?.id,
+    });
+    await unlink(physicalPath).catch(refuseMissing("File", path));
+  }
+
+  async list(path: string): Promise<string[]> {
+    return readdir(await this.locate(path, "read")).catch(refuseMissing("Directory", path));
+  }
+
+  async exists(path: string): Promise<boolean> {
+    return this.stat(path).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  async stat(path: string): Promise<FileStat> {
+    const physicalPath = await this.locate(path, "stat");
+    const entry = await lstat(physicalPath).catch(refuseMissing("File", path));
+    const target =
+      entry.isSymbolicLink() && (await this.#mayFollow(path))
+        ? await stat(physicalPath).catch(refuseMissing("File", path))
+        : entry;
+    return {
+      size: target.size,
+      created: target.birthtime.getTime(),
+      modified: target.mtime.getTime(),
+      isDirectory: target.isDirectory(),
+      isFile: target.isFile(),
+    };
+  }
+
+  // A link that leads out is described as what it is, so that its folder can still be listed and the link removed.
+  async #mayFollow(path: string): Promise<boolean> {
+    return this.locate(path, "read").then(
+      () => true,
+      () => false,
+    );
+  }
+
+  async createReadStream(path: string): Promise<AsyncIterable<Uint8Array>> {
+    const physicalPath = await this.locate(path, "read");
+    this.logger.debug(`${this.#name} creating read stream`, this.describe(path, physicalPath));
+    const stream = createReadStream(physicalPath, { highWaterMark: STREAM_CHUNK_BYTES });
+    // A failure to open is kept for whoever pulls first, however late that is.
+    return stream.on("error", () => {});
+  }
+
+  async createWriteStream(path: string): Promise<FileSink> {
+    const physicalPath = await this.locate(path, "write");
+    this.logger.debug(`${this.#name} creating write stream`, this.describe(path, physicalPath));
+    await mkdir(dirname(physicalPath), { recursive: true });
+    const file = await open(physicalPath, "w");
+    // Flushed before it is closed: the caller may go on to delete the only other copy.
+    return new FileStreamSink(file.createWriteStream({ flush: true }), path, this.logger);
+  }
+
+  async mkdir(path: string, { recursive = false }: MakeDirectoryOptions = {}): Promise<void> {
+    const physicalPath = await this.locate(path, "write");
+    await mkdir(physicalPath, { recursive }).catch((error) => {
+      if (recursive || !hasErrorCode(error, "EEXIST")) throw error;
+      throw new AlreadyExistsError(`Directory already exists: ${path}`, path, { cause: error });
+    });
+  }
+
+  async rmdir(path: string, options: RemoveDirectoryOptions = {}): Promise<void> {
+    const { recursive = false, force = false, maxRetries = 0, retryDelay = 100 } = options;
+    const physicalPath = await this.locate(path, "delete");
+    await rm(physicalPath, { recursive, force, maxRetries, retryDelay }).catch((error) => {
+      if (!hasErrorCode(error, "ENOTEMPTY")) return refuseMissing("Directory", path)(error);
+      throw new DirectoryNotEmptyError(`Directory not empty: ${path}`, path, { cause: error });
+    });
+  }
+
+  async append(path: string, content: string | Uint8Array): Promise<void> {
+    const physicalPath = await this.locate(path, "write");
+    await mkdir(dirname(physicalPath), { recursive: true });
+    await appendFile(physicalPath, content);
+  }
+}
+
+function refuseMissing(kind: "File" | "Directory", path: string): (error: unknown) => never {
+  return (error) => {
+    if (!hasErrorCode(error, "ENOENT")) throw error;
+    throw new NotFoundError(`${kind} not found: ${path}`, path, { cause: error });
+  };
+}

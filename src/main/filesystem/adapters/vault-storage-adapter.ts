@@ -1,0 +1,64 @@
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { isInside } from "../guards/is-inside.ts";
+import { InvalidPathError } from "../paths/file-system-errors.ts";
+import { parseVirtualPath } from "../paths/path-parser.ts";
+import { leadsOutside } from "./leads-outside.ts";
+import { type FileAccess, LocalStorageAdapter } from "./local-storage-adapter.ts";
+
+/** Knows where the data folder of each vault lies. */
+export interface VaultFolders {
+  /** Joins the paths with the vault's data folder; fails with "Vault not found: <vaultId>". */
+  resolveMany(
+    vaultId: string,
+    relativePaths: readonly string[],
+  ): readonly string[] | Promise<readonly string[]>;
+}
+
+/** Serves "vault://" paths from the vaults' data folders. */
+export class VaultStorageAdapter extends LocalStorageAdapter {
+  readonly #folders: VaultFolders;
+
+  constructor(folders: VaultFolders) {
+    super("VaultStorageAdapter", OTelLoggerFactory.getLogger("kestrune.api.filesystem.adapters.vault"));
+    this.#folders = folders;
+  }
+
+  override async exists(path: string): Promise<boolean> {
+    parseVaultPath(path);
+    return super.exists(path);
+  }
+
+  async getPhysicalPath(path: string): Promise<string> {
+    return (await this.#resolve(path)).physicalPath;
+  }
+
+  protected async locate(path: string, access: FileAccess): Promise<string> {
+    const { folder, physicalPath } = await this.#resolve(path);
+    if (await leadsOutside(folder, physicalPath, access)) {
+      throw new InvalidPathError(`Path escapes vault through a link: ${path}`, path);
+    }
+    return physicalPath;
+  }
+
+  protected override describe(virtualPath: string, physicalPath: string): Record<string, string> {
+    return { ...super.describe(virtualPath, physicalPath), vaultId: parseVaultPath(virtualPath).vaultId };
+  }
+
+  async #resolve(path: string): Promise<{ folder: string; physicalPath: string }> {
+    const { vaultId, relativePath } = parseVaultPath(path);
+    const [folder, physicalPath] = await this.#folders.resolveMany(vaultId, ["", relativePath]);
+    if (folder === undefined || physicalPath === undefined || !isInside(folder, physicalPath)) {
+      throw new InvalidPathError(`Path escapes vault: ${path}`, path);
+    }
+    return { folder, physicalPath };
+  }
+}
+
+function parseVaultPath(path: string): { vaultId: string; relativePath: string } {
+  const { scheme, vaultId, relativePath } = parseVirtualPath(path);
+  if (scheme !== "vault") {
+    throw new InvalidPathError(`VaultStorageAdapter can only handle vault:// URIs, got: ${scheme}://`, path);
+  }
+  if (!vaultId) throw new InvalidPathError(`Vault path must include vault ID: ${path}`, path);
+  return { vaultId, relativePath };
+}

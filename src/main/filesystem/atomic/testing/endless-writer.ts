@@ -1,0 +1,11 @@
+// Started by a test as a process of its own, which is killed while it rewrites the file named to it: node
+// endless-writer.ts FILE SIZE. Each content is one letter, repeated.
+import { writeSync } from "node:fs";
+import { AtomicOperations } from "../atomic-operations.ts";
+
+const [file = "", size] = process.argv.slice(2);
+for (let round = 0; ; round += 1) {
+  const letter = String.fromCharCode(97 + (round % 26));
+  await AtomicOperations.atomicWrite(file, letter.repeat(Number(size)));
+  if (round === 0) writeSync(1, "started");
+}
