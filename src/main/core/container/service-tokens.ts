@@ -1,6 +1,9 @@
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
+import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
+import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
+import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
 import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
 import type { SecretRepository } from "../../services/secrets/secret-repository.ts";
 import type { SecretStore } from "../../services/secrets/secret-store.ts";
@@ -45,10 +48,10 @@ export const ServiceTokens = {
   AttachmentProcessor: new ServiceToken("AttachmentProcessor"),
   SchemaRegistry: new ServiceToken("schema-registry"),
   // actions and records
-  ActionRegistry: new ServiceToken("action-registry"),
+  ActionRegistry: new ServiceToken<ActionRegistry>("action-registry"),
   ActionWorkRuntime: new ServiceToken("action-work-runtime"),
   ReceiptStore: new ServiceToken("receipt-store"),
-  PersistableEventRegistry: new ServiceToken("persistable-event-registry"),
+  PersistableEventRegistry: new ServiceToken<PersistableEventRegistry>("persistable-event-registry"),
   RedactorRegistry: new ServiceToken("redactor-registry"),
   // bus
   CentralEventBus: new ServiceToken<CentralEventBus>("CentralEventBus"),
@@ -58,7 +61,7 @@ export const ServiceTokens = {
   SearchService: new ServiceToken("search-service"),
   UserService: new ServiceToken("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),
-  SchedulerSubsystem: new ServiceToken("scheduler-subsystem"),
+  SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),
   AutoUpdateSubsystem: new ServiceToken("auto-update-subsystem"),
   WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
   ImportV2Subsystem: new ServiceToken("import-v2-subsystem"),

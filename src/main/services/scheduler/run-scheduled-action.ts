@@ -1,0 +1,33 @@
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import type { ActionRegistry } from "../action-registry/action-registry.ts";
+import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
+
+export type TaskTrigger = "cron" | "manual";
+
+/** Who does the work of scheduled tasks, and in whose name. */
+export interface ScheduledActionRunner {
+  actionRegistry?: ActionRegistry;
+  appExecutionContext?: ExecutionContext;
+}
+
+/** Does what the task is there for, and fails when that fails in any way. */
+export async function runScheduledAction(
+  { actionRegistry, appExecutionContext }: ScheduledActionRunner,
+  { id, actionId, actionInput }: ScheduledTaskConfig,
+  trigger: TaskTrigger,
+): Promise<void> {
+  if (!actionRegistry) throw new Error("ActionRegistry not available — cannot dispatch scheduled task");
+  if (!appExecutionContext) {
+    throw new Error("AppExecutionContext not available — cannot dispatch scheduled task");
+  }
+  const input = { ...actionInput, _triggeredBy: trigger, _taskId: id };
+  const result = await actionRegistry.invoke(actionId, input, appExecutionContext, {
+    surface: "internal",
+    invocationContextHint: "scheduled-task",
+  });
+  if (!result.success) throw new Error(result.error?.message || `Action ${actionId} failed`);
+  const { success, error } = (result.data ?? {}) as { success?: unknown; error?: unknown };
+  if (success === false) {
+    throw new Error(typeof error === "string" && error ? error : `Action ${actionId} reported failure`);
+  }
+}

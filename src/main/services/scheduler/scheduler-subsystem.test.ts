@@ -1,0 +1,258 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { SchedulerEventType, SchedulerIpcChannel } from "../../../../shared/channels/scheduler.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
+import type { DatabaseAPI } from "../../database/database-api.ts";
+import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
+import { appContext } from "../../database/testing/test-contexts.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import type { ActionDefinition, ActionResult } from "../action-registry/action-registry.ts";
+import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
+import { SchedulerSubsystem } from "./scheduler-subsystem.ts";
+
+const HOUR_MS = 60 * 60_000;
+const NIGHTLY: Readonly<ScheduledTaskConfig> = {
+  id: "nightly",
+  name: "Nightly import",
+  cronExpression: "0 3 * * *",
+  timezone: "UTC",
+  enabled: true,
+  actionId: "import.scheduledUpdate",
+  actionInput: { datasource: 7 },
+  taskKind: "import",
+};
+
+let database: DatabaseAPI;
+let requests: FakeRequestHub;
+let scheduler: SchedulerSubsystem;
+let events: string[];
+let actions: Map<string, ActionDefinition>;
+const invoke = vi.fn<(...args: unknown[]) => Promise<ActionResult>>();
+
+beforeEach(async () => {
+  database = await tempActorsDatabase();
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 15), toFake: ["setTimeout", "clearTimeout", "Date"] });
+  invoke.mockReset().mockResolvedValue({ success: true, data: {} });
+  actions = new Map();
+  const container = DIContainer.getInstance();
+  const bind = container.bind.bind(container);
+  bind(ServiceTokens.DatabaseInfra, database.infra, { type: "singleton" });
+  bind(ServiceTokens.ContextInfra, { appContext: appContext() } as ContextInfrastructure, {
+    type: "singleton",
+  });
+  const registry = {
+    register: (action: ActionDefinition) => actions.set(action.id, action),
+    deregisterDomain: () => actions.size,
+    invoke,
+  };
+  bind(ServiceTokens.ActionRegistry, registry as never, { type: "singleton" });
+  scheduler = await startScheduler();
+});
+
+afterEach(async () => {
+  await scheduler.shutdown();
+  vi.useRealTimers();
+  providePlatformShell(undefined);
+  DIContainer.getInstance().reset();
+});
+
+async function startScheduler(): Promise<SchedulerSubsystem> {
+  requests = new FakeRequestHub();
+  providePlatformShell({ requests } as unknown as Shell);
+  const bus = new CentralEventBus();
+  events = [];
+  bus.subscribe(({ type }) => events.push(type));
+  const subsystem = new SchedulerSubsystem(bus);
+  await subsystem.initialize();
+  return subsystem;
+}
+
+/** An action that goes on until it is told to end. */
+function startLongAction(): () => void {
+  const { promise, resolve } = Promise.withResolvers<ActionResult>();
+  invoke.mockReturnValueOnce(promise);
+  return () => resolve({ success: true, data: {} });
+}
+
+describe("SchedulerSubsystem", () => {
+  it("does a task's work when it is due, and keeps its history", async () => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    await vi.advanceTimersByTimeAsync(3 * HOUR_MS - 1);
+    expect(invoke).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(24 * HOUR_MS);
+    expect(invoke).toHaveBeenCalledExactlyOnceWith(
+      "import.scheduledUpdate",
+      { datasource: 7, _triggeredBy: "cron", _taskId: "nightly" },
+      expect.objectContaining({ id: "app" }),
+      { surface: "internal", invocationContextHint: "scheduled-task" },
+    );
+    expect(scheduler.getTask("nightly")?.actionInput).toEqual({ datasource: 7 });
+    await expect(scheduler.getTaskHistory("nightly")).resolves.toEqual([
+      { taskId: "nightly", success: true, executedAt: new Date(Date.UTC(2026, 0, 15, 3)), durationMs: 0 },
+    ]);
+  });
+
+  it.each([
+    ["Asia/Tokyo", "2026-01-15T18:00:00.000Z"],
+    ["America/New_York", "2026-01-15T08:00:00.000Z"],
+  ])("means a task's times in its zone, %s", async (timezone, due) => {
+    await scheduler.registerTask({ ...NIGHTLY, timezone: "UTC" });
+    await expect(scheduler.updateSchedule("nightly", { timezone })).resolves.toEqual(new Date(due));
+    await vi.advanceTimersByTimeAsync(Date.parse(due) - Date.now() - 1);
+    expect(invoke).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(invoke).toHaveBeenCalledOnce();
+  });
+
+  it("finds back to its schedule after a sleep or when the clock is set", async () => {
+    await scheduler.registerTask({ ...NIGHTLY, cronExpression: "0 * * * *" });
+    vi.setSystemTime(Date.UTC(2026, 0, 15, 5, 30));
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(invoke).toHaveBeenCalledTimes(1);
+    vi.setSystemTime(Date.UTC(2026, 0, 15, 2, 59));
+    await vi.advanceTimersByTimeAsync(2 * 60_000);
+    expect(invoke).toHaveBeenCalledTimes(2);
+  });
+
+  it.each([
+    [{ cronExpression: "61 * * * *" }, /^Invalid schedule "61 \* \* \* \*" in time zone "UTC": .*minute: 61/],
+    [{ cronExpression: "2030-01-01T00:00:00" }, "It is not a cron expression"],
+    [{ timezone: "Mars/Olympus" }, "Mars/Olympus"],
+  ])("says why it refuses %o, and changes nothing", async (fault, reason) => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    await expect(scheduler.registerTask({ ...NIGHTLY, ...fault })).rejects.toThrow(reason);
+    await expect(scheduler.updateSchedule("nightly", fault)).rejects.toThrow(reason);
+    await scheduler.registerTask({ ...NIGHTLY, ...fault, id: "other", enabled: false });
+    await expect(scheduler.enableTask("other")).rejects.toThrow(reason);
+    expect(scheduler.getTask("other")).toMatchObject({ enabled: false });
+
+    await vi.advanceTimersByTimeAsync(3 * HOUR_MS);
+    expect(invoke).toHaveBeenCalledOnce();
+    await scheduler.shutdown();
+    scheduler = await startScheduler();
+    expect(scheduler.getTask("nightly")).toEqual(NIGHTLY);
+  });
+
+  it("pauses a disabled task, which takes up its latest schedule when it is enabled", async () => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    await scheduler.disableTask("nightly");
+    await expect(
+      scheduler.updateSchedule("nightly", { cronExpression: "0 5 * * *" }),
+    ).resolves.toBeUndefined();
+    await vi.advanceTimersByTimeAsync(4 * HOUR_MS);
+    await scheduler.enableTask("nightly");
+    await vi.advanceTimersByTimeAsync(HOUR_MS - 1);
+    expect(invoke).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(invoke).toHaveBeenCalledOnce();
+  });
+
+  it("remembers tasks over a restart, but runs them only when they are registered or enabled again", async () => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    await scheduler.shutdown();
+    scheduler = await startScheduler();
+    expect(scheduler.getAllTasks()).toEqual([NIGHTLY]);
+    await vi.advanceTimersByTimeAsync(24 * HOUR_MS);
+    expect(invoke).not.toHaveBeenCalled();
+    await scheduler.enableTask("nightly");
+    await vi.advanceTimersByTimeAsync(24 * HOUR_MS);
+    expect(invoke).toHaveBeenCalledOnce();
+  });
+
+  it.each([
+    [{ success: false, error: { message: "No permission" } }, "No permission"],
+    [{ success: false }, "Action import.scheduledUpdate failed"],
+    [{ success: true, data: { success: false, error: "Disk full" } }, "Disk full"],
+    [{ success: true, data: { success: false } }, "Action import.scheduledUpdate reported failure"],
+  ] satisfies [ActionResult, string][])("records the failure of %o", async (result, error) => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    invoke.mockResolvedValue(result);
+    await expect(scheduler.triggerTaskNow("nightly")).resolves.toEqual(expect.any(String));
+    await expect(scheduler.getTaskHistory("nightly")).resolves.toMatchObject([
+      { success: false, error, errorDetails: { stack: expect.stringContaining(error) } },
+    ]);
+    expect(events.at(-1)).toBe(SchedulerEventType.TASK_FAILED);
+  });
+
+  it("puts maintenance off while an import runs or somebody is busy, but never what a person asks for", async () => {
+    await scheduler.registerTask({ ...NIGHTLY, enabled: false });
+    await scheduler.registerMaintenanceTask({
+      ...NIGHTLY,
+      id: "tidy",
+      actionId: "tidy.up",
+      cronExpression: "* * * * *",
+    });
+    const endImport = startLongAction();
+    const run = scheduler.triggerTaskNow("nightly");
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    await expect(scheduler.triggerScheduledRun("tidy")).resolves.toBe("");
+    expect(invoke).toHaveBeenCalledOnce();
+    endImport();
+    await run;
+
+    const removeCheck = scheduler.registerMaintenanceBusyCheck(() => {
+      throw new Error("Can't tell");
+    });
+    expect(scheduler.isMaintenanceIdle()).toBe(false);
+    await scheduler.triggerTaskNow("tidy");
+    expect(invoke).toHaveBeenCalledTimes(2);
+    removeCheck();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(invoke).toHaveBeenCalledTimes(3);
+  });
+
+  it("removes a running task when its run has ended", async () => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    const end = startLongAction();
+    const run = scheduler.triggerTaskNow("nightly");
+    await scheduler.unregisterTask("nightly");
+    expect(scheduler.getTask("nightly")).toMatchObject({ enabled: false });
+    expect(events).not.toContain(SchedulerEventType.TASK_UNREGISTERED);
+    end();
+    await run;
+    expect(scheduler.getAllTasks()).toEqual([]);
+    expect(events.at(-1)).toBe(SchedulerEventType.TASK_UNREGISTERED);
+    await expect(scheduler.updateActionInput("nightly", {})).rejects.toThrow(
+      "Task nightly not found in database",
+    );
+  });
+
+  it("starts no run of a blocked task, and no second one while the schedule's own goes on", async () => {
+    await scheduler.registerTask({ ...NIGHTLY, cronExpression: "* * * * *" });
+    scheduler.blockTaskExecution("nightly");
+    await vi.advanceTimersByTimeAsync(60_000);
+    const refusal = "Task nightly is unavailable during deletion cleanup";
+    await expect(scheduler.triggerScheduledRun("nightly")).rejects.toThrow(refusal);
+    expect(invoke).not.toHaveBeenCalled();
+
+    scheduler.unblockTaskExecution("nightly");
+    const end = startLongAction();
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    expect(invoke).toHaveBeenCalledOnce();
+    end();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(invoke).toHaveBeenCalledTimes(2);
+  });
+
+  it("answers the window and offers its actions", async () => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    const update = { taskId: "nightly", cronExpression: "0 4 * * *" };
+    expect(await requests.invoke(SchedulerIpcChannel.UPDATE_SCHEDULE, update)).toMatchObject({
+      success: true,
+      data: { success: true, nextRunTime: "2026-01-15T04:00:00.000Z" },
+    });
+    expect(await requests.invoke(SchedulerIpcChannel.ENABLE_TASK, { taskId: "none" })).toMatchObject({
+      success: false,
+    });
+    const list = actions.get("scheduler.listTasks")!;
+    await expect(list.execute({ taskKind: "export" })).resolves.toEqual({ tasks: [] });
+    await expect(list.execute({})).resolves.toMatchObject({ tasks: [{ id: "nightly" }] });
+    await expect(actions.get("scheduler.triggerNow")!.execute({ taskId: "nightly" })).resolves.toMatchObject({
+      success: true,
+    });
+  });
+});
