@@ -13,6 +13,7 @@ it.each([
   ["app://anything", "app://", true],
   ["system:///etc/hosts", "system:///", true],
   ["system:///etc/hosts", "app://", false],
+  ["system://C:/Users/a", "system:///", true],
   ["/data/import/a.csv", "/data/import", true],
   ["/data/imports/a.csv", "/data/import", false],
   ["data/import/a.csv", "/data/import", false],

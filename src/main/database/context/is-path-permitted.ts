@@ -20,7 +20,7 @@ export function isPathPermitted(path: string, allowedEntries: readonly string[])
 }
 
 // A vault's id belongs to the root, so that no ".." leads from one vault into another.
-const ROOT = /^(?:vault:\/\/[^/]*|system:\/\/\/?|[a-z]{2,}:\/\/|[a-z]:|\/)?/i;
+const ROOT = /^(?:vault:\/\/[^/]*|[a-z]{2,}:\/\/|[a-z]:|\/)?/i;
 
 function parse(path: string): ParsedPath | undefined {
   const slashed = path.replaceAll("\\", "/");
