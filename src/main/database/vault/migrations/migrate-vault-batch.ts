@@ -1,4 +1,4 @@
-import { setImmediate as letOthersWork } from "node:timers/promises";
+import { setImmediate as letLogLeave } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { WorkerLoggerAdapter } from "../../../../../shared/logging/worker-logger-adapter.ts";
 import { QueryConnection } from "../../connection/query-connection.ts";
@@ -6,9 +6,6 @@ import { applyVaultMigration } from "./apply-vault-migration.ts";
 import type { MigrationBatch, MigrationBatchResult, MigrationError } from "./migration-pipeline.ts";
 import type { MigrationDatabaseAPI, VaultMigration } from "./vault-migration.ts";
 import { selectPendingVaultMigrations } from "./vault-migrations.ts";
-
-const CACHE_KIB = 256 * 1024;
-const SORTING_THREADS = 4;
 
 export const migrationLogger = WorkerLoggerAdapter.getLogger("kestrune.worker.migration", {
   workerType: "migration",
@@ -38,6 +35,8 @@ export async function migrateVaultBatch(
 
   const pending = selectPendingVaultMigrations(currentVersion, targetVersion);
   if (pending.length === 0) return { ...finish(), durationMs: 0 };
+  // What a worker logs leaves its thread only between two pieces of work.
+  await letLogLeave();
   const raw = new Database(dbPath, { fileMustExist: true });
   try {
     prepareForMigration(raw);
@@ -83,9 +82,6 @@ function prepareForMigration(raw: Database.Database): void {
   raw.pragma("journal_mode = WAL");
   raw.pragma("synchronous = NORMAL");
   raw.pragma("foreign_keys = OFF");
-  // Indexes over millions of blocks are sorted here.
-  raw.pragma(`cache_size = -${CACHE_KIB}`);
-  raw.pragma(`threads = ${SORTING_THREADS}`);
 }
 
 interface Place {
@@ -107,8 +103,7 @@ async function applyReported(
   const progress = { pipelineId, ...position, currentDb: dbName, currentMigration: description };
   migrationLogger.info("Running migration", { pipelineId, dbName, version, description });
   migrationLogger.debug("Migration progress", { ...progress, percent: 0 });
-  // What a worker logs leaves its thread only between two pieces of work.
-  await letOthersWork();
+  await letLogLeave();
   try {
     applyVaultMigration(migration, databaseApi, vaultId);
   } catch (error) {
