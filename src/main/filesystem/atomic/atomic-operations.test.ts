@@ -3,7 +3,6 @@ import { once } from "node:events";
 import {
   chmodSync,
   existsSync,
-  mkdirSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -23,12 +22,12 @@ describe("AtomicOperations", () => {
   it("leaves the old or the new content whole when its process is killed", { timeout: 60_000 }, async () => {
     const folder = tempFolder();
     const size = 300_000;
-    const kills = Array.from({ length: 100 }, (_, index) => index);
-    await mapConcurrently(kills, 8, async (index) => {
-      const file = join(folder, String(index), "state.json");
-      mkdirSync(join(folder, String(index)));
-      const script = join(import.meta.dirname, "testing/endless-writer.ts");
+    const script = join(import.meta.dirname, "testing/endless-writer.ts");
+    const env = { ...process.env, NODE_COMPILE_CACHE: join(folder, "compiled") };
+    const files = Array.from({ length: 100 }, (_, index) => join(folder, `${index}.json`));
+    await mapConcurrently(files, 8, async (file) => {
       const child = spawn(process.execPath, [script, file, String(size)], {
+        env,
         stdio: ["ignore", "pipe", "inherit"],
       });
       await once(child.stdout, "data");
