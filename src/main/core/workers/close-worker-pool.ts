@@ -26,9 +26,8 @@ export async function closeWorkerPool(
   logger: NamedLogger,
 ): Promise<void> {
   try {
-    if (LOCAL_MODEL_POOLS[poolType] && !hasActiveTasks) {
-      await disposeModel(poolType, LOCAL_MODEL_POOLS[poolType].disposeTaskId, pool, logger);
-    }
+    const localModel = LOCAL_MODEL_POOLS.get(poolType);
+    if (localModel && !hasActiveTasks) await disposeModel(poolType, localModel.disposeTaskId, pool, logger);
     await withinTime(CLOSE_TIMEOUT_MS, `Pool ${poolType} did not close in time`, pool.close());
     logger.debug(`[WorkerPoolSubsystem] Closed pool: ${poolType}`);
   } catch (error) {

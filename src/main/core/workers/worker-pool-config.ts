@@ -33,19 +33,22 @@ interface LocalModelPool {
 }
 
 /** Pools that come into being with their first task, and only while their feature is on. */
-export const LOCAL_MODEL_POOLS: Readonly<Record<string, LocalModelPool>> = {
-  localEmbed: {
-    featureFlag: "local-embedding-enabled",
-    disposeTaskId: "local-embed-dispose-on-shutdown",
-  },
-  localGemma: {
-    featureFlag: "local-gemma-enabled",
-    disposeTaskId: "local-gemma-dispose-on-shutdown",
-    isForced: () =>
-      process.env.LOCAL_GEMMA_ENABLED === "true" || Boolean(process.env.LOCAL_GEMMA_MODEL_PATH?.trim()),
-  },
-  localUtility: {
-    featureFlag: "local-gguf-utility-enabled",
-    disposeTaskId: "local-utility-dispose-on-shutdown",
-  },
-};
+export const LOCAL_MODEL_POOLS: ReadonlyMap<string, LocalModelPool> = new Map([
+  [
+    "localEmbed",
+    { featureFlag: "local-embedding-enabled", disposeTaskId: "local-embed-dispose-on-shutdown" },
+  ],
+  [
+    "localGemma",
+    {
+      featureFlag: "local-gemma-enabled",
+      disposeTaskId: "local-gemma-dispose-on-shutdown",
+      isForced: () =>
+        process.env.LOCAL_GEMMA_ENABLED === "true" || Boolean(process.env.LOCAL_GEMMA_MODEL_PATH?.trim()),
+    },
+  ],
+  [
+    "localUtility",
+    { featureFlag: "local-gguf-utility-enabled", disposeTaskId: "local-utility-dispose-on-shutdown" },
+  ],
+]);

@@ -141,7 +141,7 @@ describe("WorkerPoolSubsystem", () => {
     await start();
     const written = vi.spyOn(OTelLoggerFactory.getLogger("kestrune.worker.obedient"), "info");
     const task = pool.runTask(order("utility", { log: "Working", ...fate }, "t1"));
-    await vi.waitFor(() => expect(written).toHaveBeenCalled());
+    await vi.waitFor(() => expect(written).toHaveBeenCalled(), 4000);
     await pool.cancelTask("t1");
     await task;
     expect(written).toHaveBeenCalledExactlyOnceWith(

@@ -101,7 +101,7 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
     this.#logger.info("[WorkerPoolSubsystem] Initializing pools");
     this.#workerBasePath ||= join(applicationFolder(), WORKER_SCRIPTS_FOLDER);
     for (const [poolType, config] of this.#poolConfigs) {
-      if (LOCAL_MODEL_POOLS[poolType]) {
+      if (LOCAL_MODEL_POOLS.has(poolType)) {
         this.#logger.debug(`[WorkerPoolSubsystem] Deferring lazy pool: ${poolType}`);
       } else {
         this.#createPool(poolType, config);
@@ -240,7 +240,7 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
   }
 
   #ensureLazyPool(poolType: string): WorkerThreadPool {
-    const localModel = LOCAL_MODEL_POOLS[poolType];
+    const localModel = LOCAL_MODEL_POOLS.get(poolType);
     if (!localModel) throw new Error(`Pool not found: ${poolType}`);
     if (!localModel.isForced?.() && !this.#isFeatureOn(poolType, localModel.featureFlag)) {
       throw new Error(`${poolType} pool dispatch rejected: ${localModel.featureFlag} flag is off`);
@@ -372,7 +372,7 @@ function applicationFolder(): string {
 
 function isCooperative(poolType: string, cancellationMode: RunTaskOptions["cancellationMode"]): boolean {
   if (poolType === "localEmbed") return cancellationMode === "cooperative";
-  return poolType in LOCAL_MODEL_POOLS;
+  return LOCAL_MODEL_POOLS.has(poolType);
 }
 
 function withCancelSignal(
