@@ -1,6 +1,7 @@
 import { type BusEvent, createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import type {
+  FileContent,
   FileSink,
   FileStat,
   MakeDirectoryOptions,
@@ -50,7 +51,7 @@ export class FileAccessInterface {
   write(
     provider: string,
     path: string,
-    content: string | Uint8Array,
+    content: FileContent,
     transaction?: TransactionReference,
   ): Promise<void> {
     const details = { size: content.length, ...(transaction && { transaction: transaction.id }) };

@@ -18,6 +18,7 @@ import { replaceContent } from "../atomic/replace-content.ts";
 import { AlreadyExistsError, DirectoryNotEmptyError, NotFoundError } from "../paths/file-system-errors.ts";
 import { FileStreamSink } from "./file-stream-sink.ts";
 import type {
+  FileContent,
   FileSink,
   FileStat,
   MakeDirectoryOptions,
@@ -61,7 +62,7 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
     return readFile(physicalPath).catch(refuseMissing("File", path));
   }
 
-  async write(path: string, content: string | Uint8Array, transaction?: TransactionReference): Promise<void> {
+  async write(path: string, content: FileContent, transaction?: TransactionReference): Promise<void> {
     const physicalPath = await this.locate(path, "write");
     this.logger.debug(`${this.#name} writing file`, {
       virtualPath: path,

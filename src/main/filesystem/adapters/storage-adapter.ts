@@ -7,6 +7,13 @@ export interface FileStat {
   readonly isFile: boolean;
 }
 
+/** Bytes that are read only while they are written, so that there may be more of them than fit in memory. */
+export interface StreamedContent extends AsyncIterable<Uint8Array> {
+  readonly length: number;
+}
+
+export type FileContent = string | Uint8Array | StreamedContent;
+
 export interface MakeDirectoryOptions {
   readonly recursive?: boolean;
 }
@@ -33,7 +40,7 @@ export interface TransactionReference {
 /** Serves the virtual paths of one scheme from the local disk. It knows no rights, quotas or events. */
 export interface StorageAdapter {
   read(path: string): Promise<string>;
-  write(path: string, content: string | Uint8Array, transaction?: TransactionReference): Promise<void>;
+  write(path: string, content: FileContent, transaction?: TransactionReference): Promise<void>;
   delete(path: string, transaction?: TransactionReference): Promise<void>;
   /** The names of a folder's entries. */
   list(path: string): Promise<string[]>;

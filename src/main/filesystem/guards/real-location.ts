@@ -1,9 +1,22 @@
+import { readlinkSync, realpathSync } from "node:fs";
 import { readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 
+// A listing asks for the same folder once per entry.
+const underWay = new Map<string, Promise<string>>();
+
 /** Where a path leads with every link followed, whether or not its last parts exist yet. */
-export async function realLocation(path: string): Promise<string> {
+export function realLocation(path: string): Promise<string> {
+  let location = underWay.get(path);
+  if (!location) {
+    location = findLocation(path).finally(() => underWay.delete(path));
+    underWay.set(path, location);
+  }
+  return location;
+}
+
+async function findLocation(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
@@ -19,5 +32,41 @@ export async function realLocation(path: string): Promise<string> {
 export async function realEntryLocation(path: string): Promise<string> {
   // With a separator at the end, the system follows a link there too.
   if (/[\\/]$/.test(path)) return realLocation(path);
-  return join(await realLocation(dirname(path)), basename(path));
+  return join(await realFolderLocation(dirname(path)), basename(path));
+}
+
+const pendingLooks = new Map<string, Promise<string>>();
+
+/** As `realLocation`, but operations on many entries of a folder that run together share one look at it. */
+export function realFolderLocation(folder: string): Promise<string> {
+  const pending = pendingLooks.get(folder);
+  if (pending) return pending;
+  const look = realLocation(folder).finally(() => pendingLooks.delete(folder));
+  pendingLooks.set(folder, look);
+  return look;
+}
+
+/** As `realLocation`, for worker threads: there it takes a tenth of the time and holds up nobody. */
+export function realLocationSync(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if (!hasErrorCode(error, "ENOENT", "ENOTDIR") || dirname(path) === path) throw error;
+  }
+  const parent = realLocationSync(dirname(path));
+  const target = linkTargetSync(path);
+  return target === undefined ? join(parent, basename(path)) : realLocationSync(resolve(parent, target));
+}
+
+export function realEntryLocationSync(path: string): string {
+  if (/[\\/]$/.test(path)) return realLocationSync(path);
+  return join(realLocationSync(dirname(path)), basename(path));
+}
+
+function linkTargetSync(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined;
+  }
 }

@@ -1,4 +1,5 @@
 import type {
+  FileContent,
   FileSink,
   FileStat,
   MakeDirectoryOptions,
@@ -52,7 +53,7 @@ export class VFS {
     return this.getAdapter(path).read(path);
   }
 
-  async write(path: string, content: string | Uint8Array, transaction?: TransactionReference): Promise<void> {
+  async write(path: string, content: FileContent, transaction?: TransactionReference): Promise<void> {
     return this.getAdapter(path).write(path, content, transaction);
   }
 
