@@ -16,11 +16,11 @@ export interface OpenRequest {
 }
 
 export interface PageNotices {
-  /** The page itself starts a navigation; never for `load`. */
+  /** The page itself starts a navigation; never for `load`, reloads and steps through the history. */
   "will-navigate": Cancellable & { readonly url: string };
   /** Before the redirect's target is requested. */
   "will-redirect": Cancellable & { readonly url: string };
-  /** The main frame shows another address. */
+  /** The main frame shows another document, or the same one anew. Whatever the page had announced is void. */
   navigated: { readonly url: string };
   /** The page asked for a new window; the shell has already refused it. */
   "open-request": OpenRequest;

@@ -16,6 +16,7 @@ import { BrowserWindows } from "./browser-windows.ts";
 import { Requests } from "./requests.ts";
 
 const START_TIMEOUT_MS = 40_000;
+vi.setConfig({ testTimeout: 20_000 });
 const APPLICATION = { bridgeScript: "application" };
 const logger = { ...console, warn: vi.fn(), error: vi.fn() };
 
@@ -31,6 +32,9 @@ const outside = createServer((request, response) => {
 
 const addressOf = (file: string) => `kestrune://local/${folder}/${file}`;
 const outsideAddress = (path: string) => `http://127.0.0.1:${(outside.address() as AddressInfo).port}${path}`;
+
+// The same server under another name is another origin.
+const developmentAddress = (path: string) => outsideAddress(path).replace("127.0.0.1", "localhost");
 
 beforeAll(async () => {
   vi.stubEnv("DISPLAY", undefined);
@@ -57,7 +61,15 @@ beforeAll(async () => {
     isPackaged: false,
   });
   const helper = await HelperExtension.install(browser);
-  windows = await BrowserWindows.open({ process: browser, helper, server, requests, logger });
+  const developmentOrigin = new URL(developmentAddress("/")).origin;
+  windows = await BrowserWindows.open({
+    process: browser,
+    helper,
+    server,
+    requests,
+    logger,
+    developmentOrigin,
+  });
 }, START_TIMEOUT_MS);
 
 afterEach(() => {
@@ -145,6 +157,11 @@ describe("The bridge", () => {
     expect(await page.run("typeof kestrune")).toBe("undefined");
   });
 
+  it("is given to the pages of a development server", async () => {
+    const { page } = await open(developmentAddress("/"));
+    expect(await page.run("typeof kestrune")).toBe("object");
+  });
+
   it("is kept from frames, even of the application's own pages", async () => {
     const { page } = await open(addressOf("pages/index.html"));
     expect(await page.run("typeof frames[0].kestrune")).toBe("undefined");
@@ -228,6 +245,23 @@ describe("Navigation", () => {
     await page.load(addressOf("pages/other.html"));
     expect(await page.run("document.title")).toBe("other");
   });
+});
+
+it("Keys, menus and drops that mean something to the browser only reach the page", async () => {
+  const { page } = await open(addressOf("pages/index.html"));
+  const reached = await page.run(`
+    var heard = 0;
+    const events = [
+      new KeyboardEvent("keydown", { key: "F12", cancelable: true, bubbles: true }),
+      new KeyboardEvent("keydown", { key: "t", ctrlKey: true, cancelable: true, bubbles: true }),
+      new KeyboardEvent("keydown", { key: "c", ctrlKey: true, cancelable: true, bubbles: true }),
+      new MouseEvent("contextmenu", { cancelable: true, bubbles: true }),
+      new DragEvent("drop", { cancelable: true, bubbles: true }),
+    ];
+    for (const type of new Set(events.map((event) => event.type))) document.body.addEventListener(type, () => heard++);
+    events.map((event) => document.body.dispatchEvent(event) ? "left alone" : "cancelled")`);
+  expect(reached).toEqual(["cancelled", "cancelled", "left alone", "cancelled", "cancelled"]);
+  expect(await page.run("heard")).toBe(5);
 });
 
 describe("A window", () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Target } from "puppeteer-core";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
-import type { ShellWindow, ShellWindows, WindowOptions, WindowsNotices } from "../api/window.ts";
+import type { Bounds, ShellWindow, ShellWindows, WindowOptions, WindowsNotices } from "../api/window.ts";
 import type { BrowserProcess } from "../browser/browser-process.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
 import type { OriginServer } from "../browser/origin-server.ts";
@@ -55,24 +55,13 @@ export class BrowserWindows implements ShellWindows {
 
   async create(options: WindowOptions): Promise<BrowserWindow> {
     const { helper, logger, process } = this.#options;
-    const blank = `about:blank#${randomUUID()}`;
     const bounds = placeOnScreen(options, await workAreas(helper));
-    const targetFound = process.browser.waitForTarget(
-      (target) => target.type() === "page" && target.url() === blank,
-    );
-    const { id: browserWindowId, tabs } = await helper.call(
-      async (chrome, url, rectangle) => {
-        // Bounds are refused here; the window manager would show the window with them.
-        const created = await chrome.windows.create({ type: "popup", url, state: "minimized" });
-        await chrome.windows.update(created.id, rectangle);
-        return created;
-      },
-      blank,
-      toRectangle(bounds),
-    );
-    const target = await targetFound;
+    const { target, browserWindowId, tabId } = await this.#openBlank(bounds);
     const id = ++this.#lastId;
-    const page = await this.#openPage(target, { windowId: id, tabId: tabs![0]!.id, page: options.page });
+    const page = await this.#openPage(target, { windowId: id, tabId, page: options.page }).catch((error) => {
+      this.#remove(browserWindowId);
+      throw error;
+    });
     const window = new BrowserWindow({
       id,
       page,
@@ -125,9 +114,33 @@ export class BrowserWindows implements ShellWindows {
     });
     // All of ours are popups: this one came from a link or key that slipped through a page's guard.
     helper.on("windows.onCreated", ({ id, type }) => {
-      if (type === "normal") helper.call((chrome, stray) => chrome.windows.remove(stray), id).catch(() => {});
+      if (type === "normal") this.#remove(id);
     });
     await watchDocumentRequests(process.session, () => [...this.#windows.values()].map(({ page }) => page));
+  }
+
+  /** A minimised window: nobody sees it before its page has painted. */
+  async #openBlank(bounds: Bounds) {
+    const { helper, process } = this.#options;
+    const blank = `about:blank#${randomUUID()}`;
+    const { id, tabs } = await helper.call(
+      async (chrome, url, rectangle) => {
+        // Created with bounds it would be visible at once.
+        const created = await chrome.windows.create({ type: "popup", url, state: "minimized" });
+        await chrome.windows.update(created.id, rectangle);
+        return created;
+      },
+      blank,
+      toRectangle(bounds),
+    );
+    const isOurs = (target: Target) => target.type() === "page" && target.url() === blank;
+    const target = await process.browser.waitForTarget(isOurs);
+    return { target, browserWindowId: id, tabId: tabs![0]!.id };
+  }
+
+  #remove(browserWindowId: number): void {
+    // It may be gone already.
+    this.#options.helper.call((chrome, id) => chrome.windows.remove(id), browserWindowId).catch(() => {});
   }
 
   async #openPage(

@@ -34,7 +34,8 @@ function guardDocument(binding: string): void {
     const key = event.key.toLowerCase();
     if (isMac ? event.metaKey : event.ctrlKey) {
       const keys = event.shiftKey ? BROWSER_KEYS_WITH_CONTROL_AND_SHIFT : BROWSER_KEYS_WITH_CONTROL;
-      return keys.has(key);
+      const hidesApplication = isMac && key === "h";
+      return keys.has(key) && !hidesApplication;
     }
     if (event.altKey && !isMac) return ["home", "d", "e", "f"].includes(key);
     return FUNCTION_KEYS.has(event.key) || (event.shiftKey && key === "escape");

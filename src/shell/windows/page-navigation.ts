@@ -38,6 +38,7 @@ export class PageNavigation {
   #failure: { readonly loaderId: string | undefined; readonly error: LoadError } | undefined;
   #wish: { readonly url: string; readonly at: number } | undefined;
   #history: Protocol.Page.GetNavigationHistoryResponse = { currentIndex: 0, entries: [] };
+  /** A new window's history begins with the blank page that it opened with. */
   #hasBlankEntry = true;
 
   constructor({ session, frameId, notices, prepare }: PageNavigationOptions) {
@@ -54,7 +55,7 @@ export class PageNavigation {
     });
     session.on("Page.frameNavigated", ({ frame }) => this.#arrive(frame));
     session.on("Page.navigatedWithinDocument", (move) => {
-      if (move.frameId === frameId) this.#moveTo(move.url);
+      if (move.frameId === frameId) this.#url = fromPageAddress(move.url);
     });
     session.on("Page.loadEventFired", () => this.#finish());
     session.on("Page.frameAttached", (frame) => this.#childFrames.add(frame.frameId));
@@ -99,13 +100,6 @@ export class PageNavigation {
     return load.end.promise;
   }
 
-  /** Ends a load that can't finish any more. */
-  abandon(error: Error): void {
-    this.#ownLoad?.end.reject(error);
-    this.#ownLoad = undefined;
-    this.#started = undefined;
-  }
-
   canGo(steps: -1 | 1): boolean {
     return this.#history.entries[this.#history.currentIndex + steps] !== undefined;
   }
@@ -117,10 +111,6 @@ export class PageNavigation {
 
   /** To be called whenever the browser has recorded another address: that is later than the page's own events. */
   async refreshHistory(): Promise<void> {
-    if (this.#hasBlankEntry && this.#shownLoaderId) {
-      this.#hasBlankEntry = false;
-      await this.#session.send("Page.resetNavigationHistory");
-    }
     this.#history = await this.#session.send("Page.getNavigationHistory");
   }
 
@@ -145,7 +135,7 @@ export class PageNavigation {
   }
 
   #begin(address?: string): OwnLoad {
-    this.abandon(new LoadError("ERR_ABORTED", this.#ownLoad?.address ?? this.#url));
+    this.#ownLoad?.end.reject(new LoadError("ERR_ABORTED", this.#ownLoad.address ?? this.#url));
     const load: OwnLoad = { address, end: Promise.withResolvers() };
     load.end.promise.catch(() => {});
     this.#ownLoad = load;
@@ -177,16 +167,17 @@ export class PageNavigation {
     this.#wish = undefined;
     this.#shownLoaderId = frame.loaderId;
     this.#childFrames.clear();
-    this.#moveTo(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
+    this.#url = fromPageAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
     if (!frame.unreachableUrl) this.#notices.emit("navigated", { url: this.#url });
-  }
-
-  #moveTo(address: string): void {
-    this.#url = fromPageAddress(address);
   }
 
   /** A document has loaded: the wished one, or the browser's own that tells of a failure. */
   #finish(): void {
+    if (this.#hasBlankEntry) {
+      this.#hasBlankEntry = false;
+      // Fails only when the page is gone.
+      this.#forgetHistory().catch(() => {});
+    }
     const load = this.#ownLoad?.loaderId === this.#shownLoaderId ? this.#ownLoad : undefined;
     if (load) this.#ownLoad = undefined;
     if (this.#failure?.loaderId === this.#shownLoaderId) {
@@ -196,5 +187,10 @@ export class PageNavigation {
       load?.end.resolve();
       this.#notices.emit("load-finished", undefined);
     }
+  }
+
+  async #forgetHistory(): Promise<void> {
+    await this.#session.send("Page.resetNavigationHistory");
+    await this.refreshHistory();
   }
 }
