@@ -1,14 +1,16 @@
 import { join } from "node:path";
-import Database from "better-sqlite3";
-import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { QueryConnection } from "../../connection/query-connection.ts";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { QueryConnection } from "../../connection/query-connection.ts";
 import { type SchemaSnapshot, schemaSnapshot } from "../../testing/schema-snapshot.ts";
 import { tempFolder } from "../../testing/temp-infrastructure.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
 import { tempVault } from "../testing/temp-vault.ts";
-import { createWorkerDatabaseApiShim, migrateVaultBatch, migrationLogger } from "./migrate-vault-batch.ts";
+import { createWorkerDatabaseApiShim, migrationLogger } from "./migrate-vault-batch.ts";
+import { runMigrationPipelineTask } from "./run-migration-pipeline-task.ts";
 import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
-import { buildEarlyVault, fillEarlyVault } from "./testing/early-vault.ts";
+import { fillEarlyVault } from "./testing/early-vault.ts";
+import { earlyVault } from "./testing/open-vault.ts";
+import { planFor } from "./testing/plan-for.ts";
 import { type VaultContents, vaultContents } from "./testing/vault-contents.ts";
 import { VAULT_MIGRATIONS } from "./vault-migrations.ts";
 
@@ -18,20 +20,6 @@ beforeEach(() => {
   vi.spyOn(console, "info").mockImplementation(() => {});
   vi.spyOn(migrationLogger, "log").mockImplementation(() => {});
 });
-
-function openVault(path = ":memory:"): QueryConnection {
-  const raw = new Database(path);
-  onTestFinished(() => void raw.close());
-  raw.pragma("foreign_keys = ON");
-  raw.pragma("synchronous = OFF");
-  return new QueryConnection(raw);
-}
-
-function earlyVault(version: number, path?: string): QueryConnection {
-  const vault = openVault(path);
-  buildEarlyVault(vault, version);
-  return vault;
-}
 
 async function migrate(vault: QueryConnection, targetVersion?: number): Promise<void> {
   const result = await runVaultMigrationSteps(createWorkerDatabaseApiShim(vault), "", targetVersion);
@@ -45,21 +33,9 @@ describe("a vault of version", () => {
     fillEarlyVault(vault);
     const before = vaultContents(vault);
 
-    const result = await migrateVaultBatch(
-      {
-        schemaType: "vault",
-        dbPath,
-        dbName: "Letters",
-        currentVersion: version,
-        targetVersion: CURRENT_VAULT_SCHEMA_VERSION,
-        requiresBackup: false,
-        totalWeight: 1,
-      },
-      "pipeline",
-      1,
-    );
+    const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: version }));
 
-    expect(result).toMatchObject({ success: true, currentVersion: CURRENT_VAULT_SCHEMA_VERSION });
+    expect(result).toMatchObject({ success: true, totalMigrations: CURRENT_VAULT_SCHEMA_VERSION - version });
     expect(inFormOfNewVault(schemaSnapshot(vault.raw))).toEqual(schemaSnapshot(tempVault().raw));
     expectRowsKept(before, vaultContents(vault));
     expectSound(vault);
