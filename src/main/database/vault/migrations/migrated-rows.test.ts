@@ -1,0 +1,201 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { QueryConnection } from "../../connection/query-connection.ts";
+import { addRow } from "../testing/temp-vault.ts";
+import { createWorkerDatabaseApiShim } from "./migrate-vault-batch.ts";
+import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
+import { earlyVault } from "./testing/open-vault.ts";
+
+beforeEach(() => {
+  vi.spyOn(console, "info").mockImplementation(() => {});
+});
+
+/** A vault right before this version, with one datastore. */
+function vaultBefore(version: number): QueryConnection {
+  const vault = earlyVault(version - 1);
+  addRow(vault, "datasource", { _id: 1 });
+  addRow(vault, "datastore", { _id: 1, guid: "mail", datasource: 1 });
+  return vault;
+}
+
+async function migrateTo(version: number, vault: QueryConnection): Promise<void> {
+  const result = await runVaultMigrationSteps(createWorkerDatabaseApiShim(vault), "", version);
+  expect(result).toMatchObject({ success: true, migrationsApplied: [version] });
+}
+
+function addBlock(vault: QueryConnection, values: Record<string, unknown> = {}): number {
+  return addRow(vault, "block", { datastore: 1, ...values });
+}
+
+function addImport(vault: QueryConnection, values: Record<string, unknown>): void {
+  addRow(vault, "event_import", { event_id: addRow(vault, "event", { type: 1 }), ...values });
+}
+
+describe("version 7", () => {
+  it("names the datastore of each event and lets go of datastores that are gone", async () => {
+    const vault = vaultBefore(7);
+    vault.raw.pragma("foreign_keys = OFF");
+    for (const datastore of [1, 99, null]) addImport(vault, { datastore });
+
+    await migrateTo(7, vault);
+
+    expect(vault.all("SELECT datastore, datastore_guid FROM event_import")).toEqual([
+      { datastore: 1, datastore_guid: "mail" },
+      { datastore: null, datastore_guid: "" },
+      { datastore: null, datastore_guid: "" },
+    ]);
+  });
+});
+
+describe("version 8", () => {
+  it("never gives the id of a deleted block again", async () => {
+    const vault = vaultBefore(8);
+    const last = addBlock(vault);
+    vault.run("DELETE FROM block");
+    await migrateTo(8, vault);
+    expect(addBlock(vault)).toBe(last + 1);
+  });
+});
+
+describe("version 9", () => {
+  it("turns datastores and searches of a project into rules", async () => {
+    const vault = vaultBefore(9);
+    addRow(vault, "project", { _id: 1, datastore_id: 1 });
+    for (const member_type of ["datastore", "search", "block"]) {
+      addRow(vault, "project_member", { project_id: 1, member_type, member_id: "7", added_at: 5 });
+    }
+
+    await migrateTo(9, vault);
+
+    const rule = { project_id: 1, action: "include", target_id: "7", priority: 0, created_at: 5 };
+    expect(vault.all("SELECT * FROM project_scope_rule")).toMatchObject([
+      { ...rule, rule_type: "datastore" },
+      { ...rule, rule_type: "saved_search" },
+    ]);
+    expect(vault.all("SELECT * FROM project_member_deprecated")).toHaveLength(3);
+  });
+});
+
+describe("version 10", () => {
+  it("finds blocks by their properties, whatever their metadata looks like", async () => {
+    const vault = vaultBefore(10);
+    const metadata = [null, "null", "[1]", "{broken", '{"entity":{"properties":["apple"]}}', '"apple"'];
+    for (const text of metadata) addBlock(vault, { content: "", metadata: text });
+    // More than are read at once.
+    vault.transaction(() => {
+      for (let id = 1001; id <= 3500; id += 1) {
+        addBlock(vault, {
+          _id: id,
+          content: "",
+          metadata: `{"entity":{"properties":{"fruit":"apple ${id}"}}}`,
+        });
+      }
+    });
+
+    await migrateTo(10, vault);
+
+    expect(vault.get("SELECT count(*) AS found FROM fts_block('apple')")).toEqual({ found: 2500 });
+    expect(vault.all("SELECT rowid FROM fts_block('\"apple 3500\"')")).toEqual([{ rowid: 3500 }]);
+  });
+});
+
+describe("version 14", () => {
+  it("marks what a person browses as entries", async () => {
+    const vault = vaultBefore(14);
+    const folder = addBlock(vault, {
+      content: "folder",
+      is_boundary: 1,
+      metadata: '{"entity":{"type":"File"}}',
+    });
+    const blocks: [string, { type: string; subtype?: string } | null, Record<string, unknown>?][] = [
+      ["mail", { type: "Email" }],
+      ["part of a mail", { type: "Email" }, { is_boundary: 0 }],
+      ["note", { type: "Note" }],
+      ["agent's note", { type: "Note", subtype: "a-Claude-Project-file" }],
+      ["tool's answer", { type: "Document", subtype: "tool-result" }],
+      ["person", { type: "Contact", subtype: "person" }],
+      ["message", { type: "Message" }],
+      ["plain text", null],
+      ["plain text in a folder", null, { container: folder }],
+    ];
+    for (const [content, entity, values] of blocks) {
+      const metadata = entity && JSON.stringify({ entity });
+      addBlock(vault, { content, is_boundary: 1, metadata, ...values });
+    }
+
+    await migrateTo(14, vault);
+
+    const entries = vault.all<{ content: string }>(
+      "SELECT content FROM block WHERE is_entry = 1 ORDER BY _id",
+    );
+    expect(entries.map(({ content }) => content)).toEqual(["mail", "note", "person", "plain text"]);
+  });
+});
+
+describe("a datastore's value that was stored twice", () => {
+  it.each([
+    { version: 16, kept: "first" },
+    { version: 23, kept: "last" },
+  ])("stays as it was stored $kept in version $version", async ({ version, kept }) => {
+    const vault = vaultBefore(version);
+    vault.run("DROP INDEX IF EXISTS idx_datastore_metadata_pk");
+    addRow(vault, "datastore_metadata_keys", { _id: 1 });
+    for (const value of ["first", "middle", "last"]) {
+      addRow(vault, "datastore_metadata", { datastore: 1, key: 1, value });
+    }
+
+    await migrateTo(version, vault);
+
+    expect(vault.all("SELECT value FROM datastore_metadata")).toEqual([{ value: kept }]);
+    expect(() => addRow(vault, "datastore_metadata", { datastore: 1, key: 1 })).toThrow("UNIQUE");
+  });
+});
+
+describe("version 18", () => {
+  it("accepts jobs for the entity graph beside the earlier ones", async () => {
+    const vault = vaultBefore(18);
+    const job = { status: "completed", source_type: "import" };
+    const projection = { ...job, job_id: "new", augmentation_type: "graph_projection" };
+    addRow(vault, "augmentation_jobs", { ...job, job_id: "old", augmentation_type: "embedding" });
+    expect(() => addRow(vault, "augmentation_jobs", projection)).toThrow("CHECK");
+
+    await migrateTo(18, vault);
+
+    addRow(vault, "augmentation_jobs", projection);
+    expect(vault.all("SELECT job_id FROM augmentation_jobs ORDER BY rowid")).toEqual([
+      { job_id: "old" },
+      { job_id: "new" },
+    ]);
+  });
+});
+
+describe("version 32", () => {
+  const pathOf = (sequence: string) => `vault://v/datastores/mail/events/${sequence}/metadata.json`;
+
+  it("numbers events by their package, and the oldest other one by the only quality report", async () => {
+    const vault = vaultBefore(32);
+    const events = [
+      { datastore_guid: "mail", event_package_path: pathOf("12"), sequence: 12 },
+      { datastore_guid: "mail", event_package_path: pathOf("12abc"), sequence: 4 },
+      { datastore_guid: "mail", event_package_path: null, sequence: null },
+      { datastore_guid: "", event_package_path: pathOf("12"), sequence: null },
+      { datastore_guid: "taken", event_package_path: pathOf("5"), sequence: 5 },
+      { datastore_guid: "taken", event_package_path: pathOf(""), sequence: null },
+      { datastore_guid: "unsure", event_package_path: null, sequence: null },
+    ];
+    for (const { sequence, ...values } of events) addImport(vault, values);
+    for (const [datastore_guid, event_sequence] of [
+      ["mail", 4],
+      ["taken", 5],
+      ["unsure", 1],
+      ["unsure", 2],
+    ]) {
+      addRow(vault, "import_quality", { datastore_guid, event_sequence });
+    }
+
+    await migrateTo(32, vault);
+
+    expect(vault.all("SELECT event_sequence, no_package FROM event_import")).toEqual(
+      events.map(({ sequence }) => ({ event_sequence: sequence, no_package: Number(sequence === null) })),
+    );
+  });
+});
