@@ -3,20 +3,8 @@ import { readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 
-// A listing asks for the same folder once per entry.
-const underWay = new Map<string, Promise<string>>();
-
 /** Where a path leads with every link followed, whether or not its last parts exist yet. */
-export function realLocation(path: string): Promise<string> {
-  let location = underWay.get(path);
-  if (!location) {
-    location = findLocation(path).finally(() => underWay.delete(path));
-    underWay.set(path, location);
-  }
-  return location;
-}
-
-async function findLocation(path: string): Promise<string> {
+export async function realLocation(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { childPath } from "./child-path.ts";
 import { InvalidPathError } from "./file-system-errors.ts";
-import { joinVirtualPath } from "./join-virtual-path.ts";
 import { buildAppUri, buildSystemUri, buildVaultUri, parseVirtualPath } from "./path-parser.ts";
 
 describe("virtual paths", () => {
@@ -40,8 +40,8 @@ describe("virtual paths", () => {
   });
 
   it("are joined with one slash, whether or not the folder ends in one", () => {
-    expect(joinVirtualPath("vault://vault-1/", "a.md")).toBe("vault://vault-1/a.md");
-    expect(joinVirtualPath("app://u", "/docs/a.md")).toBe("app://u/docs/a.md");
-    expect(joinVirtualPath("app://", "logs")).toBe("app://logs");
+    expect(childPath("vault://vault-1/", "a.md")).toBe("vault://vault-1/a.md");
+    expect(childPath("app://u", "/docs/a.md")).toBe("app://u/docs/a.md");
+    expect(childPath("app://", "logs")).toBe("app://logs");
   });
 });
