@@ -1,5 +1,6 @@
 import type { RawBuilder } from "kysely";
 import { Piscina } from "piscina";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { ReadOnlyQuery } from "./read-only-query.ts";
 
@@ -14,11 +15,19 @@ let threads: Piscina<ReadOnlyQuery, unknown[]> | undefined;
  * there is. Idle threads end by themselves.
  */
 export async function readInThread<Row>(connection: QueryConnection, query: RawBuilder<Row>): Promise<Row[]> {
-  threads ??= new Piscina({ maxThreads: MAX_THREADS, minThreads: 0, idleTimeout: IDLE_TIMEOUT_MS });
+  threads ??= startThreads();
   const { sql, parameters } = query.compile(connection.compose);
   const rows = await threads.run(
     { databasePath: connection.raw.name, sql, parameters },
     { filename: WORKER },
   );
   return rows as Row[];
+}
+
+function startThreads(): Piscina<ReadOnlyQuery, unknown[]> {
+  const pool = new Piscina({ maxThreads: MAX_THREADS, minThreads: 0, idleTimeout: IDLE_TIMEOUT_MS });
+  pool.on("error", (error) => {
+    OTelLoggerFactory.getLogger("kestrune.database.queries").error("An idle query thread failed", { error });
+  });
+  return pool;
 }
