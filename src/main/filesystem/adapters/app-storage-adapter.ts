@@ -23,19 +23,15 @@ export class AppStorageAdapter extends LocalStorageAdapter {
     return this.readBytes(path, "reading binary file");
   }
 
-  async getPhysicalPath(path: string): Promise<string> {
+  protected async locate(path: string, access: FileAccess): Promise<string> {
     const { scheme, relativePath } = parseVirtualPath(path);
     if (scheme !== "app") {
       throw new InvalidPathError(`AppStorageAdapter can only handle app:// URIs, got: ${scheme}://`, path);
     }
     const physicalPath = resolve(join(this.#root, relativePath));
-    if (!isInside(this.#root, physicalPath))
+    if (!isInside(this.#root, physicalPath)) {
       throw new InvalidPathError(`Path escapes app root: ${path}`, path);
-    return physicalPath;
-  }
-
-  protected async locate(path: string, access: FileAccess): Promise<string> {
-    const physicalPath = await this.getPhysicalPath(path);
+    }
     if (await leadsOutside(this.#root, physicalPath, access)) {
       throw new InvalidPathError(`Path escapes app root through a link: ${path}`, path);
     }

@@ -42,10 +42,13 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
     this.logger = logger;
   }
 
-  abstract getPhysicalPath(path: string): Promise<string>;
-
   /** The physical path, refused when this access would reach beyond what the scheme opens. */
   protected abstract locate(path: string, access: FileAccess): Promise<string>;
+
+  // Whoever asks for it will open the file, out of reach of any further test.
+  getPhysicalPath(path: string): Promise<string> {
+    return this.locate(path, "read");
+  }
 
   /** What the log tells of a file that is read or streamed. */
   protected describe(virtualPath: string, physicalPath: string): Record<string, string> {

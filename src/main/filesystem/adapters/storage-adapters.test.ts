@@ -123,6 +123,7 @@ describe("storage adapters", () => {
       const refusal = `Path escapes vault${rule}: ${path}`;
       await expect(vault.read(path)).rejects.toMatchObject({ code: "INVALID_PATH", message: refusal });
       await expect(vault.write(path, "")).rejects.toThrow(refusal);
+      await expect(vault.getPhysicalPath(path)).rejects.toThrow(refusal);
       await expect(vault.delete(path)).rejects.toThrow(refusal);
       expect(await vault.exists(path)).toBe(false);
     }

@@ -16,7 +16,7 @@ export class SystemStorageAdapter extends LocalStorageAdapter {
     return "/";
   }
 
-  async getPhysicalPath(path: string): Promise<string> {
+  protected async locate(path: string, access: FileAccess): Promise<string> {
     const { scheme, relativePath } = parseVirtualPath(path);
     if (scheme !== "system") {
       throw new InvalidPathError(
@@ -26,11 +26,6 @@ export class SystemStorageAdapter extends LocalStorageAdapter {
     }
     const physicalPath = toPlatformPath(relativePath);
     if (!isAbsolute(physicalPath)) throw new InvalidPathError(`System paths must be absolute: ${path}`, path);
-    return physicalPath;
-  }
-
-  protected async locate(path: string, access: FileAccess): Promise<string> {
-    const physicalPath = await this.getPhysicalPath(path);
     if (access === "write" || access === "delete") {
       PathBlacklist.validate(physicalPath, access);
       const locationOf = access === "write" ? realLocation : realEntryLocation;

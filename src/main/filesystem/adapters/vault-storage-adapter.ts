@@ -28,12 +28,12 @@ export class VaultStorageAdapter extends LocalStorageAdapter {
     return super.exists(path);
   }
 
-  async getPhysicalPath(path: string): Promise<string> {
-    return (await this.#resolve(path)).physicalPath;
-  }
-
   protected async locate(path: string, access: FileAccess): Promise<string> {
-    const { folder, physicalPath } = await this.#resolve(path);
+    const { vaultId, relativePath } = parseVaultPath(path);
+    const [folder, physicalPath] = await this.#folders.resolveMany(vaultId, ["", relativePath]);
+    if (folder === undefined || physicalPath === undefined || !isInside(folder, physicalPath)) {
+      throw new InvalidPathError(`Path escapes vault: ${path}`, path);
+    }
     if (await leadsOutside(folder, physicalPath, access)) {
       throw new InvalidPathError(`Path escapes vault through a link: ${path}`, path);
     }
@@ -42,15 +42,6 @@ export class VaultStorageAdapter extends LocalStorageAdapter {
 
   protected override describe(virtualPath: string, physicalPath: string): Record<string, string> {
     return { ...super.describe(virtualPath, physicalPath), vaultId: parseVaultPath(virtualPath).vaultId };
-  }
-
-  async #resolve(path: string): Promise<{ folder: string; physicalPath: string }> {
-    const { vaultId, relativePath } = parseVaultPath(path);
-    const [folder, physicalPath] = await this.#folders.resolveMany(vaultId, ["", relativePath]);
-    if (folder === undefined || physicalPath === undefined || !isInside(folder, physicalPath)) {
-      throw new InvalidPathError(`Path escapes vault: ${path}`, path);
-    }
-    return { folder, physicalPath };
   }
 }
 
