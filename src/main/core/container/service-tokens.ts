@@ -1,5 +1,6 @@
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
+import type { FileSystemServices } from "../../filesystem/api/context-file-access.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
@@ -19,7 +20,7 @@ import { ServiceToken } from "./service-token.ts";
 export const ServiceTokens = {
   // environment and infrastructure
   PlatformEnvironment: new ServiceToken<PlatformEnvironment>("platform-environment"),
-  FileSystemInfra: new ServiceToken("file-system-infra"),
+  FileSystemInfra: new ServiceToken<FileSystemServices>("file-system-infra"),
   DatabaseInfra: new ServiceToken<DatabaseInfrastructure>("database-infra"),
   ContextInfra: new ServiceToken<ContextInfrastructure>("context-infra"),
   // core lifecycle

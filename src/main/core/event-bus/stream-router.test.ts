@@ -32,7 +32,8 @@ describe("StreamRouter", () => {
 
   it.each([
     ["agent.tool.result", {}, true],
-    ["filesystem:stream:read", {}, true],
+    ["garden:stream:opened", {}, true],
+    ["filesystem:stream:read", {}, false],
     ["UPSTREAM_CHANGED", {}, true],
     ["garden:changed", { streamId: "s" }, false],
   ])("decides about %s by its type alone", (type, data, expected) => {

@@ -40,6 +40,8 @@ export class StreamRouter implements EventRouter {
   }
 
   shouldRoute({ type }: BusEvent): boolean {
+    // Streams of file contents are no part of an answer.
+    if (type.startsWith("filesystem:")) return false;
     return CHANNELS.has(type) || type.includes("stream:") || type.includes("STREAM");
   }
 
