@@ -61,6 +61,11 @@ export class VaultDatabaseSQLite {
     return rows.map(toRecord);
   }
 
+  /** Those of every owner. */
+  async getVaultIds(): Promise<string[]> {
+    return this.#statements.stmt_select_vault_ids.all().map(({ id }) => id);
+  }
+
   async getActiveVault(userId: string): Promise<VaultRecord | null> {
     const row = this.#statements.stmt_select_active_vault.get(userId);
     if (!row) {
@@ -144,6 +149,9 @@ function prepareStatements(database: Database.Database) {
     stmt_select_vault_by_id: database.prepare<[string], VaultRow>(`${select} WHERE id = ?`),
     stmt_select_vaults_by_user: database.prepare<[string], VaultRow>(
       `${select} WHERE owner_id = ? ORDER BY created_at DESC`,
+    ),
+    stmt_select_vault_ids: database.prepare<[], Pick<VaultRow, "id">>(
+      "SELECT id FROM vaults ORDER BY created_at",
     ),
     stmt_update_vault_path: database.prepare("UPDATE vaults SET path = ?, updated_at = ? WHERE id = ?"),
     stmt_update_vault_name: database.prepare("UPDATE vaults SET name = ?, updated_at = ? WHERE id = ?"),
