@@ -1,9 +1,12 @@
+import { setTimeout } from "node:timers/promises";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { Bounds, ShellWindow, WindowNotices } from "../api/window.ts";
 import { cancellable } from "../notices/cancellable.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
 import type { BrowserPage } from "./browser-page.ts";
 import type { WindowPlace } from "./window-place.ts";
+
+const FOCUS_ARRIVES_WITHIN_MS = 300;
 
 export interface BrowserWindowOptions {
   readonly id: number;
@@ -55,9 +58,7 @@ export class BrowserWindow implements ShellWindow {
       this.focus();
       return;
     }
-    // Else the page would take itself for focused for ever.
-    this.page.pretendFocus(false).catch(() => {});
-    this.#place.show();
+    void this.#place.show().then(() => this.#stopPretending());
     this.#noteOwnFocus();
   }
 
@@ -149,6 +150,14 @@ export class BrowserWindow implements ShellWindow {
     if (isFocused) this.page.hangWatch.start();
     else this.page.hangWatch.stop();
     this.#notices.emit(isFocused ? "focus" : "blur", undefined);
+  }
+
+  // A page that stops pretending before it truly has the focus often never gets the keyboard.
+  async #stopPretending(): Promise<void> {
+    await setTimeout(FOCUS_ARRIVES_WITHIN_MS);
+    // Fails only when the page is gone.
+    await this.page.pretendFocus(false).catch(() => {});
+    await this.#checkFocus();
   }
 
   #noteOwnFocus(): void {

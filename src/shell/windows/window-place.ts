@@ -53,9 +53,11 @@ export class WindowPlace {
     return this.#isShown;
   }
 
-  show(): void {
+  /** Resolves when the browser has been told. */
+  show(): Promise<void> {
     this.#isShown = true;
     this.#update({ state: this.#state, focused: true });
+    return this.#lastUpdate;
   }
 
   focus(): void {
