@@ -139,7 +139,7 @@ export class DesktopApplication implements ShellApplication {
   }
 
   /** The browser runs: quitting now closes its windows first. */
-  useScreen(screen: ApplicationScreen): void {
+  attachScreen(screen: ApplicationScreen): void {
     this.#screen = screen;
     if (this.#theme !== "system") screen.setTheme(this.#theme);
     screen.windows.on("closed", () => {

@@ -1,0 +1,97 @@
+import { join } from "node:path";
+import type { NamedLogger } from "../main/core/logging/named-logger.ts";
+import type { ShellApplication } from "./api/application.ts";
+import type { Shell } from "./api/shell.ts";
+import { ApplicationStartError } from "./application/application-start-error.ts";
+import { DesktopApplication } from "./application/desktop-application.ts";
+import { BrowserProcess } from "./browser/browser-process.ts";
+import { HelperExtension } from "./browser/helper-extension.ts";
+import { OriginServer } from "./browser/origin-server.ts";
+import { Schemes } from "./browser/schemes.ts";
+import { DesktopDialogs } from "./dialogs/desktop-dialogs.ts";
+import { MessageBoxes } from "./dialogs/message-boxes.ts";
+import { SystemOpeners } from "./openers/system-openers.ts";
+import { KeyringStorage } from "./secure-storage/keyring-storage.ts";
+import { Clipboard } from "./services/clipboard.ts";
+import { Displays } from "./services/displays.ts";
+import { EncodedImage } from "./services/encoded-image.ts";
+import { HiddenPage } from "./services/hidden-page.ts";
+import { Notifications } from "./services/notifications.ts";
+import { Power } from "./services/power.ts";
+import { DesktopSystem } from "./system/desktop-system.ts";
+import { BrowserWindows } from "./windows/browser-windows.ts";
+import { Requests } from "./windows/requests.ts";
+
+export interface DesktopShellOptions {
+  readonly logger?: NamedLogger;
+  /** The last moment to choose another user-data folder. */
+  readonly prepare?: (application: ShellApplication) => void;
+  /** Where a development server offers the application's pages. */
+  readonly developmentOrigin?: string;
+}
+
+export interface DesktopShell extends Shell {
+  /** Tells everybody that windows may be created. Schemes must be registered before. */
+  announceReady(): void;
+}
+
+/**
+ * Takes the lock and starts the browser. Rejects with an `ApplicationStartError` or a `BrowserStartError`, whose
+ * messages are meant for the user; "already-running" is none to show, as the running application has been told.
+ */
+export async function createDesktopShell(options: DesktopShellOptions = {}): Promise<DesktopShell> {
+  const { logger = console, developmentOrigin } = options;
+  const application = new DesktopApplication(logger);
+  options.prepare?.(application);
+  if (!(await application.requestLock())) {
+    throw new ApplicationStartError("already-running", "Kestrune is running already.");
+  }
+  application.quitOnSignals();
+
+  const schemes = new Schemes();
+  const requests = new Requests(logger);
+  const pageFolder = join(application.getAppPath(), "dist/renderer");
+  const server = new OriginServer({ schemes, pageFolder, logger });
+  await server.listen();
+  const browser = await BrowserProcess.start({
+    userDataFolder: application.getPath("userData"),
+    origin: server,
+    isPackaged: application.isPackaged,
+  });
+  browser.onLost(() => application.quit());
+
+  const helper = await HelperExtension.install(browser);
+  const [windows, displays] = await Promise.all([
+    BrowserWindows.open({ process: browser, helper, server, requests, logger, developmentOrigin }),
+    Displays.watch(helper),
+  ]);
+  application.attachScreen({
+    windows,
+    setTheme: (source) => windows.setTheme(source),
+    close: () => browser.close(),
+  });
+
+  const openers = new SystemOpeners(logger);
+  const power = new Power(helper, logger);
+  process.once("exit", () => power.shutdown());
+  return {
+    application,
+    announceReady: () => application.announceReady(),
+    windows,
+    requests,
+    schemes,
+    dialogs: new DesktopDialogs(new MessageBoxes(windows, requests), answersOfTests(application)),
+    openers,
+    clipboard: new Clipboard(new HiddenPage(browser, helper), server),
+    image: (source) => new EncodedImage(source),
+    notifications: new Notifications(helper, browser),
+    displays,
+    power,
+    system: new DesktopSystem(openers),
+    secureStorage: new KeyringStorage(() => join(application.getPath("userData"), "secure-storage.key")),
+  };
+}
+
+function answersOfTests({ isPackaged }: ShellApplication): string | undefined {
+  return !isPackaged && process.env.KESTRUNE_E2E === "1" ? process.env.KESTRUNE_E2E_DIALOGS : undefined;
+}
