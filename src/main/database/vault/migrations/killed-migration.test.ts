@@ -5,6 +5,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { QueryConnection } from "../../connection/query-connection.ts";
 import { schemaSnapshot } from "../../testing/schema-snapshot.ts";
 import { tempFolder } from "../../testing/temp-infrastructure.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
 import { createWorkerDatabaseApiShim } from "./migrate-vault-batch.ts";
 import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
 import { fillEarlyVault } from "./testing/early-vault.ts";
@@ -54,7 +55,10 @@ it("leaves each migration done or untouched, wherever its process is killed", {
     const undisturbed = openVault(copy(`undisturbed-${index}.db`));
     await migrate(undisturbed, reached[index]);
     expect(stateOf(vault)).toEqual(stateOf(undisturbed));
-    expect(await migrate(vault)).toMatchObject({ success: true, currentVersion: 36 });
+    expect(await migrate(vault)).toMatchObject({
+      success: true,
+      currentVersion: CURRENT_VAULT_SCHEMA_VERSION,
+    });
   }
 });
 

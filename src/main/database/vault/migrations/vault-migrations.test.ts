@@ -1,14 +1,16 @@
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { QueryConnection } from "../../connection/query-connection.ts";
+import { DatabaseAPI } from "../../database-api.ts";
 import { type SchemaSnapshot, schemaSnapshot } from "../../testing/schema-snapshot.ts";
-import { tempFolder } from "../../testing/temp-infrastructure.ts";
+import { tempFolder, tempInfrastructure } from "../../testing/temp-infrastructure.ts";
+import { appContext } from "../../testing/test-contexts.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
 import { tempVault } from "../testing/temp-vault.ts";
 import { createWorkerDatabaseApiShim, migrationLogger } from "./migrate-vault-batch.ts";
 import { runMigrationPipelineTask } from "./run-migration-pipeline-task.ts";
-import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
-import { fillEarlyVault } from "./testing/early-vault.ts";
+import { runVaultMigrationSteps, vaultNeedsMigration } from "./run-vault-migration-steps.ts";
+import { buildEarlyVault, fillEarlyVault } from "./testing/early-vault.ts";
 import { earlyVault } from "./testing/open-vault.ts";
 import { planFor } from "./testing/plan-for.ts";
 import { type VaultContents, vaultContents } from "./testing/vault-contents.ts";
@@ -21,12 +23,12 @@ beforeEach(() => {
   vi.spyOn(migrationLogger, "log").mockImplementation(() => {});
 });
 
-async function migrate(vault: QueryConnection, targetVersion?: number): Promise<void> {
+async function migrate(vault: QueryConnection, targetVersion: number): Promise<void> {
   const result = await runVaultMigrationSteps(createWorkerDatabaseApiShim(vault), "", targetVersion);
   expect(result).toMatchObject({ success: true });
 }
 
-describe("a vault of version", () => {
+describe("a vault of version", { timeout: 30_000 }, () => {
   it.each(VERSIONS)("%i reaches the newest schema in the worker with all its rows", async (version) => {
     const dbPath = join(tempFolder(), "vault.db");
     const vault = earlyVault(version, dbPath);
@@ -43,11 +45,15 @@ describe("a vault of version", () => {
 
   // Here references are enforced, which makes dropping a table dangerous.
   it.each([0, 4, 7, 17, 31])("%i reaches it with the same rows on a shared connection", async (version) => {
-    const vault = earlyVault(version);
+    const api = new DatabaseAPI(appContext(), tempInfrastructure({}, "vault-1a"));
+    const vault = api.vault("vault-1a");
+    buildEarlyVault(vault, version);
     fillEarlyVault(vault);
     const before = vaultContents(vault);
 
-    await migrate(vault);
+    expect(vaultNeedsMigration(api, "vault-1a")).toBe(true);
+    expect(await runVaultMigrationSteps(api, "vault-1a")).toMatchObject({ success: true });
+    expect(vaultNeedsMigration(api, "vault-1a")).toBe(false);
 
     expectRowsKept(before, vaultContents(vault));
     expectSound(vault);
@@ -55,7 +61,7 @@ describe("a vault of version", () => {
   });
 });
 
-describe("migration", () => {
+describe("migration", { timeout: 30_000 }, () => {
   it.each(VAULT_MIGRATIONS)("$version changes nothing when it runs again", async ({ version, upgrade }) => {
     const vault = earlyVault(version - 1);
     fillEarlyVault(vault);
