@@ -65,8 +65,6 @@ async function replace(
   verify?: (temporary: string) => Promise<boolean>,
 ): Promise<void> {
   if (checkBeforeWrite && !(await checkBeforeWrite(target))) throw new Error("Pre-write check failed");
-  // Until its own mode is set, the owner must be able to open it.
-  const create = (temporary: string) =>
-    writeFile(temporary, content, { flag: "wx", mode: mode === undefined ? undefined : mode | 0o600 });
+  const create = (temporary: string) => writeFile(temporary, content, { flag: "wx", mode });
   await replaceThroughTemporary(target, { create, mode, verify });
 }

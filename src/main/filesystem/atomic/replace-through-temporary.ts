@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { open, rename, rm } from "node:fs/promises";
+import { chmod, open, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 export interface Replacement {
@@ -41,8 +41,11 @@ function temporaryPath(target: string): string {
 }
 
 async function flushFile(path: string, mode?: number): Promise<void> {
+  const finalMode = mode ?? (await stat(path)).mode & 0o7777;
+  // Flushing takes a file that is open for writing, and a copy may be as write-protected as its source.
+  await chmod(path, finalMode | 0o200);
   await using file = await open(path, "r+");
-  if (mode !== undefined) await file.chmod(mode);
+  await file.chmod(finalMode);
   await file.sync();
 }
 
