@@ -6,10 +6,21 @@ export const DEFAULT_FEATURE_FLAGS: FeatureFlags = {
   "local-embedding-enabled": false,
   "local-gemma-enabled": false,
   "local-gguf-utility-enabled": false,
+  "search-clustering-enabled": true,
+  "agent-workspace-enabled": true,
   "terminal-connection-policy-enabled": true,
 };
 
 /** Every known flag: the stored value where there is one, else the default. */
 export function mergeWithDefaultFlags(stored?: FeatureFlags | null): FeatureFlags {
   return { ...DEFAULT_FEATURE_FLAGS, ...stored };
+}
+
+/** The flags with which a window starts. */
+export interface InitialFlagsResponse {
+  readonly flags: FeatureFlags;
+  /** Whose flags they are. */
+  readonly userId: string | null;
+  /** False when they are only the defaults. */
+  readonly isCached: boolean;
 }

@@ -8,6 +8,9 @@ import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subs
 import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
 import type { SecretRepository } from "../../services/secrets/secret-repository.ts";
 import type { SecretStore } from "../../services/secrets/secret-store.ts";
+import type { FlagCache } from "../../services/settings/flag-cache.ts";
+import type { SettingsService } from "../../services/settings/settings-service.ts";
+import type { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
 import type { LoggingConfigurationService } from "../logging/logging-configuration-service.ts";
@@ -34,8 +37,8 @@ export const ServiceTokens = {
   AppLifecycleHandler: new ServiceToken("AppLifecycleHandler"),
   // database
   DatabaseConnection: new ServiceToken("DatabaseConnection"),
-  SettingsService: new ServiceToken("SettingsService"),
-  FlagCache: new ServiceToken<{ isEnabled(flag: string): boolean }>("flag-cache"),
+  SettingsService: new ServiceToken<SettingsService>("SettingsService"),
+  FlagCache: new ServiceToken<FlagCache>("flag-cache"),
   // encryption
   EncryptionService: new ServiceToken<EncryptionService>("EncryptionService"),
   SecretStore: new ServiceToken<SecretStore>("SecretStore"),
@@ -71,7 +74,7 @@ export const ServiceTokens = {
   DataGridQuerySubsystem: new ServiceToken("datagrid-query-subsystem"),
   VaultSubsystem: new ServiceToken("vault-subsystem"),
   DatastoreSubsystem: new ServiceToken("datastore-subsystem"),
-  SettingsSubsystem: new ServiceToken("settings-subsystem"),
+  SettingsSubsystem: new ServiceToken<SettingsSubsystem>("settings-subsystem"),
   MCPBridgeSubsystem: new ServiceToken("mcp-bridge-subsystem"),
   PowerManagementSubsystem: new ServiceToken("power-management-subsystem"),
   ProjectSubsystem: new ServiceToken("project-subsystem"),

@@ -65,7 +65,7 @@ function order(poolType: string, data: Order = {}, taskId?: string): WorkerPoolP
 }
 
 function switchFlags(isEnabled: (flag: string) => boolean): void {
-  DIContainer.getInstance().bind(ServiceTokens.FlagCache, { isEnabled }, { type: "singleton" });
+  DIContainer.getInstance().bind(ServiceTokens.FlagCache, { isEnabled } as never, { type: "singleton" });
 }
 
 describe("WorkerPoolSubsystem", () => {

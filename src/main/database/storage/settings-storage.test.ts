@@ -58,3 +58,14 @@ it("reads empty columns as the defaults", async () => {
     preferences: {},
   });
 });
+
+it("lets a user go on with the defaults when a column is damaged", async () => {
+  const { api, storage } = await newStorage();
+  await storage.updateUserSettings("user-1", { preferences: { theme: "dark" } });
+  api.get("actors.db").run("UPDATE user_settings SET feature_flags = '{\"embedding-ena'");
+  await storage.setFeatureFlag("user-1", "local-gemma-enabled", true);
+  await expect(storage.getUserSettings("user-1")).resolves.toMatchObject({
+    featureFlags: { ...DEFAULT_FEATURE_FLAGS, "local-gemma-enabled": true },
+    preferences: { theme: "dark" },
+  });
+});

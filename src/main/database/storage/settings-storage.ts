@@ -1,11 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { z } from "zod";
+import { type ZodType, z } from "zod";
 import { type FeatureFlags, mergeWithDefaultFlags } from "../../../../shared/settings/feature-flags.ts";
 import {
   DEFAULT_PREFERENCES,
   type Preferences,
   RESERVED_PREFERENCE_KEYS,
 } from "../../../../shared/settings/preferences.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../database-infrastructure.ts";
 
@@ -31,6 +33,8 @@ interface UserSettingsRow {
   readonly created_at: number;
   readonly updated_at: number;
 }
+
+const logger = OTelLoggerFactory.getLogger("kestrune.database.settings");
 
 const StoredFlags = z.record(z.string(), z.boolean());
 const StoredPreferences = z.record(z.string(), z.unknown());
@@ -115,16 +119,32 @@ function find(actors: QueryConnection, userId: string): UserSettingsInfo | undef
     row && {
       id: row.id,
       userId: row.user_id,
-      featureFlags: mergeWithDefaultFlags(
-        row.feature_flags ? StoredFlags.parse(JSON.parse(row.feature_flags)) : null,
-      ),
-      preferences: row.preferences
-        ? StoredPreferences.parse(JSON.parse(row.preferences))
-        : DEFAULT_PREFERENCES,
+      featureFlags: mergeWithDefaultFlags(readColumn(row, "feature_flags", StoredFlags)),
+      preferences: readColumn(row, "preferences", StoredPreferences) ?? DEFAULT_PREFERENCES,
       createdAt: row.created_at,
       updatedAt: row.updated_at,
     }
   );
+}
+
+// A damaged column must not keep its user from ever changing a setting again.
+function readColumn<Content>(
+  row: UserSettingsRow,
+  column: "feature_flags" | "preferences",
+  schema: ZodType<Content>,
+): Content | undefined {
+  const text = row[column];
+  if (!text) return undefined;
+  try {
+    return schema.parse(JSON.parse(text));
+  } catch (error) {
+    logger.error("Stored user settings can't be read; the defaults stand in", {
+      userId: row.user_id,
+      column,
+      error: messageOf(error),
+    });
+    return undefined;
+  }
 }
 
 function insert(actors: QueryConnection, userId: string): UserSettingsInfo {

@@ -21,6 +21,13 @@ export class FakeRequestHub implements RequestHub {
     return replies;
   }
 
+  /** Gives the answer of a synchronous request. */
+  sendSync(channel: string, ...args: unknown[]): unknown {
+    const event = this.#event([]);
+    for (const listener of this.#listeners.get(channel) ?? []) listener(event, ...args);
+    return event.returnValue;
+  }
+
   handle(channel: string, handler: RequestHandler): void {
     if (this.#handlers.has(channel)) throw new Error(`${channel} has a handler already`);
     this.#handlers.set(channel, handler);
