@@ -47,7 +47,7 @@ export class BrowserProcess {
   static async start(options: BrowserProcessOptions): Promise<BrowserProcess> {
     const isHeadless = process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
     const flags = browserFlags({
-      profileFolder: prepareProfile(options.userDataFolder),
+      profileFolder: await prepareProfile(options.userDataFolder),
       originPort: options.origin.port,
       isHeadless,
       debuggingPort: options.isPackaged ? undefined : debuggingPortOfTests(),
