@@ -1,0 +1,188 @@
+import type { ZodType } from "zod";
+import type { SecretStore } from "../secrets/secret-store.ts";
+import { isKnownProvider } from "./known-providers.ts";
+import {
+  type OAuthCredentials,
+  OAuthCredentialsSchema,
+  type OAuthMetadata,
+  OAuthMetadataSchema,
+  type OAuthStateData,
+  OAuthStateDataSchema,
+} from "./oauth-records.ts";
+import { parseJsonRecord } from "./parse-json-record.ts";
+
+const PREFIX = "oauth:";
+const CREDENTIALS_SUFFIX = ":credentials";
+
+/** What signing in has to remember between two steps or two runs, each record an encrypted secret. */
+export class OAuthStorage {
+  readonly #secretStore: SecretStore;
+
+  constructor(secretStore: SecretStore) {
+    this.#secretStore = secretStore;
+  }
+
+  async saveCredentials(provider: string, credentials: OAuthCredentials): Promise<void> {
+    const { expiresAt } = credentials;
+    this.#orThrow(`Failed to save credentials for ${provider}:`, () =>
+      this.#secretStore.storeSecret(buildCredentialsScope(provider), JSON.stringify(credentials), {
+        type: "oauth-credentials",
+        service: provider,
+        expiresAt: expiresAt ? new Date(expiresAt) : null,
+      }),
+    );
+  }
+
+  /** Also gives credentials whose access token has lapsed: they can be refreshed. */
+  async getCredentials(provider: string): Promise<OAuthCredentials | null> {
+    return this.#orElse(null, `Failed to retrieve credentials for ${provider}:`, () =>
+      this.#read(buildCredentialsScope(provider), OAuthCredentialsSchema),
+    );
+  }
+
+  /** In whole seconds, and without decrypting anything: nobody is asked to unlock the keyring. */
+  async getCredentialsExpiry(provider: string): Promise<number | undefined> {
+    return this.#secretStore.getSecretMetadata(buildCredentialsScope(provider))?.expiresAt?.getTime();
+  }
+
+  async deleteCredentials(provider: string): Promise<true> {
+    return this.#orElse(true, `Failed to delete credentials for ${provider}:`, () => {
+      this.#secretStore.deleteSecret(buildCredentialsScope(provider));
+      return true;
+    });
+  }
+
+  async hasCredentials(provider: string): Promise<boolean> {
+    return this.#orElse(false, `Failed to check credentials for ${provider}:`, () =>
+      this.#secretStore.hasSecret(buildCredentialsScope(provider)),
+    );
+  }
+
+  async saveMetadata(provider: string, metadata: OAuthMetadata): Promise<void> {
+    this.#orThrow(`Failed to save metadata for ${provider}:`, () =>
+      this.#secretStore.storeSecret(buildMetadataScope(provider), JSON.stringify(metadata), {
+        type: "oauth-metadata",
+        service: provider,
+      }),
+    );
+  }
+
+  async getMetadata(provider: string): Promise<OAuthMetadata | null> {
+    return this.#orElse(null, `Failed to retrieve metadata for ${provider}:`, () =>
+      this.#read(buildMetadataScope(provider), OAuthMetadataSchema),
+    );
+  }
+
+  async saveState(state: string, data: OAuthStateData, timeToLiveMs: number): Promise<void> {
+    this.#orThrow(`Failed to save state ${state}:`, () =>
+      this.#secretStore.storeSecret(buildStateScope(state), JSON.stringify(data), {
+        type: "oauth-state",
+        service: data.provider,
+        expiresAt: new Date(Date.now() + timeToLiveMs),
+      }),
+    );
+  }
+
+  async getState(state: string): Promise<OAuthStateData | null> {
+    return this.#orElse(null, `Failed to retrieve state ${state}:`, () => {
+      const scope = buildStateScope(state);
+      return this.#dropExpired(scope) ? null : this.#read(scope, OAuthStateDataSchema);
+    });
+  }
+
+  async deleteState(state: string): Promise<void> {
+    this.#orElse(false, `Failed to delete state ${state}:`, () =>
+      this.#secretStore.deleteSecret(buildStateScope(state)),
+    );
+  }
+
+  async saveCodeVerifier(state: string, codeVerifier: string, timeToLiveMs: number): Promise<void> {
+    this.#orThrow(`Failed to save code verifier for ${state}:`, () =>
+      this.#secretStore.storeSecret(buildPkceScope(state), codeVerifier, {
+        type: "oauth-pkce",
+        service: "oauth",
+        expiresAt: new Date(Date.now() + timeToLiveMs),
+      }),
+    );
+  }
+
+  async getCodeVerifier(state: string): Promise<string | null> {
+    return this.#orElse(null, `Failed to retrieve code verifier for ${state}:`, () => {
+      const scope = buildPkceScope(state);
+      return this.#dropExpired(scope) ? null : this.#secretStore.retrieveSecret(scope);
+    });
+  }
+
+  async deleteCodeVerifier(state: string): Promise<void> {
+    this.#orElse(false, `Failed to delete code verifier for ${state}:`, () =>
+      this.#secretStore.deleteSecret(buildPkceScope(state)),
+    );
+  }
+
+  /** The known providers at which the user is signed in. */
+  async listProviders(): Promise<string[]> {
+    return this.#orElse([], "Failed to list providers:", () => {
+      const providers = this.#listScopes()
+        .filter((scope) => scope.endsWith(CREDENTIALS_SUFFIX))
+        .map((scope) => scope.split(":")[1]!);
+      return [...new Set(providers.filter(isKnownProvider))];
+    });
+  }
+
+  async clearAll(): Promise<void> {
+    this.#orThrow("Failed to clear all OAuth secrets:", () => {
+      for (const scope of this.#listScopes()) this.#secretStore.deleteSecret(scope);
+    });
+  }
+
+  #listScopes(): string[] {
+    return this.#secretStore.listSecretScopes().filter((scope) => scope.startsWith(PREFIX));
+  }
+
+  #read<Result>(scope: string, schema: ZodType<Result>): Result | null {
+    const text = this.#secretStore.retrieveSecret(scope);
+    return text === null ? null : parseJsonRecord(text, schema);
+  }
+
+  // The secret store itself also gives what has expired.
+  #dropExpired(scope: string): boolean {
+    const expiresAt = this.#secretStore.getSecretMetadata(scope)?.expiresAt;
+    if (!expiresAt || expiresAt.getTime() >= Date.now()) return false;
+    this.#secretStore.deleteSecret(scope);
+    return true;
+  }
+
+  #orThrow(failure: string, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      console.error(failure, error);
+      throw error;
+    }
+  }
+
+  #orElse<Result>(fallback: Result, failure: string, work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      console.error(failure, error);
+      return fallback;
+    }
+  }
+}
+
+function buildCredentialsScope(provider: string): string {
+  return `${PREFIX}${provider}${CREDENTIALS_SUFFIX}`;
+}
+
+function buildMetadataScope(provider: string): string {
+  return `${PREFIX}${provider}:metadata`;
+}
+
+function buildStateScope(state: string): string {
+  return `${PREFIX}state:${state}`;
+}
+
+function buildPkceScope(state: string): string {
+  return `${PREFIX}pkce:${state}`;
+}
