@@ -41,9 +41,8 @@ export class MessageBoxes {
     window.on("closed", () => resolve(undefined));
     try {
       await window.page.load(`data:text/html;charset=utf-8,${encodeURIComponent(messageBoxPage(options))}`);
-      await fitToContent(window);
+      await fitToContent(window, parent);
       window.show();
-      window.focus();
       const pressed = await promise;
       return pressed !== undefined && buttonsOf(options)[pressed] !== undefined
         ? pressed
@@ -55,8 +54,15 @@ export class MessageBoxes {
   }
 }
 
-async function fitToContent(window: ShellWindow): Promise<void> {
-  const height = await window.page.run("document.querySelector('main').offsetHeight");
-  const bounds = window.getBounds();
-  window.setBounds({ ...bounds, height: Number(height) });
+/** Gives the window its page's height, in the middle of its parent or of the screen. */
+async function fitToContent(window: ShellWindow, parent?: ShellWindow): Promise<void> {
+  const height = Number(await window.page.run("document.querySelector('main').offsetHeight"));
+  const { width } = window.getBounds();
+  const around = (parent ?? window).getBounds();
+  window.setBounds({
+    width,
+    height,
+    x: Math.round(around.x + (around.width - width) / 2),
+    y: Math.round(around.y + (around.height - height) / 2),
+  });
 }
