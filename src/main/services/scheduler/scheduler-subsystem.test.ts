@@ -248,10 +248,12 @@ describe("SchedulerSubsystem", () => {
     expect(await requests.invoke(SchedulerIpcChannel.ENABLE_TASK, { taskId: "none" })).toMatchObject({
       success: false,
     });
+    const invocation = { ctx: appContext() };
     const list = actions.get("scheduler.listTasks")!;
-    await expect(list.execute({ taskKind: "export" })).resolves.toEqual({ tasks: [] });
-    await expect(list.execute({})).resolves.toMatchObject({ tasks: [{ id: "nightly" }] });
-    await expect(actions.get("scheduler.triggerNow")!.execute({ taskId: "nightly" })).resolves.toMatchObject({
+    await expect(list.execute({ taskKind: "export" }, invocation)).resolves.toEqual({ tasks: [] });
+    await expect(list.execute({}, invocation)).resolves.toMatchObject({ tasks: [{ id: "nightly" }] });
+    const trigger = actions.get("scheduler.triggerNow")!;
+    await expect(trigger.execute({ taskId: "nightly" }, invocation)).resolves.toMatchObject({
       success: true,
     });
   });

@@ -1,0 +1,41 @@
+import { access } from "node:fs/promises";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { openWithOsCommand } from "./open-with-os-command.ts";
+import { type OpenMethod, runOpenMethods, type ShellOpenResult } from "./run-open-methods.ts";
+
+const OPEN_METHODS: readonly OpenMethod[] = [
+  {
+    name: "desktop-shell",
+    async execute(path) {
+      const refusal = await getPlatformShell().openers.openPath(path);
+      if (refusal) throw new Error(refusal);
+    },
+  },
+  { name: "os-command", execute: openWithOsCommand },
+];
+
+// Others could start programs or read files with what an agent or an imported record says.
+const BROWSER_PROTOCOLS = ["http:", "https:", "mailto:"];
+
+export async function openFileWithDefaultApp(path: string): Promise<ShellOpenResult> {
+  return runOpenMethods(path, OPEN_METHODS);
+}
+
+/** The file manager is what folders open with. */
+export async function openFolderInFileManager(path: string): Promise<ShellOpenResult> {
+  return runOpenMethods(path, OPEN_METHODS);
+}
+
+export async function revealInFileManager(path: string): Promise<void> {
+  await access(path).catch((cause) => {
+    throw new Error(`There is no "${path}", or it can't be read`, { cause });
+  });
+  getPlatformShell().openers.showInFolder(path);
+}
+
+export async function openUrlInBrowser(url: string): Promise<void> {
+  const protocol = URL.parse(url)?.protocol;
+  if (!protocol) throw new Error("This is no valid address");
+  if (!BROWSER_PROTOCOLS.includes(protocol)) throw new Error(`Addresses with "${protocol}" are not opened`);
+  await getPlatformShell().openers.openExternal(url);
+}

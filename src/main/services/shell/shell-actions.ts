@@ -1,0 +1,126 @@
+import type { z } from "zod";
+import type {
+  ActionDefinition,
+  ActionInvocationContext,
+  ApprovalPayload,
+} from "../action-registry/action-registry.ts";
+import { guardTargetVault } from "./guard-target-vault.ts";
+import { ShellActionError } from "./shell-action-error.ts";
+import {
+  OpenResponseSchema,
+  OutcomeSchema,
+  TargetRequestSchema,
+  UrlRequestSchema,
+} from "./shell-channel-config.ts";
+import type { ShellSubsystem } from "./shell-subsystem.ts";
+import type { ShellTarget } from "./shell-target.ts";
+
+export const SHELL_DOMAIN = "shell";
+
+type OpenFileAction = ActionDefinition<
+  z.infer<typeof TargetRequestSchema>,
+  z.infer<typeof OpenResponseSchema>
+>;
+type OpenUrlAction = ActionDefinition<z.infer<typeof UrlRequestSchema>, z.infer<typeof OutcomeSchema>>;
+type VaultNames = (vaultId: string) => Promise<string | undefined>;
+
+const CAPABILITIES = {
+  domain: SHELL_DOMAIN,
+  hitl: { agent: "required" },
+  longRunning: false,
+  tags: ["shell", "external"],
+  surfaces: ["in-app", "mcp", "cli", "internal"],
+  tier: ["free"],
+  sideEffectClass: "write",
+} as const;
+
+export function createOpenFileAction(
+  shell: Pick<ShellSubsystem, "handleOpenFile">,
+  nameOfVault: VaultNames,
+): OpenFileAction {
+  return {
+    ...CAPABILITIES,
+    id: "shell.openFile",
+    name: "Open File",
+    description: "Open a file or folder target using the OS default application",
+    inputSchema: TargetRequestSchema,
+    outputSchema: OpenResponseSchema,
+    vaultScoped: true,
+    async execute({ target }, invocation) {
+      const guarded = guardTargetVault(target, invocation);
+      if ("target" in guarded) return shell.handleOpenFile(guarded);
+      const { message, code } = guarded.refusal;
+      throw new ShellActionError(`shell.openFile: ${message}`, code);
+    },
+    buildApprovalPayload: ({ target }, invocation) => describeOpening(target, invocation, nameOfVault),
+  };
+}
+
+export function createOpenUrlAction(shell: Pick<ShellSubsystem, "handleOpenUrl">): OpenUrlAction {
+  return {
+    ...CAPABILITIES,
+    id: "shell.openUrl",
+    name: "Open URL",
+    description: "Open a URL in the default system browser",
+    inputSchema: UrlRequestSchema,
+    outputSchema: OutcomeSchema,
+    vaultScoped: false,
+    execute: (input) => shell.handleOpenUrl(input),
+    buildApprovalPayload: ({ url }) => ({
+      action: "Open URL",
+      summary: "Open this URL in your default browser.",
+      affects: url,
+      inputSummary: [{ label: "URL", value: url }],
+    }),
+  };
+}
+
+async function describeOpening(
+  requested: ShellTarget,
+  invocation: ActionInvocationContext,
+  nameOfVault: VaultNames,
+): Promise<ApprovalPayload> {
+  const guarded = guardTargetVault(requested, invocation);
+  const target = "target" in guarded ? guarded.target : requested;
+  const describe = (affects: string, ...details: ApprovalPayload["inputSummary"]) => ({
+    action: "Open file",
+    summary: "Launch the operating system default application for this file or folder.",
+    affects,
+    inputSummary: [{ label: "Target type", value: target.type }, ...details],
+  });
+  if (target.type === "physical") return describe(target.path, { label: "Path", value: target.path });
+
+  const { datastoreGuid } = target;
+  const vault = { label: "Vault", value: await describeVault(target.vaultId, invocation, nameOfVault) };
+  const datastore = { label: "Datastore", value: datastoreGuid };
+  if (target.type === "resource") {
+    const { resourceUri } = target;
+    return describe(`${datastoreGuid}/${resourceUri}`, vault, datastore, {
+      label: "Resource URI",
+      value: resourceUri,
+    });
+  }
+  const { resourcePath } = target;
+  if (!resourcePath) return describe(datastoreGuid, vault, datastore);
+  return describe(`${datastoreGuid}/${resourcePath}`, vault, datastore, {
+    label: "Resource path",
+    value: resourcePath,
+  });
+}
+
+/** Names the vault and, if it is not the active one, that one too. */
+async function describeVault(
+  vaultId: string | undefined,
+  { ctx }: ActionInvocationContext,
+  nameOfVault: VaultNames,
+): Promise<string> {
+  if (!vaultId) return "(unresolved — execution will fail)";
+  const labelOf = async (id: string) => {
+    const name = await nameOfVault(id);
+    return name ? `${name} (${id})` : id;
+  };
+  const label = await labelOf(vaultId);
+  const { activeVaultId } = ctx.environment;
+  if (activeVaultId === undefined || activeVaultId === vaultId) return label;
+  return `${label} — switching from ${activeVaultId ? await labelOf(activeVaultId) : "active vault"}`;
+}

@@ -1,0 +1,228 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { ShellEventType, ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
+import type { VaultRecord as StoredVault } from "../../database/vault/vault-database-sqlite.ts";
+import { initializeFileSystem } from "../../filesystem/infrastructure/initialize-file-system.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-registry.ts";
+import { ShellSubsystem } from "./shell-subsystem.ts";
+import type { ShellTarget } from "./shell-target.ts";
+
+vi.mock("./open-with-os-command.ts", () => ({
+  openWithOsCommand: () => Promise.reject(new Error("no such command")),
+}));
+
+OTelLoggerFactory.setLogLevel("error");
+
+const VAULT = "vault-1";
+const openPath = vi.fn<(path: string) => Promise<string>>();
+const openExternal = vi.fn<(url: string) => Promise<void>>();
+const showInFolder = vi.fn<(path: string) => void>();
+const vaultPaths = new Map<string, string>();
+
+let requests: FakeRequestHub;
+let subsystem: ShellSubsystem;
+let events: [type: string, data: object][];
+let actions: Map<string, ActionDefinition>;
+let vaultPath: string;
+
+beforeEach(async () => {
+  vaultPath = tempFolder();
+  vaultPaths.set(VAULT, vaultPath);
+  openPath.mockReset().mockResolvedValue("");
+  openExternal.mockReset().mockResolvedValue();
+  showInFolder.mockReset();
+  requests = new FakeRequestHub();
+  providePlatformShell({ requests, openers: { openPath, openExternal, showInFolder } } as unknown as Shell);
+
+  const eventBus = new CentralEventBus();
+  events = [];
+  eventBus.subscribe(({ type, data }) => events.push([type, data as object]));
+  const getVault = async (id: string) =>
+    ({ id, name: `Name of ${id}`, path: vaultPaths.get(id) }) as StoredVault;
+  const appEnv = { getPath: () => vaultPath };
+  const { vaultService } = initializeFileSystem(eventBus, { appEnv }, { getVault } as never);
+
+  actions = new Map();
+  bind(ServiceTokens.ContextInfra, {
+    contextService: { getActiveUserContext: async () => userContext(VAULT) },
+  });
+  bind(ServiceTokens.VaultSubsystem, { getVaultService: () => vaultService });
+  bind(ServiceTokens.ActionRegistry, {
+    register: (action: ActionDefinition) => actions.set(action.id, action),
+    deregisterDomain: () => actions.clear(),
+  });
+  subsystem = new ShellSubsystem(eventBus);
+  await subsystem.initialize();
+  events.length = 0;
+});
+
+afterEach(async () => {
+  await subsystem.shutdown();
+  providePlatformShell(undefined);
+  DIContainer.getInstance().reset();
+});
+
+function bind(token: Parameters<DIContainer["bind"]>[0], service: object) {
+  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
+}
+
+const ask = (channel: string, request?: object) => requests.invoke(channel, request);
+const open = (target: ShellTarget) => ask(ShellIpcChannel.OPEN_FILE, { target });
+
+describe("requests of the window", () => {
+  it.each([
+    [undefined, "datastores/one"],
+    ["events/1/a.pdf", "datastores/one/events/1/a.pdf"],
+    ["datastores/two/a.pdf", "datastores/two/a.pdf"],
+  ])("open the place %s in a datastore", async (resourcePath, expected) => {
+    const target = { type: "virtual", vaultId: VAULT, datastoreGuid: "one", resourcePath } as const;
+    expect(await open(target)).toMatchObject({ data: { success: true, method: "desktop-shell" } });
+    expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, expected));
+    const path = `vault://${VAULT}/${expected}`;
+    expect(events).toContainEqual([ShellEventType.FILE_OPENED, expect.objectContaining({ path })]);
+  });
+
+  it.each<[ShellTarget, string]>([
+    [{ type: "physical", path: "notes/a" }, "Path must be absolute"],
+    [{ type: "physical", path: "/notes\\..\\..\\a" }, "Path traversal not allowed"],
+    [{ type: "virtual", datastoreGuid: "one" }, "virtual target reached resolver without resolved vaultId"],
+    [{ type: "virtual", vaultId: "../a", datastoreGuid: "one" }, "Invalid vault ID format: ../a"],
+    [{ type: "virtual", vaultId: "vault-2", datastoreGuid: "one" }, "No permission to read"],
+  ])("open nothing for %o", async (target, message) => {
+    expect(await open(target)).toMatchObject({
+      success: false,
+      error: { message: expect.stringContaining(message) },
+    });
+    expect(openPath).not.toHaveBeenCalled();
+  });
+
+  it("open a stored attachment where it lies now", async () => {
+    const target = {
+      type: "resource",
+      vaultId: VAULT,
+      datastoreGuid: "one",
+      resourceUri: "res://ab.pdf",
+    } as const;
+    const error = "DatastoreSubsystem not available for resource open: res://ab.pdf";
+    expect(await open(target)).toMatchObject({ success: true, data: { success: false, error } });
+
+    const resolve = vi
+      .fn()
+      .mockResolvedValueOnce({ absolutePath: "/event/ab.pdf" })
+      .mockResolvedValueOnce(null);
+    const ensureResourceIndexForDatastore = vi.fn().mockResolvedValue(undefined);
+    const getResourceResolver = () => ({ resolve });
+    bind(ServiceTokens.DatastoreSubsystem, { ensureResourceIndexForDatastore, getResourceResolver });
+    expect(await open(target)).toMatchObject({ data: { success: true } });
+    const datastoreDir = join(vaultPath, "datastores", "one");
+    expect(resolve).toHaveBeenCalledWith({ datastoreDir, datastoreGuid: "one", filename: "ab.pdf" });
+    expect(openPath).toHaveBeenCalledExactlyOnceWith("/event/ab.pdf");
+    expect(await open(target)).toMatchObject({
+      data: { success: false, error: "Resource not found: res://ab.pdf in datastore one" },
+    });
+
+    ensureResourceIndexForDatastore.mockRejectedValue(new Error("The journal contradicts the files"));
+    expect(await open(target)).toMatchObject({
+      success: false,
+      error: { message: "The journal contradicts the files" },
+    });
+  });
+
+  it("tell what the system refuses", async () => {
+    openPath.mockResolvedValue("no program");
+    const target = { type: "physical", path: vaultPath } as const;
+    expect(await ask(ShellIpcChannel.OPEN_FOLDER, { target })).toMatchObject({
+      success: true,
+      data: { success: false, error: "no such command" },
+    });
+    expect(events).toContainEqual([
+      ShellEventType.OPEN_FAILED,
+      { error: "no such command", timestamp: expect.any(Number) },
+    ]);
+  });
+
+  it("show only what exists", async () => {
+    const path = join(vaultPath, "a");
+    const reveal = (target: ShellTarget) => ask(ShellIpcChannel.REVEAL, { target });
+    expect(await reveal({ type: "physical", path })).toMatchObject({ data: { success: false } });
+    writeFileSync(path, "");
+    expect(await reveal({ type: "physical", path })).toMatchObject({ data: { success: true } });
+    expect(showInFolder).toHaveBeenCalledExactlyOnceWith(path);
+
+    expect(await reveal({ type: "virtual", datastoreGuid: "one" })).toMatchObject({
+      data: { success: false },
+    });
+    expect(events).toContainEqual([
+      ShellEventType.OPEN_FAILED,
+      expect.objectContaining({ path: "vault://unknown/datastores/one" }),
+    ]);
+  });
+
+  it("open addresses of the web and of mail only", async () => {
+    const openUrl = (url: string) => ask(ShellIpcChannel.OPEN_URL, { url });
+    for (const url of ["file:///etc/passwd", "javascript:alert(1)", "smb://host/a", "no address"]) {
+      expect(await openUrl(url)).toMatchObject({ data: { success: false } });
+    }
+    expect(openExternal).not.toHaveBeenCalled();
+    expect(await openUrl("https://example.org/?a=b")).toMatchObject({ data: { success: true } });
+    expect(openExternal).toHaveBeenCalledExactlyOnceWith("https://example.org/?a=b");
+  });
+});
+
+describe("shell.openFile", () => {
+  const virtual = (vaultId?: string): ShellTarget => ({ type: "virtual", vaultId, datastoreGuid: "one" });
+  const callerIn = (activeVaultId: string | undefined, surface?: "mcp"): ActionInvocationContext => {
+    const ctx = agentContext("trusted", VAULT, "vault-3");
+    ctx.updatePath("environment", "activeVaultId", activeVaultId);
+    return { ctx, surface };
+  };
+  const action = () => actions.get("shell.openFile")!;
+
+  it("opens a target without a vault in the active one", async () => {
+    await action().execute({ target: virtual() }, callerIn(VAULT));
+    expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, "datastores", "one"));
+  });
+
+  it.each([
+    [virtual("vault-2"), VAULT, "cross-vault-denied", "target.vaultId 'vault-2' is not in allowedVaults"],
+    [virtual(), "vault-2", "cross-vault-denied", "active vault 'vault-2' is not in allowedVaults"],
+    [virtual(), undefined, "no-vault-context", "no active vault context to inject"],
+  ])("keeps its caller out of other vaults: %o", async (target, activeVaultId, code, message) => {
+    await expect(action().execute({ target }, callerIn(activeVaultId))).rejects.toMatchObject({
+      code,
+      message: expect.stringContaining(message),
+    });
+    const refusal = action().execute({ target }, callerIn(activeVaultId, "mcp"));
+    await expect(refusal).rejects.toMatchObject({
+      code,
+      message: expect.not.stringMatching(/vault-|active/),
+    });
+    expect(openPath).not.toHaveBeenCalled();
+  });
+
+  it("tells the user which vault a target lies in, and that it is another one", async () => {
+    const describeOpening = async (target: ShellTarget, activeVaultId?: string) =>
+      (await action().buildApprovalPayload?.({ target }, callerIn(activeVaultId)))?.inputSummary[1]?.value;
+    expect(await describeOpening(virtual(), VAULT)).toBe(`Name of ${VAULT} (${VAULT})`);
+    expect(await describeOpening(virtual("vault-3"), VAULT)).toBe(
+      `Name of vault-3 (vault-3) — switching from Name of ${VAULT} (${VAULT})`,
+    );
+    expect(await describeOpening(virtual())).toBe("(unresolved — execution will fail)");
+  });
+
+  it("is gone after the shutdown", async () => {
+    expect([...actions.keys()]).toEqual(["shell.openFile", "shell.openUrl"]);
+    await subsystem.shutdown();
+    expect(actions.size).toBe(0);
+  });
+});
