@@ -24,6 +24,8 @@ export interface VaultInitOptions {
   readonly createFTS?: boolean;
   /** Replaces an existing file with all that it holds. */
   readonly overwrite?: boolean;
+  /** Adds the first rows. Whatever stops it, the database has its tables with these rows or nothing at all. */
+  readonly fill?: (connection: QueryConnection) => void;
 }
 
 export interface VaultInitResult {
@@ -39,8 +41,9 @@ export interface VaultInitResult {
 export async function initializeVaultDatabase(
   api: DatabaseAPI,
   vaultId: string,
-  { runMigrations = true, createIndexes = true, createFTS = true, overwrite = false }: VaultInitOptions = {},
+  options: VaultInitOptions = {},
 ): Promise<VaultInitResult> {
+  const { runMigrations = true, createIndexes = true, createFTS = true, overwrite = false, fill } = options;
   await checkVaultAccess(api, vaultId, "write");
   const { connectionManager, schemaManager } = api.infra;
   const database = vaultDatabaseNames(vaultId).blocks;
@@ -49,7 +52,7 @@ export async function initializeVaultDatabase(
   try {
     await makeRoom(connectionManager, database, overwrite);
     const connection = connectionManager.getConnection(database);
-    if (runMigrations) createSchema(connection, { indexesCreated, ftsCreated });
+    if (runMigrations) createSchema(connection, { indexesCreated, ftsCreated, fill });
     schemaManager.registerSchema(
       database,
       Object.fromEntries(VAULT_TABLES.map((table) => [table.name, table])),
@@ -91,7 +94,7 @@ async function closeIfOpen(connections: ConnectionManager, database: string): Pr
 // All or nothing: a file with some of its tables would pass for an old vault that no migration can bring forward.
 function createSchema(
   connection: QueryConnection,
-  { indexesCreated, ftsCreated }: { indexesCreated: boolean; ftsCreated: boolean },
+  { indexesCreated, ftsCreated, fill }: Partial<VaultInitResult> & Pick<VaultInitOptions, "fill">,
 ): void {
   connection.transaction(() => {
     createVaultTables(connection);
@@ -100,6 +103,7 @@ function createSchema(
       createVaultViews(connection);
     }
     if (ftsCreated) createBlockFts(connection);
+    fill?.(connection);
     connection.raw.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
   });
 }

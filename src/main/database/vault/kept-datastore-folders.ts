@@ -1,0 +1,33 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
+import type { QueryConnection } from "../connection/query-connection.ts";
+
+const KEY_PREFIX = "kept_datastore_folder:";
+
+/** The names of all datastore folders in a vault's data folder. */
+export async function listDatastoreFolders(dataFolder: string): Promise<string[]> {
+  try {
+    const entries = await readdir(join(dataFolder, "datastores"), { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+  } catch (error) {
+    if (hasErrorCode(error, "ENOENT")) return [];
+    throw error;
+  }
+}
+
+/**
+ * Notes datastore folders that the vault's database does not know, so that tidying up leaves them alone: after the
+ * loss of a database they hold the only copy of what was imported.
+ */
+export function keepDatastoreFolders(vault: QueryConnection, names: readonly string[]): void {
+  for (const name of names) {
+    vault.run("INSERT OR IGNORE INTO vault_settings (key, value) VALUES (?, ?)", KEY_PREFIX + name, name);
+  }
+}
+
+export function listKeptDatastoreFolders(vault: QueryConnection): string[] {
+  return vault
+    .all<{ name: string }>("SELECT value AS name FROM vault_settings WHERE key GLOB ?", `${KEY_PREFIX}*`)
+    .map(({ name }) => name);
+}
