@@ -11,6 +11,8 @@ import type { SecretStore } from "../../services/secrets/secret-store.ts";
 import type { FlagCache } from "../../services/settings/flag-cache.ts";
 import type { SettingsService } from "../../services/settings/settings-service.ts";
 import type { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
+import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
+import type { WindowManager } from "../../window/window-manager.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
 import type { LoggingConfigurationService } from "../logging/logging-configuration-service.ts";
@@ -31,8 +33,8 @@ export const ServiceTokens = {
   OTelLoggerFactory: new ServiceToken<OTelLoggerFactory>("OTelLoggerFactory"),
   LoggingConfigurationService: new ServiceToken<LoggingConfigurationService>("LoggingConfigurationService"),
   EventManager: new ServiceToken<EventManager>("EventManager"),
-  WindowManager: new ServiceToken("WindowManager"),
-  ProtocolManager: new ServiceToken("ProtocolManager"),
+  WindowManager: new ServiceToken<WindowManager>("WindowManager"),
+  ProtocolManager: new ServiceToken<ProtocolManager>("ProtocolManager"),
   ApplicationStartup: new ServiceToken("ApplicationStartup"),
   AppLifecycleHandler: new ServiceToken("AppLifecycleHandler"),
   // database
