@@ -1,6 +1,6 @@
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
-import type { FileSystemServices } from "../../filesystem/api/context-file-access.ts";
+import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/file-system-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
@@ -11,6 +11,7 @@ import type { SecretStore } from "../../services/secrets/secret-store.ts";
 import type { FlagCache } from "../../services/settings/flag-cache.ts";
 import type { SettingsService } from "../../services/settings/settings-service.ts";
 import type { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
+import type { UserService } from "../../services/users/user-service.ts";
 import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
 import type { WindowManager } from "../../window/window-manager.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
@@ -25,7 +26,7 @@ import { ServiceToken } from "./service-token.ts";
 export const ServiceTokens = {
   // environment and infrastructure
   PlatformEnvironment: new ServiceToken<PlatformEnvironment>("platform-environment"),
-  FileSystemInfra: new ServiceToken<FileSystemServices>("file-system-infra"),
+  FileSystemInfra: new ServiceToken<FileSystemInfrastructure>("file-system-infra"),
   DatabaseInfra: new ServiceToken<DatabaseInfrastructure>("database-infra"),
   ContextInfra: new ServiceToken<ContextInfrastructure>("context-infra"),
   // core lifecycle
@@ -65,7 +66,7 @@ export const ServiceTokens = {
   // subsystems
   SessionService: new ServiceToken("session-service"),
   SearchService: new ServiceToken("search-service"),
-  UserService: new ServiceToken("user-service"),
+  UserService: new ServiceToken<UserService>("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),
   SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),
   AutoUpdateSubsystem: new ServiceToken("auto-update-subsystem"),
