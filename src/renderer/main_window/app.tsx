@@ -3,6 +3,7 @@ import { ActivityFeed } from "./activity-feed.tsx";
 import { announcePage } from "./announce-page.ts";
 import mark from "./assets/mark.svg";
 import { ErrorNotices } from "./error-notices.tsx";
+import { Toasts } from "./toasts.tsx";
 
 export function App() {
   // Runs after the effects of its children, which subscribe to the pushed channels.
@@ -24,6 +25,7 @@ export function App() {
         <ActivityFeed />
       </main>
       <ErrorNotices />
+      <Toasts />
     </div>
   );
 }

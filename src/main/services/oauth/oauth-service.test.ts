@@ -179,12 +179,20 @@ describe("OAuthService", () => {
     ["closes the window", "OAuth window closed by user", undefined],
     ["does nothing", "OAuth process timed out", ""],
   ])("says so when the user %s", async (_what, reason, script) => {
-    const outcome = startSignIn(script === "" ? { timeout: 100 } : {});
+    const outcome = startSignIn(script === "" ? { timeout: 1000 } : {});
     const window = await nextWindow();
     if (script === undefined) window.close();
     else if (script) await vi.waitFor(() => window.page.run(script), 10_000);
     expect(await outcome).toBe(reason);
     expect(window.isDestroyed()).toBe(true);
+  });
+
+  it("closes the window when the provider's answer can't be used", async () => {
+    const outcome = startSignIn();
+    const window = await nextWindow();
+    await service.getStorage().clearAll();
+    await agree(window);
+    expect(await outcome).toBe("Invalid or expired state token");
   });
 
   it("refreshes a token shortly before it expires, once for all who ask", async () => {

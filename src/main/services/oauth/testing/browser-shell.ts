@@ -27,7 +27,7 @@ export async function openBrowserShell(): Promise<BrowserShell> {
     import("../../../../shell/windows/requests.ts"),
   ]);
   const folder = mkdtempSync(join(tmpdir(), "kestrune-oauth-"));
-  const logger = console;
+  const logger = { ...console, debug: () => {} };
   const server = new OriginServer({ schemes: new Schemes(), pageFolder: join(folder, "pages"), logger });
   await server.listen();
   const browser = await BrowserProcess.start({ userDataFolder: folder, origin: server, isPackaged: false });
