@@ -3,6 +3,8 @@ import type { DatabaseInfrastructure } from "../../database/database-infrastruct
 import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/file-system-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
+import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
 import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
@@ -11,7 +13,9 @@ import type { SecretStore } from "../../services/secrets/secret-store.ts";
 import type { FlagCache } from "../../services/settings/flag-cache.ts";
 import type { SettingsService } from "../../services/settings/settings-service.ts";
 import type { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
+import type { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import type { UserService } from "../../services/users/user-service.ts";
+import type { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
 import type { WindowManager } from "../../window/window-manager.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
@@ -75,15 +79,15 @@ export const ServiceTokens = {
   ExportV2Subsystem: new ServiceToken("export-v2-subsystem"),
   ThreadObservabilitySubsystem: new ServiceToken("thread-observability-subsystem"),
   DataGridQuerySubsystem: new ServiceToken("datagrid-query-subsystem"),
-  VaultSubsystem: new ServiceToken("vault-subsystem"),
-  DatastoreSubsystem: new ServiceToken("datastore-subsystem"),
+  VaultSubsystem: new ServiceToken<VaultSubsystem>("vault-subsystem"),
+  DatastoreSubsystem: new ServiceToken<DatastoreSubsystem>("datastore-subsystem"),
   SettingsSubsystem: new ServiceToken<SettingsSubsystem>("settings-subsystem"),
   MCPBridgeSubsystem: new ServiceToken("mcp-bridge-subsystem"),
   PowerManagementSubsystem: new ServiceToken("power-management-subsystem"),
   ProjectSubsystem: new ServiceToken("project-subsystem"),
   KestruneTerminalSubsystem: new ServiceToken("kestrune-terminal-subsystem"),
-  ShellSubsystem: new ServiceToken("shell-subsystem"),
-  ArchiveSubsystem: new ServiceToken("archive-subsystem"),
+  ShellSubsystem: new ServiceToken<ShellSubsystem>("shell-subsystem"),
+  ArchiveSubsystem: new ServiceToken<ArchiveSubsystem>("archive-subsystem"),
   InboxSubsystem: new ServiceToken("inbox-subsystem"),
   LinkPreviewSubsystem: new ServiceToken("link-preview-subsystem"),
   SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
