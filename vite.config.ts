@@ -10,6 +10,11 @@ export default defineConfig({
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,
-    rolldownOptions: { input: { main_window: "src/renderer/main_window/index.html" } },
+    rolldownOptions: {
+      input: {
+        main_window: "src/renderer/main_window/index.html",
+        migration: "src/renderer/migration/migration-progress.html",
+      },
+    },
   },
 });

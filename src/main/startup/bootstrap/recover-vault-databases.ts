@@ -1,0 +1,127 @@
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { DatabaseAPI } from "../../database/database-api.ts";
+import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { keepDatastoreFolders, listDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import {
+  findOldestMigrationBackup,
+  isSoundDatabase,
+  putBackupInPlace,
+} from "../migration/migration-backup-files.ts";
+import { probeVaultDatabase, vaultDatabasePath } from "../migration/probe-vault-database.ts";
+import { bootstrapLogger } from "./bootstrap-logger.ts";
+import { defaultVaultDataPath, markVaultOpened } from "./first-launch.ts";
+
+interface Vault {
+  readonly id: string;
+  readonly name: string;
+  readonly path: string;
+  /** Missing as long as the vault never had a database. */
+  readonly last_accessed_at: number | null;
+}
+
+/** What became of a vault whose database was gone. */
+export interface VaultLoss {
+  readonly vaultName: string;
+  readonly dbPath: string;
+  readonly dataPath: string;
+  readonly outcome: "restored" | "emptied" | "failed";
+  readonly reason?: string;
+}
+
+type FileState = "sound" | "missing" | "uninitialized";
+
+/** Gives vaults a database again whose file is gone or holds nothing. A vault that fails does not stop the others. */
+export async function recoverVaultDatabases(api: DatabaseAPI, appDataPath: string): Promise<VaultLoss[]> {
+  const vaults = api
+    .get("actors.db")
+    .all<Vault>("SELECT id, name, path, last_accessed_at FROM vaults ORDER BY created_at, id");
+  const losses: VaultLoss[] = [];
+  for (const vault of vaults) {
+    const loss = await recoverVaultDatabase(api, appDataPath, vault);
+    if (loss) losses.push(loss);
+  }
+  return losses;
+}
+
+async function recoverVaultDatabase(
+  api: DatabaseAPI,
+  appDataPath: string,
+  vault: Vault,
+): Promise<VaultLoss | undefined> {
+  const { id: vaultId, name: vaultName, path: dataPath } = vault;
+  const dbPath = vaultDatabasePath(appDataPath, vaultId);
+  const state = examineFile(vaultId, dbPath);
+  if (state === "sound") return undefined;
+  const texts = TEXTS[state];
+  bootstrapLogger.warn(texts.found, { vaultId, vaultName, dbPath });
+  const loss = { vaultName, dbPath, dataPath };
+  try {
+    if (dataPath === defaultVaultDataPath(appDataPath, vaultId)) await mkdir(dataPath, { recursive: true });
+    const backupPath = findOldestMigrationBackup(dbPath);
+    if (backupPath) {
+      if (!isSoundDatabase(backupPath)) throw new Error(`The copy of it is damaged too: ${backupPath}`);
+      await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+      await putBackupInPlace(backupPath, dbPath);
+      bootstrapLogger.info("[Bootstrap] Vault DB restored from its migration backup", {
+        vaultId,
+        backupPath,
+      });
+      return { ...loss, outcome: "restored" };
+    }
+    const hadImports = await createEmptyDatabase(api, vault, dbPath);
+    bootstrapLogger.info(texts.recovered, { vaultId });
+    return hadImports || vault.last_accessed_at ? { ...loss, outcome: "emptied" } : undefined;
+  } catch (error) {
+    const reason = messageOf(error);
+    bootstrapLogger.error(texts.failed, { vaultId, error: reason });
+    return { ...loss, outcome: "failed", reason };
+  }
+}
+
+const TEXTS = {
+  missing: {
+    found: "[Bootstrap] Vault DB missing, recreating",
+    recovered: "[Bootstrap] Missing vault DB recreated",
+    failed: "[Bootstrap] Failed to recreate missing vault DB",
+  },
+  uninitialized: {
+    found: "[Bootstrap] Found uninitialized vault DB, recovering",
+    recovered: "[Bootstrap] Vault DB recovered",
+    failed: "[Bootstrap] Failed to recover vault DB",
+  },
+};
+
+function examineFile(vaultId: string, dbPath: string): FileState {
+  if (!existsSync(dbPath)) return "missing";
+  try {
+    return probeVaultDatabase(dbPath).isUninitialized ? "uninitialized" : "sound";
+  } catch (error) {
+    bootstrapLogger.warn("[Bootstrap] Could not probe vault DB, skipping", {
+      vaultId,
+      error: messageOf(error),
+    });
+    return "sound";
+  }
+}
+
+/** Answers whether the vault had imported data, which the new database doesn't know. */
+async function createEmptyDatabase(
+  api: DatabaseAPI,
+  { id: vaultId, path }: Vault,
+  dbPath: string,
+): Promise<boolean> {
+  // On a drive that is not connected now there may be imports, which could not be noted.
+  if (!existsSync(path)) throw new Error(`The vault's folder cannot be reached: ${path}`);
+  const folders = await listDatastoreFolders(path);
+  await mkdir(dirname(dbPath), { recursive: true });
+  await initializeVaultDatabase(api, vaultId, {
+    overwrite: true,
+    fill: (connection) => keepDatastoreFolders(connection, folders),
+  });
+  markVaultOpened(api, vaultId);
+  return folders.length > 0;
+}

@@ -1,0 +1,104 @@
+import { existsSync } from "node:fs";
+import { mkdir, rename, rm, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import Database from "better-sqlite3";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { firstMigrationBackupPath, migrationBackupPath, putBackupInPlace } from "./migration-backup-files.ts";
+
+export interface BackupRecord {
+  readonly dbPath: string;
+  readonly backupPath: string;
+  readonly sizeBytes: number;
+  readonly createdAt: number;
+}
+
+export interface DiskSpaceCheck {
+  readonly availableBytes: number;
+  readonly requiredBytes: number;
+  readonly sufficient: boolean;
+}
+
+// One copy, and twice as much for rebuilt tables and the write-ahead log.
+const SPACE_FACTOR = 3;
+// Enough that large vaults are copied soon, and few enough that windows go on painting meanwhile.
+const PAGES_PER_STEP = 4096;
+
+/** Copies databases before their migration. The copies stay until the migration has succeeded. */
+export class MigrationBackupService {
+  readonly #records = new Map<string, BackupRecord>();
+
+  async backupDatabase(dbPath: string): Promise<BackupRecord> {
+    const backupPath = migrationBackupPath(dbPath);
+    const unfinishedPath = `${backupPath}.unfinished`;
+    await mkdir(dirname(backupPath), { recursive: true });
+    await rm(unfinishedPath, { force: true });
+    try {
+      await copyDatabase(dbPath, unfinishedPath);
+    } catch (error) {
+      await rm(unfinishedPath, { force: true });
+      throw error;
+    }
+    await keepFirstBackup(dbPath);
+    await rename(unfinishedPath, backupPath);
+    const { size: sizeBytes } = await stat(backupPath);
+    const record = { dbPath, backupPath, sizeBytes, createdAt: Date.now() };
+    // A repeated backup counts as the newest one.
+    this.#records.delete(dbPath);
+    this.#records.set(dbPath, record);
+    return record;
+  }
+
+  async restoreFromBackup(dbPath: string): Promise<void> {
+    const record = this.#records.get(dbPath);
+    if (!record) throw new Error(`No backup found for database: ${dbPath}`);
+    const { backupPath } = record;
+    if (!existsSync(backupPath)) throw new Error(`Backup file not found: ${backupPath}`);
+    await putBackupInPlace(backupPath, dbPath);
+  }
+
+  async cleanupBackups(): Promise<void> {
+    await Promise.all([...this.#records.keys()].map(deleteMigrationBackups));
+    this.#records.clear();
+  }
+
+  getBackupPath(dbPath: string): string | undefined {
+    return this.#records.get(dbPath)?.backupPath;
+  }
+
+  getAllBackups(): BackupRecord[] {
+    return [...this.#records.values()];
+  }
+
+  async checkDiskSpace(dbPath: string): Promise<DiskSpaceCheck> {
+    const { size } = await stat(dbPath);
+    const requiredBytes = size * SPACE_FACTOR;
+    try {
+      const availableBytes = await getPlatformShell().system.freeBytes(dirname(dbPath));
+      return { availableBytes, requiredBytes, sufficient: availableBytes >= requiredBytes };
+    } catch {
+      // A disk that can't be measured must not keep the user from upgrading.
+      return { availableBytes: Number.MAX_SAFE_INTEGER, requiredBytes, sufficient: true };
+    }
+  }
+}
+
+/** Deletes every copy that migrations of this database left. What can't be deleted stays. */
+export async function deleteMigrationBackups(dbPath: string): Promise<void> {
+  const paths = [migrationBackupPath(dbPath), firstMigrationBackupPath(dbPath)];
+  await Promise.allSettled(paths.map((path) => rm(path, { force: true })));
+}
+
+async function copyDatabase(dbPath: string, copyPath: string): Promise<void> {
+  const database = new Database(dbPath, { readonly: true, fileMustExist: true });
+  try {
+    await database.backup(copyPath, { progress: () => PAGES_PER_STEP });
+  } finally {
+    database.close();
+  }
+}
+
+async function keepFirstBackup(dbPath: string): Promise<void> {
+  const backupPath = migrationBackupPath(dbPath);
+  const firstPath = firstMigrationBackupPath(dbPath);
+  if (existsSync(backupPath) && !existsSync(firstPath)) await rename(backupPath, firstPath);
+}

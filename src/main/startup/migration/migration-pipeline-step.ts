@@ -1,0 +1,112 @@
+import { existsSync } from "node:fs";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { ErrorSeverity } from "../pipeline/error-severity.ts";
+import { StartupError } from "../pipeline/startup-error.ts";
+import type { StartupStep, StartupStepConfig } from "../pipeline/startup-step.ts";
+import {
+  actorsDatabasePath,
+  detectVaultMigrations,
+  type MigrationDetection,
+} from "./detect-vault-migrations.ts";
+import { explainMigrationFailure } from "./explain-migration-failure.ts";
+import { mayShowWindows } from "./may-show-windows.ts";
+import { deleteMigrationBackups } from "./migration-backup-service.ts";
+import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
+import { runVaultMigrations } from "./run-vault-migrations.ts";
+import { isHealthy, scanVaultDatabases } from "./scan-vault-databases.ts";
+import { verifyVaultSchema } from "./verify-vault-schema.ts";
+
+type Plan = MigrationDetection["plan"];
+
+/** Brings every vault's database to the current schema before anything reads it. */
+export class MigrationPipelineStep implements StartupStep {
+  static readonly config: StartupStepConfig = {
+    displayName: "Database migrations",
+    timeoutMs: 3_600_000,
+    retryable: false,
+    maxRetries: 0,
+    severity: ErrorSeverity.FATAL,
+    dependencies: ["initialize-core"],
+    weight: 1,
+  };
+
+  readonly id = "migration-pipeline";
+  readonly #logger: NamedLogger;
+
+  constructor(logger: NamedLogger) {
+    this.#logger = logger;
+  }
+
+  async run(): Promise<void> {
+    this.#logger.info("MigrationPipelineStep: Detecting pending migrations");
+    const appDataPath = getPlatformShell().application.getPath("userData");
+    const detection = detectVaultMigrations({ appDataPath });
+    this.#reportVaultsLeftAlone(detection);
+    if (detection.plan.totalMigrations > 0) await this.#migrate(detection.plan, appDataPath);
+    else this.#logger.info("MigrationPipelineStep: No pending migrations, skipping");
+    await verifyVaultSchema({ appDataPath, logger: this.#logger });
+    await deleteFinishedBackups(appDataPath);
+    getMigrationReadinessBarrier().markReady();
+  }
+
+  #reportVaultsLeftAlone({ missingVaults, uninitializedVaults, corruptedVaults }: MigrationDetection): void {
+    if (missingVaults.length > 0) {
+      this.#logger.warn("MigrationPipelineStep: Vaults with missing DB files", { vaults: missingVaults });
+    }
+    if (uninitializedVaults.length > 0) {
+      this.#logger.error(
+        "MigrationPipelineStep: Vaults with empty/uninitialized DB files (bootstrap recovery failed)",
+        { vaults: uninitializedVaults },
+      );
+    }
+    if (corruptedVaults.length > 0) {
+      this.#logger.warn("MigrationPipelineStep: Vaults with corrupted DBs", { vaults: corruptedVaults });
+    }
+  }
+
+  async #migrate(plan: Plan, appDataPath: string): Promise<void> {
+    const { totalMigrations, totalWeight, requiresBackup, batches } = plan;
+    this.#logger.info("MigrationPipelineStep: Running migration pipeline", {
+      totalMigrations,
+      totalWeight,
+      batchCount: batches.length,
+      requiresBackup,
+      databases: batches.map(({ dbName, currentVersion, targetVersion, migrations }) => ({
+        name: dbName,
+        from: currentVersion,
+        to: targetVersion,
+        migrations: migrations.length,
+      })),
+    });
+    const result = await runVaultMigrations(plan, { appDataPath, showProgressWindow: mayShowWindows() });
+    if (result.success) {
+      this.#logger.info("MigrationPipelineStep: All migrations completed", {
+        totalDurationMs: result.totalDurationMs,
+        migrationsApplied: result.pipelineResult?.totalMigrations,
+      });
+      return;
+    }
+    for (const { migrationId, version, dbName, message, code, backupPath } of result.errors) {
+      const attributes = { migrationId, version, dbName, message, code, backupPath };
+      this.#logger.error("MigrationPipelineStep: Migration failed", attributes);
+    }
+    const [firstError] = result.errors;
+    const paths = result.backups.map(({ backupPath }) => backupPath).join(", ");
+    const places = paths && ` Backup available at: ${paths}`;
+    throw new StartupError(`Migration failed: ${firstError?.message ?? "Unknown error"}.${places}`, {
+      stepId: this.id,
+      severity: ErrorSeverity.FATAL,
+      userMessage: explainMigrationFailure(firstError),
+    });
+  }
+}
+
+/** A stop right after a migration leaves its copies behind. Those of vaults in any trouble stay. */
+async function deleteFinishedBackups(appDataPath: string): Promise<void> {
+  const actorsDbPath = actorsDatabasePath(appDataPath);
+  if (!existsSync(actorsDbPath)) return;
+  const { vaults } = scanVaultDatabases(appDataPath, actorsDbPath);
+  const finished = vaults.filter((vault) => isHealthy(vault) && !vault.needsMigration);
+  await Promise.all(finished.map(({ dbPath }) => deleteMigrationBackups(dbPath)));
+}

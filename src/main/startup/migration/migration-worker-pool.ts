@@ -1,0 +1,103 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { Piscina } from "piscina";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import type {
+  MigrationPipelinePayload,
+  MigrationPipelineResult,
+} from "../../database/vault/migrations/migration-pipeline.ts";
+import { messageOf } from "../../libs/message-of.ts";
+
+const WORKER_SCRIPT = "src/workers/vault-migration-worker.ts";
+const IDLE_TIMEOUT_MS = 30_000;
+const RESOURCE_LIMITS = { maxOldGenerationSizeMb: 1024, maxYoungGenerationSizeMb: 256 };
+
+export interface MigrationWorkerPoolOptions {
+  readonly maxThreads?: number;
+  readonly workerPath?: string;
+}
+
+interface MigrationWorkerNotices {
+  failed: [notice: { readonly pipelineId: string; readonly error: Error }];
+}
+
+/** Migrates vaults on a thread of their own, one pipeline at a time. */
+export class MigrationWorkerPool extends EventEmitter<MigrationWorkerNotices> {
+  readonly #maxThreads: number;
+  #workerPath: string | undefined;
+  #threads: Piscina | undefined;
+  #running: AbortController | undefined;
+
+  constructor({ maxThreads = 1, workerPath }: MigrationWorkerPoolOptions = {}) {
+    super();
+    this.#maxThreads = maxThreads;
+    this.#workerPath = workerPath;
+  }
+
+  async initialize(): Promise<void> {
+    this.#start();
+  }
+
+  /** An unsuccessful migration is an answer; only a pipeline that didn't come to its end fails. */
+  async execute(payload: MigrationPipelinePayload): Promise<MigrationPipelineResult> {
+    const threads = this.#start();
+    const running = new AbortController();
+    this.#running = running;
+    const { pipelineId } = payload;
+    try {
+      // Named with the task, a script that can't be loaded fails the task; named before, it would leave it waiting.
+      const options = { filename: this.#workerPath!, signal: running.signal };
+      const result: MigrationPipelineResult = await threads.run(payload, options);
+      const [firstError] = result.errors;
+      if (!result.success && firstError) {
+        this.emit("failed", { pipelineId, error: new Error(firstError.message) });
+      }
+      return result;
+    } catch (cause) {
+      const error = running.signal.aborted
+        ? new Error("Migration pipeline cancelled", { cause })
+        : cause instanceof Error
+          ? cause
+          : new Error(messageOf(cause));
+      this.emit("failed", { pipelineId, error });
+      throw error;
+    } finally {
+      this.#running = undefined;
+    }
+  }
+
+  cancel(): boolean {
+    this.#running?.abort();
+    return this.#running !== undefined;
+  }
+
+  async shutdown(): Promise<void> {
+    this.cancel();
+    const threads = this.#threads;
+    this.#threads = undefined;
+    await threads?.destroy();
+  }
+
+  #start(): Piscina {
+    this.#workerPath ??= join(applicationFolder(), WORKER_SCRIPT);
+    this.#threads ??= new Piscina({
+      minThreads: 0,
+      maxThreads: this.#maxThreads,
+      idleTimeout: IDLE_TIMEOUT_MS,
+      maxQueue: 1,
+      resourceLimits: RESOURCE_LIMITS,
+    });
+    return this.#threads;
+  }
+}
+
+function applicationFolder(): string {
+  try {
+    return getPlatformShell().application.getAppPath();
+  } catch (cause) {
+    if (process.env.NODE_ENV !== "production") return process.cwd();
+    throw new Error("The migration worker cannot be found: production needs the application's own folder", {
+      cause,
+    });
+  }
+}
