@@ -1,0 +1,39 @@
+import { readdirSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { formatFileSize } from "./format-file-size.ts";
+
+export interface DirectoryTreeNode {
+  readonly name: string;
+  readonly path: string;
+  /** Bytes, or a text for people. */
+  readonly size: number | string;
+  readonly createdAt: Date | string;
+  readonly updatedAt: Date | string;
+  readonly isDirectory: boolean;
+  /** Of folders only. */
+  readonly children?: readonly DirectoryTreeNode[];
+}
+
+/** Reads a whole tree at once, following links: for small folders only. */
+export function readDirectoryTree(path: string, humanReadable = false): DirectoryTreeNode {
+  return readNode(path, humanReadable, []);
+}
+
+/** A link back to a folder that holds it has no children, or the tree would never end. */
+function readNode(path: string, humanReadable: boolean, parents: readonly string[]): DirectoryTreeNode {
+  const status = statSync(path);
+  const { size, ctime, mtime } = status;
+  const node = {
+    name: basename(path),
+    path,
+    size: humanReadable ? formatFileSize(size) : size,
+    createdAt: humanReadable ? ctime.toLocaleString() : ctime,
+    updatedAt: humanReadable ? mtime.toLocaleString() : mtime,
+    isDirectory: status.isDirectory(),
+  };
+  if (!node.isDirectory) return node;
+  const folder = `${status.dev}:${status.ino}`;
+  const names = parents.includes(folder) ? [] : readdirSync(path);
+  const children = names.map((name) => readNode(join(path, name), humanReadable, [...parents, folder]));
+  return { ...node, children };
+}
