@@ -16,6 +16,7 @@ import type { SettingsSubsystem } from "../../services/settings/settings-subsyst
 import type { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import type { UserService } from "../../services/users/user-service.ts";
 import type { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
+import type { ApplicationStartup } from "../../startup/application-startup.ts";
 import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
 import type { WindowManager } from "../../window/window-manager.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
@@ -40,7 +41,7 @@ export const ServiceTokens = {
   EventManager: new ServiceToken<EventManager>("EventManager"),
   WindowManager: new ServiceToken<WindowManager>("WindowManager"),
   ProtocolManager: new ServiceToken<ProtocolManager>("ProtocolManager"),
-  ApplicationStartup: new ServiceToken("ApplicationStartup"),
+  ApplicationStartup: new ServiceToken<ApplicationStartup>("ApplicationStartup"),
   AppLifecycleHandler: new ServiceToken("AppLifecycleHandler"),
   // database
   DatabaseConnection: new ServiceToken("DatabaseConnection"),
@@ -69,7 +70,7 @@ export const ServiceTokens = {
   IpcChannelBridge: new ServiceToken<IpcChannelBridge>("IpcChannelBridge"),
   // subsystems
   SessionService: new ServiceToken("session-service"),
-  SearchService: new ServiceToken("search-service"),
+  SearchService: new ServiceToken<{ cleanup(): Promise<void> }>("search-service"),
   UserService: new ServiceToken<UserService>("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),
   SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),
@@ -85,7 +86,7 @@ export const ServiceTokens = {
   MCPBridgeSubsystem: new ServiceToken("mcp-bridge-subsystem"),
   PowerManagementSubsystem: new ServiceToken("power-management-subsystem"),
   ProjectSubsystem: new ServiceToken("project-subsystem"),
-  KestruneTerminalSubsystem: new ServiceToken("kestrune-terminal-subsystem"),
+  KestruneTerminalSubsystem: new ServiceToken<{ setRendererReady(): void }>("kestrune-terminal-subsystem"),
   ShellSubsystem: new ServiceToken<ShellSubsystem>("shell-subsystem"),
   ArchiveSubsystem: new ServiceToken<ArchiveSubsystem>("archive-subsystem"),
   InboxSubsystem: new ServiceToken("inbox-subsystem"),

@@ -66,6 +66,11 @@ export class VaultDatabaseSQLite {
     return this.#statements.stmt_select_vault_ids.all().map(({ id }) => id);
   }
 
+  /** The data folders of all vaults. */
+  async getVaultPaths(): Promise<string[]> {
+    return this.#statements.stmt_select_vault_paths.all().map(({ path }) => path);
+  }
+
   async getActiveVault(userId: string): Promise<VaultRecord | null> {
     const row = this.#statements.stmt_select_active_vault.get(userId);
     if (!row) {
@@ -153,6 +158,7 @@ function prepareStatements(database: Database.Database) {
     stmt_select_vault_ids: database.prepare<[], Pick<VaultRow, "id">>(
       "SELECT id FROM vaults ORDER BY created_at",
     ),
+    stmt_select_vault_paths: database.prepare<[], Pick<VaultRow, "path">>("SELECT path FROM vaults"),
     stmt_update_vault_path: database.prepare("UPDATE vaults SET path = ?, updated_at = ? WHERE id = ?"),
     stmt_update_vault_name: database.prepare("UPDATE vaults SET name = ?, updated_at = ? WHERE id = ?"),
     stmt_update_vault_last_accessed: database.prepare(
