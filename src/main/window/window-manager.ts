@@ -51,6 +51,7 @@ export class WindowManager extends SubSystemBaseClass<typeof windowChannelConfig
   readonly #builtListeners = new Set<WindowBuiltListener>();
   readonly #states!: WindowStateStore;
   #focusedWindowId: string | undefined;
+  #lastChildOpenedAt = 0;
 
   constructor(eventManager: EventManager, eventBus: CentralEventBus) {
     super(eventBus, { subsystemName: "window-manager", channelConfig: windowChannelConfig });
@@ -338,10 +339,10 @@ export class WindowManager extends SubSystemBaseClass<typeof windowChannelConfig
     });
   }
 
+  /** No two are alike, however quickly they follow each other. */
   #newChildName(): string {
-    let openedAt = Date.now();
-    while (this.#windows.has(`window-${openedAt}`)) openedAt += 1;
-    return `window-${openedAt}`;
+    this.#lastChildOpenedAt = Math.max(Date.now(), this.#lastChildOpenedAt + 1);
+    return `window-${this.#lastChildOpenedAt}`;
   }
 }
 
