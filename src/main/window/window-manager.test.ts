@@ -81,6 +81,7 @@ describe("WindowManager", () => {
   });
 
   it("writes how windows looked when they closed", async () => {
+    (await open("large")).close();
     const window = await open("notes");
     paint(window);
     window.setBounds({ x: 10, y: 20, width: 640, height: 480 });
@@ -97,6 +98,7 @@ describe("WindowManager", () => {
       zoomFactor: 1.25,
       firstTime: false,
     });
+    expect(states.large, "closed before it was shown").toMatchObject({ isMaximized: true });
     expect(Object.keys(states)).not.toContain("window-1700000000000");
   });
 

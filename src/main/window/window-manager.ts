@@ -170,11 +170,14 @@ export class WindowManager extends SubSystemBaseClass<typeof windowChannelConfig
   persistWindowState(name: string): void {
     const window = this.#windows.get(name);
     if (!window || window.isDestroyed()) return;
+    // One that was never shown hasn't been put back into its remembered state yet.
+    if (!window.isVisible() && !window.isMinimized()) return;
     this.#states.saveState(name, readState(window));
     this.logger.debug("Window state persisted", { name });
   }
 
   persistAllWindowStates(): void {
+    for (const name of this.#windows.keys()) this.persistWindowState(name);
     this.#states.persistStates();
   }
 

@@ -54,6 +54,7 @@ describe("NavigationHandler", () => {
     ["ftp://example.org/?popup", {}],
     ["file:///etc/passwd", {}],
     ["http://localhost:5173/page", {}],
+    ["http://kestrune.localhost/page", {}],
     ["kestrune://local//app/dist/renderer/main_window/index.html", {}],
     ["kestrune://vault/v/block/1", { links: ["kestrune://vault/v/block/1"] }],
     ["https://example.org/?popup", { children: ["https://example.org/?popup=&window-type=child-window"] }],

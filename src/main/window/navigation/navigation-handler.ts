@@ -212,6 +212,7 @@ class NavigationHandler extends BaseIpcHandler implements LinkHandler {
       this.#logger.error("OAuth navigation failed", { category: `oauth-${provider}`, error });
     }
   }
+
   /** There is nothing to load: the application's page stays, and the development server renews it itself. */
   #followInternal(url: string, request?: PageRequest): void {
     if (this.#isNavigating) {

@@ -1,11 +1,12 @@
+import { PAGE_ORIGIN } from "../../../../shared/page-address.ts";
 import { oauthRedirectUri } from "../../services/oauth/oauth-redirect.ts";
 import { PRODUCT_SCHEME } from "../links/product-scheme.ts";
 
 /** Who an address concerns. */
 export type UrlCategory = "internal" | "oauth-google" | "oauth-github" | "protocol" | "external";
 
-/** A development server runs on this machine. */
-const INTERNAL_HOSTS = ["localhost", "127.0.0.1"];
+/** Those of a development server and of the application's own pages. */
+const INTERNAL_HOSTS = ["localhost", "127.0.0.1", new URL(PAGE_ORIGIN).hostname];
 
 const OAUTH_PROVIDERS = ["google", "github"] as const;
 
