@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { firstMigrationBackupPath, migrationBackupPath, putBackupInPlace } from "./migration-backup-files.ts";
@@ -57,7 +57,7 @@ export class MigrationBackupService {
   }
 
   async cleanupBackups(): Promise<void> {
-    await Promise.all([...this.#records.keys()].map(deleteMigrationBackups));
+    await Promise.allSettled([...this.#records.keys()].map(deleteMigrationBackups));
     this.#records.clear();
   }
 
@@ -84,8 +84,11 @@ export class MigrationBackupService {
 
 /** Deletes every copy that migrations of this database left. What can't be deleted stays. */
 export async function deleteMigrationBackups(dbPath: string): Promise<void> {
-  const paths = [migrationBackupPath(dbPath), firstMigrationBackupPath(dbPath)];
-  await Promise.allSettled(paths.map((path) => rm(path, { force: true })));
+  const folder = dirname(dbPath);
+  const names = (await readdir(folder)).filter((name) =>
+    name.startsWith(basename(migrationBackupPath(dbPath))),
+  );
+  await Promise.allSettled(names.map((name) => rm(join(folder, name))));
 }
 
 async function copyDatabase(dbPath: string, copyPath: string): Promise<void> {

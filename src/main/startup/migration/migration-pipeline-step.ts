@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import { ErrorSeverity } from "../pipeline/error-severity.ts";
 import { StartupError } from "../pipeline/startup-error.ts";
 import type { StartupStep, StartupStepConfig } from "../pipeline/startup-step.ts";
@@ -46,7 +47,7 @@ export class MigrationPipelineStep implements StartupStep {
     if (detection.plan.totalMigrations > 0) await this.#migrate(detection.plan, appDataPath);
     else this.#logger.info("MigrationPipelineStep: No pending migrations, skipping");
     await verifyVaultSchema({ appDataPath, logger: this.#logger });
-    await deleteFinishedBackups(appDataPath);
+    await this.#deleteFinishedBackups(appDataPath);
     getMigrationReadinessBarrier().markReady();
   }
 
@@ -100,13 +101,17 @@ export class MigrationPipelineStep implements StartupStep {
       userMessage: explainMigrationFailure(firstError),
     });
   }
-}
 
-/** A stop right after a migration leaves its copies behind. Those of vaults in any trouble stay. */
-async function deleteFinishedBackups(appDataPath: string): Promise<void> {
-  const actorsDbPath = actorsDatabasePath(appDataPath);
-  if (!existsSync(actorsDbPath)) return;
-  const { vaults } = scanVaultDatabases(appDataPath, actorsDbPath);
-  const finished = vaults.filter((vault) => isHealthy(vault) && !vault.needsMigration);
-  await Promise.all(finished.map(({ dbPath }) => deleteMigrationBackups(dbPath)));
+  /** A stop right after a migration leaves its copies behind. Those of vaults in any trouble stay. */
+  async #deleteFinishedBackups(appDataPath: string): Promise<void> {
+    try {
+      const actorsDbPath = actorsDatabasePath(appDataPath);
+      if (!existsSync(actorsDbPath)) return;
+      const { vaults } = scanVaultDatabases(appDataPath, actorsDbPath);
+      const finished = vaults.filter((vault) => isHealthy(vault) && !vault.needsMigration);
+      await Promise.all(finished.map(({ dbPath }) => deleteMigrationBackups(dbPath)));
+    } catch (error) {
+      this.#logger.warn("MigrationPipelineStep: Old migration backups stay", { error: messageOf(error) });
+    }
+  }
 }

@@ -1,0 +1,91 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import type { DatabaseAPI } from "../../database/database-api.ts";
+import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { vaultDatabasePath } from "../migration/probe-vault-database.ts";
+import { bootstrapLogger } from "./bootstrap-logger.ts";
+import { ensureActorsDatabase } from "./ensure-actors-database.ts";
+import { defaultVaultDataPath } from "./first-launch.ts";
+import { recoverVaultDatabases } from "./recover-vault-databases.ts";
+import { tempUserData } from "./testing/temp-user-data.ts";
+
+let api: DatabaseAPI;
+let folder: string;
+
+beforeEach(async () => {
+  vi.spyOn(bootstrapLogger, "error").mockImplementation(() => {});
+  ({ api, folder } = tempUserData());
+  await ensureActorsDatabase(api, folder);
+});
+
+async function addVault(id: string, path = defaultVaultDataPath(folder, id)): Promise<string> {
+  const sql = "INSERT INTO vaults (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 1, 1)";
+  api.get("actors.db").run(sql, id, id, path);
+  await initializeVaultDatabase(api, id);
+  addRow(api.vault(id), "datasource", { name: "mail" });
+  return vaultDatabasePath(folder, id);
+}
+
+/** Closes the vault as the end of the application does. */
+function close(id: string): Promise<void> {
+  return api.infra.connectionManager.closeConnection(`${id}.db`);
+}
+
+it("replaces lost databases, keeps what was imported and touches no other vault", async () => {
+  const imports = join(defaultVaultDataPath(folder, "vault-1"), "datastores/mail-guid");
+  mkdirSync(imports, { recursive: true });
+  const [missing, emptied, damaged, sound] = await Promise.all(
+    ["vault-1", "vault-2", "vault-3", "vault-4"].map((id) => addVault(id)),
+  );
+  for (const id of ["vault-1", "vault-2", "vault-3"]) await close(id);
+  rmSync(missing!);
+  writeFileSync(emptied!, "");
+  writeFileSync(damaged!, "not a database".repeat(100));
+
+  const losses = await recoverVaultDatabases(api, folder);
+
+  expect(losses).toMatchObject([{ vaultName: "vault-1", outcome: "emptied", dbPath: missing }]);
+  for (const id of ["vault-1", "vault-2"]) {
+    const vault = api.vault(id);
+    expect(vault.get("PRAGMA user_version")).toEqual({ user_version: CURRENT_VAULT_SCHEMA_VERSION });
+    expect(vault.all("SELECT name FROM datasource")).toEqual([]);
+  }
+  expect(listKeptDatastoreFolders(api.vault("vault-1"))).toEqual(["mail-guid"]);
+  expect(readFileSync(damaged!, "utf8")).toMatch(/^not a database/);
+  // Its rows are still in the write-ahead log only.
+  expect(existsSync(`${sound}-wal`)).toBe(true);
+  expect(api.vault("vault-4").all("SELECT name FROM datasource")).toEqual([{ name: "mail" }]);
+  expect(await recoverVaultDatabases(api, folder)).toEqual([]);
+});
+
+it("prefers the copy from before an upgrade, unless that is damaged too", async () => {
+  const dbPath = await addVault("vault-1");
+  await close("vault-1");
+  copyFileSync(dbPath, `${dbPath}.migration-backup.first`);
+  writeFileSync(`${dbPath}.migration-backup`, "half an upgrade");
+  rmSync(dbPath);
+  expect(await recoverVaultDatabases(api, folder)).toMatchObject([{ outcome: "restored" }]);
+  expect(api.vault("vault-1").all("SELECT name FROM datasource")).toEqual([{ name: "mail" }]);
+
+  await close("vault-1");
+  rmSync(dbPath);
+  rmSync(`${dbPath}.migration-backup.first`);
+  expect(await recoverVaultDatabases(api, folder)).toMatchObject([{ outcome: "failed" }]);
+  expect(existsSync(dbPath)).toBe(false);
+});
+
+it("waits for a drive whose imports it could not note, and goes on with the next vault", async () => {
+  const away = await addVault("vault-1", "/drive/that/is/not/connected");
+  const here = await addVault("vault-2");
+  for (const id of ["vault-1", "vault-2"]) await close(id);
+  for (const dbPath of [away, here]) rmSync(dirname(dbPath), { recursive: true });
+
+  expect(await recoverVaultDatabases(api, folder)).toMatchObject([
+    { vaultName: "vault-1", outcome: "failed" },
+  ]);
+  expect([away, here].map((path) => existsSync(path))).toEqual([false, true]);
+});

@@ -1,0 +1,106 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import type { DatabaseAPI } from "../../database/database-api.ts";
+import { fillEarlyVault } from "../../database/vault/migrations/testing/early-vault.ts";
+import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { ensureActorsDatabase } from "../bootstrap/ensure-actors-database.ts";
+import { tempUserData } from "../bootstrap/testing/temp-user-data.ts";
+import { provideTestShell } from "../bootstrap/testing/test-shell.ts";
+import { MigrationPipelineStep } from "./migration-pipeline-step.ts";
+import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
+import { probeVaultDatabase, vaultDatabasePath } from "./probe-vault-database.ts";
+
+const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+
+let api: DatabaseAPI;
+let folder: string;
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  ({ api, folder } = tempUserData());
+  await ensureActorsDatabase(api, folder);
+  provideTestShell(folder);
+  onTestFinished(() => providePlatformShell(undefined));
+});
+
+/** Registers a vault and answers the path of its database, which does not exist yet. */
+function addVault(id: string): string {
+  const sql = "INSERT INTO vaults (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 1, 1)";
+  api.get("actors.db").run(sql, id, `Name of ${id}`, id);
+  const dbPath = vaultDatabasePath(folder, id);
+  mkdirSync(dirname(dbPath), { recursive: true });
+  return dbPath;
+}
+
+const versionOf = (dbPath: string) => probeVaultDatabase(dbPath).version;
+
+it("stops at a vault that cannot be upgraded, keeps the copies, and finishes once the cause is gone", async () => {
+  const [first, second, third] = ["vault-1", "vault-2", "vault-3"].map(addVault) as [string, string, string];
+  fillEarlyVault(earlyVault(0, first));
+  const broken = earlyVault(22, second);
+  for (const _id of [1, 2]) {
+    addRow(broken, "event", { _id, type: 1 });
+    // Two imports of one package: version 32 refuses them.
+    const event_package_path = "vault://v/datastores/mail/events/1/metadata.json";
+    addRow(broken, "event_import", { event_id: _id, datastore_guid: "mail", event_package_path });
+  }
+  earlyVault(30, third);
+  const copies = [first, second].map((dbPath) => `${dbPath}.migration-backup`);
+
+  await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
+    severity: "fatal",
+    message: expect.stringMatching(/^Migration failed: UNIQUE constraint failed: .*\. Backup available at: /),
+    userMessage: expect.stringContaining(copies[1]!),
+  });
+  expect([first, second, third].map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 31, 30]);
+  expect(copies.map(versionOf)).toEqual([0, 22]);
+  expect(getMigrationReadinessBarrier().isReady()).toBe(false);
+
+  broken.run("DELETE FROM event WHERE _id = 2");
+  await new MigrationPipelineStep(logger).run();
+  expect([second, third].map(versionOf)).toEqual([
+    CURRENT_VAULT_SCHEMA_VERSION,
+    CURRENT_VAULT_SCHEMA_VERSION,
+  ]);
+  expect(copies.map((path) => existsSync(path))).toEqual([false, false]);
+  expect(logger.info).toHaveBeenLastCalledWith("Vault schema verification complete", {
+    vaultsChecked: 3,
+    vaultsWithDrift: 0,
+  });
+  await getMigrationReadinessBarrier().whenReady();
+});
+
+it("changes nothing when the disk is too small for the copies", async () => {
+  const dbPath = addVault("vault-1");
+  earlyVault(7, dbPath);
+  provideTestShell(folder, { system: { freeBytes: async () => 2000 } as unknown as Shell["system"] });
+
+  await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
+    message: expect.stringMatching(
+      /^Migration failed: Insufficient disk space for backup of Name of vault-1\. Required: \d.* KB, Available: 2\.0 KB\.$/,
+    ),
+    userMessage: expect.stringContaining("Free some"),
+  });
+  expect(versionOf(dbPath)).toBe(7);
+});
+
+it("leaves damaged, missing and newer vaults alone and keeps what a damaged one has as a copy", async () => {
+  const [damaged, , newer] = ["vault-1", "vault-2", "vault-3"].map(addVault) as [string, string, string];
+  writeFileSync(damaged, "no database".repeat(100));
+  for (const dbPath of [damaged, newer]) writeFileSync(`${dbPath}.migration-backup`, "copy");
+  earlyVault(CURRENT_VAULT_SCHEMA_VERSION, newer).run("PRAGMA user_version = 99");
+
+  await new MigrationPipelineStep(logger).run();
+
+  expect(logger.warn.mock.calls).toEqual([
+    ["MigrationPipelineStep: Vaults with missing DB files", { vaults: ["Name of vault-2"] }],
+    ["MigrationPipelineStep: Vaults with corrupted DBs", { vaults: ["Name of vault-1"] }],
+  ]);
+  expect(versionOf(newer)).toBe(99);
+  expect([damaged, newer].map((dbPath) => existsSync(`${dbPath}.migration-backup`))).toEqual([true, false]);
+});
