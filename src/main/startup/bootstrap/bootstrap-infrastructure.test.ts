@@ -44,16 +44,11 @@ it("tells what the user can do, and can be repeated once that is done", async ()
   });
 
   writeFileSync(actorsDatabasePath(folder), "");
-  const [first, joined] = await Promise.all([
-    bootstrapInfrastructure(options),
-    bootstrapInfrastructure(options),
-  ]);
+  const { contextInfra, database, filesystem, firstLaunch } = await bootstrapInfrastructure(options);
   onTestFinished(async () => {
-    await first.database.connectionManager.closeAllConnections();
-    first.database.quotaEnforcer.destroy();
+    await database.connectionManager.closeAllConnections();
+    database.quotaEnforcer.destroy();
   });
-  expect(joined).toBe(first);
-  const { contextInfra, filesystem, firstLaunch } = first;
   const user = await contextInfra.contextService.getActiveUserContext();
   expect(user).toMatchObject({
     actorId: firstLaunch.defaultUser?.id,

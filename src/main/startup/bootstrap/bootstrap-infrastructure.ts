@@ -26,21 +26,8 @@ import { validateBootstrapPaths } from "./validate-bootstrap-paths.ts";
 const MAX_CONNECTIONS = 10;
 const DEFAULT_VAULT_NAME = "My Vault";
 
-let current: Promise<BootstrapResult> | undefined;
-
-/**
- * Brings up what all features stand on. There is one such run in the process: who asks while it is going on, or after
- * it has succeeded, gets its result, as a second one would leave the connections of the first without an owner.
- */
-export function bootstrapInfrastructure(options: BootstrapOptions): Promise<BootstrapResult> {
-  current ??= runBootstrap(options).catch((error: unknown) => {
-    current = undefined;
-    throw error;
-  });
-  return current;
-}
-
-async function runBootstrap(options: BootstrapOptions): Promise<BootstrapResult> {
+/** Brings up what all features stand on. A failed run leaves nothing open and can be repeated. */
+export async function bootstrapInfrastructure(options: BootstrapOptions): Promise<BootstrapResult> {
   const { appDataPath, shellEnv } = options;
   let database: DatabaseInfrastructure | undefined;
   try {

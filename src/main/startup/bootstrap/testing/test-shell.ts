@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { Shell } from "../../../../shell/api/shell.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { createAppEnvironment } from "../../../core/platform/platform-environment.ts";
 import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
 import type { BootstrapOptions } from "../bootstrap-result.ts";
