@@ -231,15 +231,14 @@ export class ApplicationStartup {
       await this.#run(this.buildSteps(), { showSplash: false });
     } catch (failure) {
       this.#logger.error("Recovery attempt failed", { error: failure });
+      // Such failures are no end by themselves, so nobody has told the user.
+      await (await loadDialogs()).showFatalDialog(toStartupError(failure));
       throw failure;
     }
   }
 
   async showFatalErrorDialog(error: unknown): Promise<void> {
-    const { ErrorDialogManager } = await import("./pipeline/error-dialog-manager.ts");
-    await new ErrorDialogManager().showErrorDialog(
-      error instanceof StartupError ? error : toStartupError(error),
-    );
+    await (await loadDialogs()).showErrorDialog(toStartupError(error));
   }
 
   /** Never fails. Nothing is logged afterwards. */
@@ -337,12 +336,18 @@ Injectable(
   ServiceTokens.ProtocolManager,
 )(ApplicationStartup);
 
-function toStartupError(cause: unknown): StartupError {
-  const message = messageOf(cause);
+async function loadDialogs() {
+  const { ErrorDialogManager } = await import("./pipeline/error-dialog-manager.ts");
+  return new ErrorDialogManager();
+}
+
+function toStartupError(error: unknown): StartupError {
+  if (error instanceof StartupError) return error;
+  const message = messageOf(error);
   return new StartupError(message, {
     stepId: "unknown",
     severity: ErrorSeverity.FATAL,
     userMessage: `The application failed to start: ${message}`,
-    cause,
+    cause: error,
   });
 }
