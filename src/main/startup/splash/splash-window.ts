@@ -76,7 +76,6 @@ export class SplashWindow {
 
 function openWindow(): Promise<ShellWindow> {
   return getPlatformShell().windows.create({
-    title: "Kestrune",
     width: 400,
     height: 240,
     center: true,
