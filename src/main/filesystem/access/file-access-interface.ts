@@ -3,11 +3,15 @@ import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import type {
   FileContent,
   FileSink,
+  FileSource,
   FileStat,
   MakeDirectoryOptions,
+  OpenFolder,
   RemoveDirectoryOptions,
   TransactionReference,
 } from "../adapters/storage-adapter.ts";
+import { childPath } from "../paths/child-path.ts";
+import { FileSystemError } from "../paths/file-system-errors.ts";
 import { formatEventError } from "../paths/format-event-error.ts";
 import type { VFS } from "../registry/vfs.ts";
 
@@ -48,6 +52,14 @@ export class FileAccessInterface {
     );
   }
 
+  /** Announced as the read that it stands for. */
+  locateSource(provider: string, path: string): Promise<FileSource> {
+    return this.#report(
+      { type: SSEventType.FILESYSTEM_READ, provider, path, describe: ({ length }) => ({ size: length }) },
+      () => this.#vfs.locateSource(path),
+    );
+  }
+
   write(
     provider: string,
     path: string,
@@ -74,6 +86,20 @@ export class FileAccessInterface {
     );
   }
 
+  /** Announced as a listing and one look at each entry that is asked about. */
+  async openFolder(provider: string, path: string): Promise<OpenFolder> {
+    const folder = await this.#report(
+      {
+        type: SSEventType.FILESYSTEM_LIST,
+        provider,
+        path,
+        describe: ({ names }) => ({ count: names.length }),
+      },
+      () => this.#vfs.openFolder(path),
+    );
+    return { ...folder, statAll: (names) => this.#statAll(provider, path, folder, names) };
+  }
+
   exists(provider: string, path: string): Promise<boolean> {
     return this.#report(
       { type: SSEventType.FILESYSTEM_EXISTS, provider, path, describe: (exists) => ({ exists }) },
@@ -82,8 +108,7 @@ export class FileAccessInterface {
   }
 
   stat(provider: string, path: string): Promise<FileStat> {
-    const describe = ({ size, isFile, isDirectory }: FileStat) => ({ size, isFile, isDirectory });
-    return this.#report({ type: SSEventType.FILESYSTEM_STAT, provider, path, describe }, () =>
+    return this.#report({ type: SSEventType.FILESYSTEM_STAT, provider, path, describe: describeStat }, () =>
       this.#vfs.stat(path),
     );
   }
@@ -120,6 +145,30 @@ export class FileAccessInterface {
     return this.#vfs.createWriteStream(path);
   }
 
+  async #statAll(
+    provider: string,
+    path: string,
+    folder: OpenFolder,
+    names: readonly string[],
+  ): Promise<FileStat[]> {
+    const startedAt = performance.now();
+    const publishEnd = (entryPath: string, outcome: Details) => {
+      const duration = performance.now() - startedAt;
+      this.#publish(SSEventType.FILESYSTEM_STAT, { provider, path: entryPath, duration, ...outcome });
+    };
+    try {
+      const stats = await folder.statAll(names);
+      for (const [index, stat] of stats.entries()) {
+        publishEnd(childPath(path, names[index]!), { ...describeStat(stat), success: true });
+      }
+      return stats;
+    } catch (error) {
+      const failed = error instanceof FileSystemError ? error.path : undefined;
+      publishEnd(failed ?? path, { success: false, error: formatEventError(error, false) });
+      throw error;
+    }
+  }
+
   async #report<Result>(
     { type, provider, path, details, describe, redactError = false }: Report<Result>,
     operate: () => Promise<Result>,
@@ -143,4 +192,8 @@ export class FileAccessInterface {
     const severity = data.success === false ? "error" : "info";
     this.#eventBus.publish(createBusEvent({ type, category: "FILESYSTEM", severity, data }));
   }
+}
+
+function describeStat({ size, isFile, isDirectory }: FileStat): Details {
+  return { size, isFile, isDirectory };
 }

@@ -1,27 +1,33 @@
-import { createReadStream } from "node:fs";
+import { constants, createReadStream, type Stats } from "node:fs";
 import {
   appendFile,
+  chmod,
+  copyFile,
   lstat,
   mkdir,
   open,
   readdir,
   readFile,
+  realpath,
   rm,
   stat,
   unlink,
   writeFile,
 } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { replaceContent } from "../atomic/replace-content.ts";
+import { childPath } from "../paths/child-path.ts";
 import { AlreadyExistsError, DirectoryNotEmptyError, NotFoundError } from "../paths/file-system-errors.ts";
 import { FileStreamSink } from "./file-stream-sink.ts";
 import type {
   FileContent,
   FileSink,
+  FileSource,
   FileStat,
   MakeDirectoryOptions,
+  OpenFolder,
   RemoveDirectoryOptions,
   StorageAdapter,
   TransactionReference,
@@ -31,6 +37,10 @@ import type {
 export type FileAccess = "read" | "write" | "delete" | "stat";
 
 const STREAM_CHUNK_BYTES = 65_536;
+
+// Finding out where a file leads takes as long as reading a small one. Where the system can refuse to open links, only
+// they are looked into.
+const NO_FOLLOW: number | undefined = constants.O_NOFOLLOW;
 
 /** The file operations that every scheme has in common. A scheme adds where its files lie and what is closed. */
 export abstract class LocalStorageAdapter implements StorageAdapter {
@@ -60,9 +70,14 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
   }
 
   protected async readBytes(path: string, activity: string): Promise<Buffer> {
-    const physicalPath = await this.locate(path, "read");
+    const physicalPath = await this.locate(path, NO_FOLLOW ? "stat" : "read");
     this.logger.debug(`${this.#name} ${activity}`, this.describe(path, physicalPath));
-    return readFile(physicalPath).catch(refuseMissing("File", path));
+    return readFile(physicalPath, { flag: constants.O_RDONLY | (NO_FOLLOW ?? 0) })
+      .catch(async (error) => {
+        if (!hasErrorCode(error, "ELOOP")) throw error;
+        return readFile(await this.locate(path, "read"));
+      })
+      .catch(refuseMissing("File", path));
   }
 
   async write(path: string, content: FileContent, transaction?: TransactionReference): Promise<void> {
@@ -75,7 +90,13 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
       transaction: transaction?.id,
     });
     await mkdir(dirname(physicalPath), { recursive: true });
-    await replaceContent(physicalPath, (target) => writeFile(target, content));
+    await replaceContent(physicalPath, (target) => fill(target, content));
+  }
+
+  async locateSource(path: string): Promise<FileSource> {
+    const physicalPath = await this.locate(path, "read");
+    const { size } = await stat(physicalPath).catch(refuseMissing("File", path));
+    return { physicalPath, length: size };
   }
 
   async delete(path: string, transaction?: TransactionReference): Promise<void> {
@@ -92,6 +113,20 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
     return readdir(await this.locate(path, "read")).catch(refuseMissing("Directory", path));
   }
 
+  async openFolder(path: string): Promise<OpenFolder> {
+    const physicalPath = await this.locate(path, "read");
+    const names = await readdir(physicalPath).catch(refuseMissing("Directory", path));
+    const statEntry = async (name: string) => {
+      const entry = await lstat(join(physicalPath, name)).catch(refuseMissing("File", childPath(path, name)));
+      return entry.isSymbolicLink() ? this.stat(childPath(path, name)) : toFileStat(entry);
+    };
+    return {
+      location: await realpath(physicalPath),
+      names,
+      statAll: (entries) => Promise.all(entries.map(statEntry)),
+    };
+  }
+
   async exists(path: string): Promise<boolean> {
     return this.stat(path).then(
       () => true,
@@ -106,13 +141,7 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
       entry.isSymbolicLink() && (await this.#mayFollow(path))
         ? await stat(physicalPath).catch(refuseMissing("File", path))
         : entry;
-    return {
-      size: target.size,
-      created: target.birthtime.getTime(),
-      modified: target.mtime.getTime(),
-      isDirectory: target.isDirectory(),
-      isFile: target.isFile(),
-    };
+    return toFileStat(target);
   }
 
   // A link that leads out is described as what it is, so that its folder can still be listed and the link removed.
@@ -162,6 +191,23 @@ export abstract class LocalStorageAdapter implements StorageAdapter {
     await mkdir(dirname(physicalPath), { recursive: true });
     await appendFile(physicalPath, content);
   }
+}
+
+function toFileStat(stats: Stats): FileStat {
+  return {
+    size: stats.size,
+    created: Math.round(stats.birthtimeMs),
+    modified: Math.round(stats.mtimeMs),
+    isDirectory: stats.isDirectory(),
+    isFile: stats.isFile(),
+  };
+}
+
+async function fill(target: string, content: FileContent): Promise<void> {
+  if (typeof content === "string" || content instanceof Uint8Array) return writeFile(target, content);
+  await copyFile(content.physicalPath, target, constants.COPYFILE_FICLONE);
+  // The copy of a write-protected file must be writable to be flushed.
+  await chmod(target, ((await stat(target)).mode & 0o777) | 0o200);
 }
 
 function refuseMissing(kind: "File" | "Directory", path: string): (error: unknown) => never {

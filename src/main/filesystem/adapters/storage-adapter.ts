@@ -7,12 +7,22 @@ export interface FileStat {
   readonly isFile: boolean;
 }
 
-/** Bytes that are read only while they are written, so that there may be more of them than fit in memory. */
-export interface StreamedContent extends AsyncIterable<Uint8Array> {
+/** A file whose content is to be copied, however large it is. */
+export interface FileSource {
+  readonly physicalPath: string;
   readonly length: number;
 }
 
-export type FileContent = string | Uint8Array | StreamedContent;
+export type FileContent = string | Uint8Array | FileSource;
+
+/** An open folder, whose entries are looked at without finding the folder anew for each. */
+export interface OpenFolder {
+  /** Where it really lies, whatever links lead there. */
+  readonly location: string;
+  readonly names: readonly string[];
+  /** Looks at entries together, which takes much less time than one by one. */
+  statAll(names: readonly string[]): Promise<FileStat[]>;
+}
 
 export interface MakeDirectoryOptions {
   readonly recursive?: boolean;
@@ -41,9 +51,12 @@ export interface TransactionReference {
 export interface StorageAdapter {
   read(path: string): Promise<string>;
   write(path: string, content: FileContent, transaction?: TransactionReference): Promise<void>;
+  /** Gives what `write` takes to copy this file. */
+  locateSource(path: string): Promise<FileSource>;
   delete(path: string, transaction?: TransactionReference): Promise<void>;
   /** The names of a folder's entries. */
   list(path: string): Promise<string[]>;
+  openFolder(path: string): Promise<OpenFolder>;
   exists(path: string): Promise<boolean>;
   stat(path: string): Promise<FileStat>;
   createReadStream(path: string): Promise<AsyncIterable<Uint8Array>>;

@@ -37,8 +37,11 @@ export class FileSystemAPI extends DetailedListings {
 
   async readBuffer(path: string): Promise<Uint8Array> {
     const file = this.permit("read", path);
+    const { vfs, fai } = this.infrastructure;
     const { size } = await this.#stat(file);
-    return buffer(this.#readBytes(file, size));
+    const bytes = await buffer(await fai.createReadStream(vfs.resolveProvider(file), file));
+    this.#recordRead(file, { size, cached: false });
+    return bytes;
   }
 
   async writeFile(path: string, text: string): Promise<void> {
@@ -133,7 +136,7 @@ export class FileSystemAPI extends DetailedListings {
 
   async copy(source: string, destination: string): Promise<void> {
     const [from, to] = this.#permitCopy(source, destination);
-    await this.#copyFile(from, to, await this.#stat(from));
+    await this.#copyFile(from, to);
   }
 
   async move(source: string, destination: string): Promise<void> {
@@ -142,7 +145,7 @@ export class FileSystemAPI extends DetailedListings {
     await this.#refuseMoveIntoItself(from, to);
     await this.transaction(async (files) => {
       const before = await this.#stat(from);
-      await this.#copyContent(from, to, before);
+      await this.#copyContent(from, to);
       if (!isUnchanged(before, await this.#stat(from))) throw changedMeanwhile(from);
       await files.deleteFile(from);
     });
@@ -242,25 +245,24 @@ export class FileSystemAPI extends DetailedListings {
     this.trackOperation("write", file, details);
   }
 
-  async *#readBytes(file: string, size: number): AsyncGenerator<Uint8Array> {
-    const { vfs, fai } = this.infrastructure;
-    yield* await fai.createReadStream(vfs.resolveProvider(file), file);
-    this.#recordRead(file, { size, cached: false });
-  }
-
   #recordRead(file: string, details: { readonly size?: number; readonly cached: boolean }): void {
     this.infrastructure.quotaTracker.recordRead(this.ctx.id);
     this.trackOperation("read", file, details);
   }
 
-  async #copyFile(from: string, to: string, stat: FileStat): Promise<void> {
-    await this.#copyContent(from, to, stat);
-    this.trackOperation("copy", from, { to, size: stat.size });
+  async #copyFile(from: string, to: string): Promise<number> {
+    const size = await this.#copyContent(from, to);
+    this.trackOperation("copy", from, { to, size });
+    return size;
   }
 
-  async #copyContent(from: string, to: string, { size }: FileStat): Promise<void> {
-    const content = { length: size, [Symbol.asyncIterator]: () => this.#readBytes(from, size) };
-    await this.#write(to, content, { size, type: "binary" });
+  async #copyContent(from: string, to: string): Promise<number> {
+    const { vfs, fai } = this.infrastructure;
+    const source = await fai.locateSource(vfs.resolveProvider(from), from);
+    const size = source.length;
+    this.#recordRead(from, { size, cached: false });
+    await this.#write(to, source, { size, type: "binary" });
+    return size;
   }
 
   async #entriesBelow(folder: string): Promise<Entry[]> {
@@ -279,9 +281,8 @@ export class FileSystemAPI extends DetailedListings {
       if (!stat.isFile) continue;
       const target = rebase(path, from, to);
       if (!overwrite && (await fai.exists(vfs.resolveProvider(target), target))) continue;
-      await this.#copyFile(path, target, stat);
+      copied.totalSize += await this.#copyFile(path, target);
       copied.filesCopied += 1;
-      copied.totalSize += stat.size;
     }
     this.trackOperation("copyDirectory", from, { to, ...copied });
     return copied;

@@ -1,17 +1,16 @@
-import { realpath } from "node:fs/promises";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";
 import type { FileStat } from "../adapters/storage-adapter.ts";
 import { childPath } from "../paths/child-path.ts";
 import type { FileSystemServices } from "./context-file-access.ts";
 
 export const ENTRIES_AT_ONCE = 64;
+const FOLDERS_AT_ONCE = 8;
 
-interface Entry<Kept> {
+interface Folder<Kept> {
   readonly path: string;
   /** Where the folders above really lie. */
   readonly above: readonly string[];
-  kept?: Kept;
-  entries: readonly Entry<Kept>[];
+  readonly entries: { readonly kept: Kept; readonly folder: Folder<Kept> | undefined }[];
 }
 
 /**
@@ -25,37 +24,36 @@ export async function walkFolder<Kept>(
   maxDepth = Number.POSITIVE_INFINITY,
 ): Promise<Kept[]> {
   const provider = vfs.resolveProvider(path);
-  const top: Entry<Kept> = { path, above: [], entries: [] };
 
-  const open = async (folder: Entry<Kept>) => {
-    const names = await fai.list(provider, folder.path);
-    const location = await realpath(await vfs.getAdapter(folder.path).getPhysicalPath(folder.path));
+  const read = async (folder: Folder<Kept>) => {
+    const { location, names, statAll } = await fai.openFolder(provider, folder.path);
     // A link that leads back up would be followed for ever.
     if (folder.above.includes(location)) return;
     const above = [...folder.above, location];
-    folder.entries = names.map((name) => ({ path: childPath(folder.path, name), above, entries: [] }));
-  };
-  const isToBeOpened = async (entry: Entry<Kept>) => {
-    const stat = await fai.stat(provider, entry.path);
-    entry.kept = keep(entry.path, stat);
-    return entry.kept !== undefined && stat.isDirectory;
+    for (let start = 0; start < names.length; start += ENTRIES_AT_ONCE) {
+      const asked = names.slice(start, start + ENTRIES_AT_ONCE);
+      for (const [index, stat] of (await statAll(asked)).entries()) {
+        const entryPath = childPath(folder.path, asked[index]!);
+        const kept = keep(entryPath, stat);
+        if (kept === undefined) continue;
+        const opened = stat.isDirectory ? { path: entryPath, above, entries: [] } : undefined;
+        folder.entries.push({ kept, folder: opened });
+      }
+    }
   };
 
-  // Level by level, so that the entries of many small folders are looked at together too.
+  const top: Folder<Kept> = { path, above: [], entries: [] };
   let folders = [top];
   for (let depth = 1; depth <= maxDepth && folders.length > 0; depth += 1) {
-    await mapConcurrently(folders, ENTRIES_AT_ONCE, open);
-    const entries = folders.flatMap((folder) => folder.entries);
-    const answers = await mapConcurrently(entries, ENTRIES_AT_ONCE, isToBeOpened);
-    folders = entries.filter((_, index) => answers[index]);
+    await mapConcurrently(folders, FOLDERS_AT_ONCE, read);
+    folders = folders.flatMap(({ entries }) => entries.flatMap(({ folder }) => folder ?? []));
   }
   return [...keptBelow(top)];
 }
 
-function* keptBelow<Kept>(folder: Entry<Kept>): Generator<Kept> {
-  for (const entry of folder.entries) {
-    if (entry.kept === undefined) continue;
-    yield entry.kept;
-    yield* keptBelow(entry);
+function* keptBelow<Kept>({ entries }: Folder<Kept>): Generator<Kept> {
+  for (const { kept, folder } of entries) {
+    yield kept;
+    if (folder) yield* keptBelow(folder);
   }
 }

@@ -1,8 +1,10 @@
 import type {
   FileContent,
   FileSink,
+  FileSource,
   FileStat,
   MakeDirectoryOptions,
+  OpenFolder,
   RemoveDirectoryOptions,
   StorageAdapter,
   TransactionReference,
@@ -57,12 +59,20 @@ export class VFS {
     return this.getAdapter(path).write(path, content, transaction);
   }
 
+  async locateSource(path: string): Promise<FileSource> {
+    return this.getAdapter(path).locateSource(path);
+  }
+
   async delete(path: string, transaction?: TransactionReference): Promise<void> {
     return this.getAdapter(path).delete(path, transaction);
   }
 
   async list(path: string): Promise<string[]> {
     return this.getAdapter(path).list(path);
+  }
+
+  async openFolder(path: string): Promise<OpenFolder> {
+    return this.getAdapter(path).openFolder(path);
   }
 
   async exists(path: string): Promise<boolean> {
