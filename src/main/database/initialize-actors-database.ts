@@ -1,4 +1,5 @@
 import { existsSync, rmSync } from "node:fs";
+import { messageOf } from "../libs/message-of.ts";
 import type { QueryConnection } from "./connection/query-connection.ts";
 import type { DatabaseAPI } from "./database-api.ts";
 import { DatabaseAPIError, PermissionDeniedError } from "./database-errors.ts";
@@ -48,8 +49,11 @@ export async function initializeActorsDatabase(
       tablesCreated: countTables(connection),
     };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    throw new DatabaseAPIError(`Failed to initialize actors database: ${reason}`, "ACTORS_INIT_ERROR", error);
+    throw new DatabaseAPIError(
+      `Failed to initialize actors database: ${messageOf(error)}`,
+      "ACTORS_INIT_ERROR",
+      error,
+    );
   }
 }
 

@@ -12,7 +12,7 @@ export function toVaultId(reference: string): string {
 
 /** The name of a vault's block database, without the ending ".db". */
 export function vaultDatabaseName(vaultId: string): string {
-  return PREFIX + stripVaultPrefix(vaultId);
+  return vaultId.startsWith(PREFIX) ? vaultId : PREFIX + vaultId;
 }
 
 export function vaultDatabaseNames(vaultId: string) {

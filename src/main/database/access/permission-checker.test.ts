@@ -52,6 +52,18 @@ describe("access to tables", () => {
   });
 });
 
+it("follows the actor's vaults and trust level as they change", () => {
+  const agent = agentContext("trusted", "vault-a1");
+  expect(allowed(agent, "vault-a1.db")).toBe("read");
+  agent.updatePath("agent", "trustLevel", "sandboxed");
+  expect(allowed(agent, "vault-a1.db")).toBe("");
+
+  const user = userContext("vault-a1");
+  expect(allowed(user, "vault-a1.db")).toBe("read write delete");
+  user.updatePath("environment", "vaults", []);
+  expect(allowed(user, "vault-a1.db")).toBe("");
+});
+
 it.each([
   ["vault-*.db", "vault-a1.db", true],
   ["vault-*.db", "vault-a1xdb", false],

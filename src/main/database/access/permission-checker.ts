@@ -10,12 +10,20 @@ export interface DatabasePermission {
   readonly operations: readonly DatabaseOperation[];
 }
 
+interface DerivedPermissions {
+  readonly vaults: ExecutionContext["vaults"];
+  readonly trustLevel: ExecutionContext["trustLevel"];
+  readonly byDatabase: ReadonlyMap<string, DatabasePermission>;
+}
+
 const READ: readonly DatabaseOperation[] = ["read"];
 const READ_WRITE: readonly DatabaseOperation[] = ["read", "write"];
 const ALL: readonly DatabaseOperation[] = ["read", "write", "delete"];
 
 /** Decides what an actor may do in which tables. Only the application itself may do everything. */
 export class PermissionChecker {
+  readonly #derived = new WeakMap<ExecutionContext, DerivedPermissions>();
+
   checkTableAccess(
     context: ExecutionContext,
     database: string,
@@ -26,9 +34,9 @@ export class PermissionChecker {
       auditAppAccess("app", operation, `${database}/${table}`);
       return;
     }
-    const isAllowed = this.#rulesFor(context, database).some(
-      (rule) => this.matchesPattern(rule.table, table) && rule.operations.includes(operation),
-    );
+    const permission = this.#permissionFor(context, database);
+    const isAllowed =
+      permission?.operations.includes(operation) && this.matchesPattern(permission.table, table);
     if (!isAllowed) throw new PermissionDeniedError(database, table, operation);
   }
 
@@ -37,7 +45,7 @@ export class PermissionChecker {
       auditAppAccess("app", "access-check", database);
       return true;
     }
-    return this.#rulesFor(context, database).length > 0;
+    return this.#permissionFor(context, database) !== undefined;
   }
 
   getAccessibleDatabases(context: ExecutionContext, names: readonly string[]): string[] {
@@ -45,14 +53,13 @@ export class PermissionChecker {
       auditAppAccess("app", "list-databases", "all");
       return [...names];
     }
-    const rules = this.getDatabasePermissions(context);
-    return names.filter((name) => rules.some((rule) => this.matchesPattern(rule.database, name)));
+    return names.filter((name) => this.#permissionFor(context, name));
   }
 
   getAccessibleTables(context: ExecutionContext, database: string, tables: readonly string[]): string[] {
     if (context.type === "app") return [...tables];
-    const rules = this.#rulesFor(context, database);
-    return tables.filter((table) => rules.some((rule) => this.matchesPattern(rule.table, table)));
+    const permission = this.#permissionFor(context, database);
+    return permission ? tables.filter((table) => this.matchesPattern(permission.table, table)) : [];
   }
 
   getDatabasePermissions(context: ExecutionContext): DatabasePermission[] {
@@ -72,10 +79,18 @@ export class PermissionChecker {
     return new RegExp(`^${literals.join(".*")}$`, "s").test(value);
   }
 
-  #rulesFor(context: ExecutionContext, database: string): DatabasePermission[] {
-    return this.getDatabasePermissions(context).filter((rule) =>
-      this.matchesPattern(rule.database, database),
-    );
+  // Asked for with every query, so the permissions are derived only when what they depend on has changed.
+  #permissionFor(context: ExecutionContext, database: string): DatabasePermission | undefined {
+    const { vaults, trustLevel } = context;
+    let derived = this.#derived.get(context);
+    if (derived?.vaults !== vaults || derived.trustLevel !== trustLevel) {
+      const entries = this.getDatabasePermissions(context).map(
+        (permission) => [permission.database, permission] as const,
+      );
+      derived = { vaults, trustLevel, byDatabase: new Map(entries) };
+      this.#derived.set(context, derived);
+    }
+    return derived.byDatabase.get(database);
   }
 }
 

@@ -35,28 +35,23 @@ const DEFAULT_LIMITS: QuotaLimits = {
   maxBytesWrittenPerMinute: 2 * GB,
 };
 
-const LIMITS_BY_TYPE: Partial<Record<ActorType, Partial<QuotaLimits>>> = {
-  agent: { maxQueriesPerMinute: 12_000, maxWritesPerMinute: 6000, maxDeletesPerMinute: 3000 },
-  plugin: { maxQueriesPerMinute: 6000, maxWritesPerMinute: 3000, maxDeletesPerMinute: 1000 },
-};
-
-const CHECKS = [
-  ["queries", "maxQueriesPerMinute", "queries per minute"],
-  ["reads", "maxReadsPerMinute", "reads per minute"],
-  ["writes", "maxWritesPerMinute", "writes per minute"],
-  ["deletes", "maxDeletesPerMinute", "deletes per minute"],
-  ["bytesRead", "maxBytesReadPerMinute", "bytes read per minute"],
-  ["bytesWritten", "maxBytesWrittenPerMinute", "bytes written per minute"],
-] as const;
+const AGENT_LIMITS = { maxQueriesPerMinute: 12_000, maxWritesPerMinute: 6000, maxDeletesPerMinute: 3000 };
+const PLUGIN_LIMITS = { maxQueriesPerMinute: 6000, maxWritesPerMinute: 3000, maxDeletesPerMinute: 1000 };
 
 /** Limits how much database work each actor does in a minute. All start afresh together. */
 export class QuotaEnforcer {
-  readonly #limits: QuotaLimits;
+  readonly #limits: Readonly<Record<ActorType, QuotaLimits>>;
   readonly #usage = new Map<string, QuotaUsage>();
   readonly #resetTimer: NodeJS.Timeout;
 
   constructor(limits: Partial<QuotaLimits> = {}) {
-    this.#limits = { ...DEFAULT_LIMITS, ...limits };
+    const general = { ...DEFAULT_LIMITS, ...limits };
+    this.#limits = {
+      app: general,
+      user: general,
+      agent: { ...general, ...AGENT_LIMITS },
+      plugin: { ...general, ...PLUGIN_LIMITS },
+    };
     this.#resetTimer = setInterval(() => this.#usage.clear(), RESET_INTERVAL_MS);
     this.#resetTimer.unref();
   }
@@ -67,8 +62,11 @@ export class QuotaEnforcer {
     operation: DatabaseOperation,
     bytesAffected = 0,
   ): void {
-    const usage = this.getQuotaUsage(context.id);
-    this.#usage.set(context.id, usage);
+    let usage = this.#usage.get(context.id);
+    if (!usage) {
+      usage = unused();
+      this.#usage.set(context.id, usage);
+    }
     usage.queries += 1;
     if (operation === "read") {
       usage.reads += 1;
@@ -82,13 +80,16 @@ export class QuotaEnforcer {
   }
 
   checkQuota(context: ExecutionContext): void {
-    const usage = this.#usage.get(context.id);
-    if (context.type === "app" || !usage) return;
-    const limits = this.getContextLimits(context);
-    for (const [counter, limit, name] of CHECKS) {
-      if (usage[counter] < limits[limit]) continue;
-      throw new QuotaExceededError(context.id, name, usage[counter], limits[limit]);
-    }
+    const { id, type } = context;
+    const usage = this.#usage.get(id);
+    if (type === "app" || !usage) return;
+    const limits = this.#limits[type];
+    requireBelow(limits.maxQueriesPerMinute, usage.queries, "queries per minute", id);
+    requireBelow(limits.maxReadsPerMinute, usage.reads, "reads per minute", id);
+    requireBelow(limits.maxWritesPerMinute, usage.writes, "writes per minute", id);
+    requireBelow(limits.maxDeletesPerMinute, usage.deletes, "deletes per minute", id);
+    requireBelow(limits.maxBytesReadPerMinute, usage.bytesRead, "bytes read per minute", id);
+    requireBelow(limits.maxBytesWrittenPerMinute, usage.bytesWritten, "bytes written per minute", id);
   }
 
   resetQuota(contextId: string): void {
@@ -100,7 +101,7 @@ export class QuotaEnforcer {
   }
 
   getContextLimits(context: ExecutionContext): QuotaLimits {
-    return { ...this.#limits, ...LIMITS_BY_TYPE[context.type] };
+    return this.#limits[context.type];
   }
 
   getStats() {
@@ -124,4 +125,8 @@ function unused(): QuotaUsage {
     bytesWritten: 0,
     lastReset: Date.now(),
   };
+}
+
+function requireBelow(limit: number, current: number, limitName: string, contextId: string): void {
+  if (current >= limit) throw new QuotaExceededError(contextId, limitName, current, limit);
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import * as sqliteVec from "sqlite-vec";
+import { messageOf } from "../../libs/message-of.ts";
 import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
 import { type AnyTables, QueryConnection } from "./query-connection.ts";
@@ -168,8 +169,4 @@ function leaveSingleFile(raw: Database.Database, database: string): void {
   } catch (error) {
     console.warn("WAL checkpoint failed (continuing with close)", { database, error: messageOf(error) });
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

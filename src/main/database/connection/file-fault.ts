@@ -1,4 +1,5 @@
 import Database from "better-sqlite3";
+import { messageOf } from "../../libs/message-of.ts";
 
 const FAULTS: Record<string, string> = {
   SQLITE_BUSY: "another program is using the file",
@@ -13,9 +14,8 @@ const FAULTS: Record<string, string> = {
 
 /** What is wrong, in plain words where the trouble lies with the database's file. */
 export function describeFailure(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
   const fault = faultOf(error);
-  return fault ? `${fault} (${message})` : message;
+  return fault ? `${fault} (${messageOf(error)})` : messageOf(error);
 }
 
 /** The same error, telling the file's path where the trouble lies with the file and not with what was asked. */

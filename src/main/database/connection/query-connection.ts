@@ -30,6 +30,8 @@ const composer = new Kysely<AnyTables>({
 
 type ComposedQuery<Row> = Compilable<Row> | CompiledQuery<Row>;
 
+const MAX_KEPT_STATEMENTS = 200;
+
 /**
  * Runs queries on one open database, at once and in order. A query is fixed SQL with its parameters, or one that
  * `compose` put together: `connection.all(connection.compose.selectFrom("users").selectAll())`.
@@ -37,6 +39,7 @@ type ComposedQuery<Row> = Compilable<Row> | CompiledQuery<Row>;
 export class QueryConnection<Tables = AnyTables> {
   readonly raw: Database.Database;
   readonly compose: Kysely<Tables> = composer;
+  readonly #statements = new Map<string, Database.Statement>();
 
   constructor(raw: Database.Database) {
     this.raw = raw;
@@ -45,17 +48,32 @@ export class QueryConnection<Tables = AnyTables> {
   all<Row>(query: ComposedQuery<Row>): Row[];
   all<Row = Record<string, unknown>>(sql: string, ...parameters: unknown[]): Row[];
   all(query: string | ComposedQuery<unknown>, ...parameters: unknown[]): unknown[] {
-    return this.#execute(query, parameters, (statement, values) => statement.all(...values));
+    if (typeof query !== "string") return this.all(...compiled(query));
+    try {
+      return this.#prepare(query).all(...parameters);
+    } catch (error) {
+      throw nameFaultyFile(error, this.raw.name);
+    }
   }
 
   get<Row>(query: ComposedQuery<Row>): Row | undefined;
   get<Row = Record<string, unknown>>(sql: string, ...parameters: unknown[]): Row | undefined;
   get(query: string | ComposedQuery<unknown>, ...parameters: unknown[]): unknown {
-    return this.#execute(query, parameters, (statement, values) => statement.get(...values));
+    if (typeof query !== "string") return this.get(...compiled(query));
+    try {
+      return this.#prepare(query).get(...parameters);
+    } catch (error) {
+      throw nameFaultyFile(error, this.raw.name);
+    }
   }
 
   run(query: string | ComposedQuery<unknown>, ...parameters: unknown[]): Database.RunResult {
-    return this.#execute(query, parameters, (statement, values) => statement.run(...values));
+    if (typeof query !== "string") return this.run(...compiled(query));
+    try {
+      return this.#prepare(query).run(...parameters);
+    } catch (error) {
+      throw nameFaultyFile(error, this.raw.name);
+    }
   }
 
   /** All of the work's changes are kept, or none of them. The work must not wait for anything. */
@@ -64,22 +82,18 @@ export class QueryConnection<Tables = AnyTables> {
     return this.raw.transaction(work).immediate();
   }
 
-  #execute<Result>(
-    query: string | ComposedQuery<unknown>,
-    parameters: unknown[],
-    execute: (statement: Database.Statement, values: readonly unknown[]) => Result,
-  ): Result {
-    const { sql, values } = compiled(query, parameters);
-    try {
-      return execute(this.raw.prepare(sql), values);
-    } catch (error) {
-      throw nameFaultyFile(error, this.raw.name);
-    }
+  // Preparing a statement takes longer than reading a row with it.
+  #prepare(sql: string): Database.Statement {
+    const known = this.#statements.get(sql);
+    if (known) return known;
+    if (this.#statements.size >= MAX_KEPT_STATEMENTS) this.#statements.clear();
+    const statement = this.raw.prepare(sql);
+    this.#statements.set(sql, statement);
+    return statement;
   }
 }
 
-function compiled(query: string | ComposedQuery<unknown>, parameters: unknown[]) {
-  if (typeof query === "string") return { sql: query, values: parameters };
-  const { sql, parameters: values } = "compile" in query ? query.compile() : query;
-  return { sql, values };
+function compiled(query: ComposedQuery<unknown>): [sql: string, ...parameters: readonly unknown[]] {
+  const { sql, parameters } = "compile" in query ? query.compile() : query;
+  return [sql, ...parameters];
 }

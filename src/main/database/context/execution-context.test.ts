@@ -60,6 +60,14 @@ describe("ExecutionContext", () => {
     ]);
   });
 
+  it("makes the records that are missing on the way to a value", () => {
+    const context = newContext();
+    context.updatePath("autonomyMemory", undefined);
+    const grant = { sideEffectClass: "write", grantedAt: 1 };
+    context.updatePath("autonomyMemory", "notes.create", grant);
+    expect(context.autonomyMemory).toEqual({ "notes.create": grant });
+  });
+
   it("refuses an invalid change and keeps everything as it was", () => {
     const context = newContext();
     const before = context.getSnapshot();

@@ -16,7 +16,7 @@ export function setValueAtPath(root: object, path: readonly string[], value: unk
   if (last === undefined) throw new Error("Path cannot be empty");
   let current = root as Members;
   for (const key of path.slice(0, -1)) {
-    if (!Object.hasOwn(current, key)) current[key] = {};
+    if (!Object.hasOwn(current, key) || current[key] === undefined) current[key] = {};
     current = current[key] as Members;
   }
   current[last] = value;

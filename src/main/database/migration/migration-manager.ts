@@ -1,6 +1,8 @@
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
+import { refuseForeignFile } from "./refuse-foreign-file.ts";
 import type { SchemaMigration } from "./schema-migration.ts";
 
 export interface MigrationResult {
@@ -62,6 +64,7 @@ export class MigrationManager {
       migrationsApplied,
     });
     try {
+      this.#refuseForeignFile(database, schemaType);
       const connection = this.#connections.getConnection(database);
       previousVersion = readVersion(connection);
       for (const migration of this.getMigrations(schemaType)) {
@@ -75,9 +78,14 @@ export class MigrationManager {
       return {
         ...resultAt(migrationsApplied.at(-1) ?? previousVersion),
         success: false,
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       };
     }
+  }
+
+  #refuseForeignFile(database: string, schemaType: string): void {
+    const knownTable = this.getMigrations(schemaType)[0]?.knownBy;
+    if (knownTable) refuseForeignFile(this.#connections.getDatabasePath(database), knownTable);
   }
 
   async #apply(migration: SchemaMigration, connection: QueryConnection, database: string): Promise<void> {

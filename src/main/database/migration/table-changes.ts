@@ -13,18 +13,6 @@ export function isNullableColumn(connection: QueryConnection, table: string, col
   return connection.get(sql, table, column) !== undefined;
 }
 
-/**
- * For the first step of a set: fails where the file already has tables, but not the one with which the set begins.
- * Such a file belongs to something else.
- */
-export function refuseForeignFile(connection: QueryConnection, firstTable: string): void {
-  const other = connection.get<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
-  if (!other || hasTable(connection, firstTable)) return;
-  throw new Error(
-    `${connection.raw.name} holds other tables (${other.name}) than expected and was left as it was`,
-  );
-}
-
 /** Adds each column, written as in CREATE TABLE ("icon TEXT"), that the table lacks. Answers the new names. */
 export function addMissingColumns(
   connection: QueryConnection,

@@ -1,3 +1,4 @@
+import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseOperation } from "../access/database-operation.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { DatabaseAPI } from "../database-api.ts";
@@ -153,7 +154,6 @@ function access<Result>(
     api.trackQuery(DATABASE, operation);
     return query(api.get(DATABASE));
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    throw new DatabaseAPIError(`${failure.message}: ${reason}`, failure.code, error);
+    throw new DatabaseAPIError(`${failure.message}: ${messageOf(error)}`, failure.code, error);
   }
 }

@@ -53,7 +53,7 @@ export class SettingsStorage {
 
   async getOrCreateUserSettings(userId: string): Promise<UserSettingsInfo> {
     const actors = this.#actors();
-    return actors.transaction(() => findOrInsert(actors, userId));
+    return find(actors, userId) ?? actors.transaction(() => findOrInsert(actors, userId));
   }
 
   async createUserSettings(userId: string): Promise<UserSettingsInfo> {

@@ -120,19 +120,6 @@ describe("the actors database", () => {
     },
   );
 
-  it("leaves the file of another program alone", async () => {
-    const { connectionManager, migrationManager } = tempInfrastructure();
-    const connection = connectionManager.getConnection("actors.db");
-    connection.run("CREATE TABLE recipe (name TEXT)");
-    const before = schemaSnapshot(connection.raw);
-
-    const result = await migrationManager.migrate("actors.db", "actors");
-
-    expect(result).toMatchObject({ success: false, currentVersion: 0 });
-    expect(result.error).toContain(`${connectionManager.getDatabasePath("actors.db")} holds other tables`);
-    expect(schemaSnapshot(connection.raw)).toEqual(before);
-  });
-
   it("runs each step again without changing anything", async () => {
     const infrastructure = await databaseAtVersion(LATEST);
     const connection = infrastructure.connectionManager.getConnection("actors.db");

@@ -6,15 +6,14 @@ import {
   hasColumn,
   hasTable,
   isNullableColumn,
-  refuseForeignFile,
 } from "../../migration/table-changes.ts";
 
 const createPeopleAndAgents: SchemaMigration = {
   version: 1,
   name: "create_people_and_agents",
   isTransactional: true,
+  knownBy: "users",
   up(connection) {
-    refuseForeignFile(connection, "users");
     connection.run(`
       CREATE TABLE IF NOT EXISTS users (
         id TEXT PRIMARY KEY NOT NULL,

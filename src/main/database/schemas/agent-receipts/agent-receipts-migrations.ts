@@ -1,18 +1,13 @@
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
-import {
-  addMissingColumns,
-  finishInterruptedRebuild,
-  hasTable,
-  refuseForeignFile,
-} from "../../migration/table-changes.ts";
+import { addMissingColumns, finishInterruptedRebuild, hasTable } from "../../migration/table-changes.ts";
 
 const createRunReceipts: SchemaMigration = {
   version: 1,
   name: "create_run_receipts",
   isTransactional: true,
+  knownBy: "agent_run_receipts",
   up(connection) {
-    refuseForeignFile(connection, "agent_run_receipts");
     connection.run(`
       CREATE TABLE IF NOT EXISTS agent_run_receipts (
         run_id TEXT PRIMARY KEY,

@@ -1,13 +1,12 @@
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
-import { refuseForeignFile } from "../../migration/table-changes.ts";
 import { PROJECT_WORKSPACE_THREAD_ID } from "./project-workspace-thread-id.ts";
 
 const createAgentWorkspaces: SchemaMigration = {
   version: 1,
   name: "create_agent_workspaces",
   isTransactional: true,
+  knownBy: "agent_workspaces",
   up(connection) {
-    refuseForeignFile(connection, "agent_workspaces");
     connection.run(`
       CREATE TABLE IF NOT EXISTS agent_workspaces (
         workspace_id TEXT PRIMARY KEY,

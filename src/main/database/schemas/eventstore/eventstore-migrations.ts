@@ -1,13 +1,12 @@
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
-import { refuseForeignFile } from "../../migration/table-changes.ts";
 
 const createEventLog: SchemaMigration = {
   version: 1,
   name: "create_event_log",
   isTransactional: true,
+  knownBy: "events",
   up(connection) {
-    refuseForeignFile(connection, "events");
     connection.run(`
       CREATE TABLE IF NOT EXISTS events (
         seq INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -1,12 +1,12 @@
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
-import { addMissingColumns, refuseForeignFile } from "../../migration/table-changes.ts";
+import { addMissingColumns } from "../../migration/table-changes.ts";
 
 const createAgentMemoryTables: SchemaMigration = {
   version: 1,
   name: "create_agent_memory_tables",
   isTransactional: true,
+  knownBy: "agent_threads",
   up(connection) {
-    refuseForeignFile(connection, "agent_threads");
     connection.run(`
       CREATE TABLE IF NOT EXISTS agent_threads (
         id TEXT PRIMARY KEY,

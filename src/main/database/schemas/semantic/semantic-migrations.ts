@@ -2,7 +2,7 @@ import { setImmediate as afterOtherWork } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
-import { addMissingColumns, refuseForeignFile } from "../../migration/table-changes.ts";
+import { addMissingColumns } from "../../migration/table-changes.ts";
 import { withMigrationSavepoint } from "../../vault/with-migration-savepoint.ts";
 
 const BACKFILL_CHUNK_ROWS = 5_000;
@@ -12,8 +12,8 @@ const createSemanticStore: SchemaMigration = {
   version: 1,
   name: "create_semantic_store",
   isTransactional: true,
+  knownBy: "semantic_collections",
   up(connection) {
-    refuseForeignFile(connection, "semantic_collections");
     connection.run(`
       CREATE TABLE IF NOT EXISTS semantic_collections (
         key TEXT PRIMARY KEY,
