@@ -15,6 +15,8 @@ export interface CopiedFiles {
   readonly totalSize: number;
 }
 
+const COPIES_AT_ONCE = 16;
+
 interface Entry {
   readonly path: string;
   readonly stat: FileStat;
@@ -277,13 +279,20 @@ export class FileSystemAPI extends DetailedListings {
   ): Promise<CopiedFiles> {
     const { vfs, fai } = this.infrastructure;
     const copied = { filesCopied: 0, totalSize: 0 };
-    for (const { path, stat } of entries) {
-      if (!stat.isFile) continue;
+    const copyUnlessPresent = async (path: string) => {
       const target = rebase(path, from, to);
-      if (!overwrite && (await fai.exists(vfs.resolveProvider(target), target))) continue;
-      copied.totalSize += await this.#copyFile(path, target);
+      if (!overwrite && (await fai.exists(vfs.resolveProvider(target), target))) return;
+      const size = await this.#copyFile(path, target);
+      copied.totalSize += size;
       copied.filesCopied += 1;
-    }
+    };
+    // Each copy waits until it has reached the disk, which takes many together hardly longer than one. Files that may
+    // be one and the same at the destination follow each other, so that the second finds the first.
+    const files = entries.filter(({ stat }) => stat.isFile);
+    const namesakes = Map.groupBy(files, ({ path }) => path.normalize().toLowerCase());
+    await mapConcurrently([...namesakes.values()], COPIES_AT_ONCE, async (group) => {
+      for (const { path } of group) await copyUnlessPresent(path);
+    });
     this.trackOperation("copyDirectory", from, { to, ...copied });
     return copied;
   }
