@@ -1,5 +1,5 @@
 // A vault of a million blocks is brought from version 31 to the newest by the migration worker, and by the bare
-// statements with the check before them. Then it is searched through the search service and by a bare query.
+// statements. Then it is searched through the search service and by a bare query.
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -102,7 +102,6 @@ function runBare(statements: readonly string[]): void {
   const raw = new Database(vaultPath);
   raw.pragma("synchronous = NORMAL");
   raw.pragma("foreign_keys = OFF");
-  raw.pragma("quick_check");
   for (const statement of statements) raw.exec(statement);
   raw.close();
 }

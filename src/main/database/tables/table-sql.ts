@@ -1,6 +1,11 @@
 import type { ColumnDefinition, ColumnReference, TableDefinition } from "./table-definition.ts";
 
-export function buildCreateTableSql({ name, columns, primaryKey, unique = [] }: TableDefinition): string {
+export function buildCreateTableSql(table: TableDefinition): string {
+  if (typeof table !== "object" || table === null) throw new Error(`Invalid table object: ${table}`);
+  const { name, columns = {}, primaryKey, unique = [] } = table;
+  if (Object.keys(columns).length === 0) {
+    throw new Error(`Failed to get table config: ${name} has no columns`);
+  }
   const clauses = Object.entries(columns).map(([column, definition]) => columnClause(column, definition));
   const hasKeyColumn = Object.values(columns).some((column) => column.primaryKey);
   if (primaryKey && !hasKeyColumn) clauses.push(`PRIMARY KEY (${primaryKey.join(", ")})`);

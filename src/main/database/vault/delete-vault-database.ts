@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { rmdirWithRetry, unlinkWithRetry } from "../../core/platform/delete-with-retry.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import { wait } from "../../libs/wait.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import type { DatabaseAPI } from "../database-api.ts";
@@ -51,8 +52,4 @@ async function closeConnection(
     if (force) return;
     throw new Error(`Failed to close vault database connection: ${messageOf(error)}`, { cause: error });
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

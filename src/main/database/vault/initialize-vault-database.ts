@@ -2,6 +2,7 @@ import { existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { unlinkWithRetry } from "../../core/platform/delete-with-retry.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { DatabaseAPI } from "../database-api.ts";
@@ -47,12 +48,10 @@ export async function initializeVaultDatabase(
   await checkVaultAccess(api, vaultId, "write");
   const { connectionManager, schemaManager } = api.infra;
   const database = vaultDatabaseNames(vaultId).blocks;
-  const indexesCreated = runMigrations && createIndexes;
-  const ftsCreated = runMigrations && createFTS;
   try {
     await makeRoom(connectionManager, database, overwrite);
     const connection = connectionManager.getConnection(database);
-    if (runMigrations) createSchema(connection, { indexesCreated, ftsCreated, fill });
+    if (runMigrations) createSchema(connection, { createIndexes, createFTS, fill });
     schemaManager.registerSchema(
       database,
       Object.fromEntries(VAULT_TABLES.map((table) => [table.name, table])),
@@ -61,13 +60,16 @@ export async function initializeVaultDatabase(
       database,
       vaultId,
       migrationsRun: runMigrations,
-      indexesCreated,
-      ftsCreated,
+      indexesCreated: runMigrations && createIndexes,
+      ftsCreated: runMigrations && createFTS,
       tablesCreated: countTables(connection),
     };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    throw new DatabaseAPIError(`Failed to initialize vault database: ${reason}`, "VAULT_INIT_ERROR", error);
+    throw new DatabaseAPIError(
+      `Failed to initialize vault database: ${messageOf(error)}`,
+      "VAULT_INIT_ERROR",
+      error,
+    );
   }
 }
 
@@ -94,15 +96,15 @@ async function closeIfOpen(connections: ConnectionManager, database: string): Pr
 // All or nothing: a file with some of its tables would pass for an old vault that no migration can bring forward.
 function createSchema(
   connection: QueryConnection,
-  { indexesCreated, ftsCreated, fill }: Partial<VaultInitResult> & Pick<VaultInitOptions, "fill">,
+  { createIndexes, createFTS, fill }: VaultInitOptions,
 ): void {
   connection.transaction(() => {
     createVaultTables(connection);
-    if (indexesCreated) {
+    if (createIndexes) {
       createVaultIndexes(connection);
       createVaultViews(connection);
     }
-    if (ftsCreated) createBlockFts(connection);
+    if (createFTS) createBlockFts(connection);
     fill?.(connection);
     connection.raw.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
   });

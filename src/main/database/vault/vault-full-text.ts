@@ -1,3 +1,4 @@
+import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
@@ -44,14 +45,10 @@ export async function addVaultFts(api: DatabaseAPI, vaultId: string): Promise<Va
 export async function hasVaultFts(api: DatabaseAPI, vaultId: string): Promise<boolean> {
   try {
     await checkVaultAccess(api, vaultId, "read");
-    const parts = ["fts_block", ...BLOCK_FULL_TEXT_TRIGGERS];
-    const found = api.infra.connectionManager
-      .getConnection(vaultDatabaseNames(vaultId).blocks)
-      .all(
-        "SELECT name FROM sqlite_master WHERE name IN (SELECT value FROM json_each(?))",
-        JSON.stringify(parts),
-      );
-    return found.length === parts.length;
+    const connection = api.infra.connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+    return ["fts_block", ...BLOCK_FULL_TEXT_TRIGGERS].every((part) =>
+      connection.get("SELECT 1 FROM sqlite_master WHERE name = ?", part),
+    );
   } catch {
     return false;
   }
@@ -66,8 +63,4 @@ function indexAllBlocks({ context, infra }: DatabaseAPI, vaultId: string): numbe
     connection.run(REBUILD_BLOCK_FULL_TEXT);
     return connection.get<{ count: number }>("SELECT count(*) AS count FROM block")!.count;
   });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

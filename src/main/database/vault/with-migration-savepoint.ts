@@ -1,3 +1,4 @@
+import { messageOf } from "../../libs/message-of.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 
@@ -24,8 +25,4 @@ function rollBack({ raw }: QueryConnection, name: string, reason: unknown): void
       reason,
     );
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -54,19 +54,15 @@ export async function recordTypedEvent(
   context: TypedEventContext,
   result: TypedEventStatistics,
 ): Promise<void> {
-  switch (context.refs.eventType) {
-    case "rewind":
-      throw new Error(
-        "recordTypedEvent cannot record a rewind: event_rewind rows are written by RewindCoordinator " +
-          "through recordRewindEvent with a real target and source-tip sequence.",
-      );
-    case "reparse":
-      return insertReparseEvent(client, buildReparseRow(context, result));
-    case "update":
-      return insertUpdateEvent(client, buildUpdateRow(context, result));
-    default:
-      return insertImportEvent(client, buildImportRow(context, result));
+  if (context.refs.eventType === "rewind") {
+    throw new Error(
+      "recordTypedEvent cannot record a rewind: event_rewind rows are written by RewindCoordinator " +
+        "through recordRewindEvent with a real target and source-tip sequence.",
+    );
   }
+  const row = buildTypedEventRow(context, result);
+  if ("reparsedBlocks" in row) return insertReparseEvent(client, row);
+  return "changedBlocks" in row ? insertUpdateEvent(client, row) : insertImportEvent(client, row);
 }
 
 export function buildTypedEventRow(

@@ -1,7 +1,9 @@
 import { setImmediate as letLogLeave } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { WorkerLoggerAdapter } from "../../../../../shared/logging/worker-logger-adapter.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import { QueryConnection } from "../../connection/query-connection.ts";
+import { passesQuickCheck } from "../passes-quick-check.ts";
 import { applyVaultMigration } from "./apply-vault-migration.ts";
 import type { MigrationBatch, MigrationBatchResult, MigrationError } from "./migration-pipeline.ts";
 import type { MigrationDatabaseAPI, VaultMigration } from "./vault-migration.ts";
@@ -40,7 +42,7 @@ export async function migrateVaultBatch(
   const raw = new Database(dbPath, { fileMustExist: true });
   try {
     prepareForMigration(raw);
-    if (raw.pragma("quick_check(1)", { simple: true }) !== "ok") {
+    if (!passesQuickCheck(dbPath)) {
       return finish({
         migrationId: "integrity-check",
         version: currentVersion,
@@ -107,7 +109,7 @@ async function applyReported(
   try {
     applyVaultMigration(migration, databaseApi, vaultId);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     const durationMs = elapsedMs(startedAt);
     migrationLogger.error("Migration failed", { pipelineId, dbName, version, message, durationMs, error });
     return message;

@@ -166,14 +166,24 @@ describe("version 18", () => {
       { job_id: "new" },
     ]);
   });
+
+  it("finds the jobs where an earlier attempt left them", async () => {
+    const vault = vaultBefore(18);
+    const job = { job_id: "old", augmentation_type: "embedding", status: "completed", source_type: "import" };
+    addRow(vault, "augmentation_jobs", job);
+    vault.run("ALTER TABLE augmentation_jobs RENAME TO augmentation_jobs_pre_v18");
+    await migrateTo(18, vault);
+    expect(vault.all("SELECT job_id FROM augmentation_jobs")).toEqual([{ job_id: "old" }]);
+  });
 });
 
 describe("version 32", () => {
   const pathOf = (sequence: string) => `vault://v/datastores/mail/events/${sequence}/metadata.json`;
 
-  it("numbers events by their package, and the oldest other one by the only quality report", async () => {
+  it("numbers the last event of each package, and the oldest without one by the only quality report", async () => {
     const vault = vaultBefore(32);
     const events = [
+      { datastore_guid: "mail", event_package_path: pathOf("12"), sequence: null },
       { datastore_guid: "mail", event_package_path: pathOf("12"), sequence: 12 },
       { datastore_guid: "mail", event_package_path: pathOf("12abc"), sequence: 4 },
       { datastore_guid: "mail", event_package_path: null, sequence: null },

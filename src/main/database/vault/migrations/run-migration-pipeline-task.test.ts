@@ -4,10 +4,10 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import { tempFolder } from "../../testing/temp-infrastructure.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
-import { addRow } from "../testing/temp-vault.ts";
 import { createWorkerDatabaseApiShim, migrationLogger } from "./migrate-vault-batch.ts";
 import { runMigrationPipelineTask } from "./run-migration-pipeline-task.ts";
 import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
+import { fillEarlyVault } from "./testing/early-vault.ts";
 import { earlyVault, openVault } from "./testing/open-vault.ts";
 import { planFor } from "./testing/plan-for.ts";
 
@@ -24,16 +24,9 @@ function earlyVaultFile(version: number, prepare: (vault: QueryConnection) => vo
   return path;
 }
 
-/** Version 32 refuses such a vault. */
-function addEventsWithOnePackage(vault: QueryConnection): void {
-  for (const _id of [1, 2]) {
-    const event_id = addRow(vault, "event", { _id, type: 1 });
-    addRow(vault, "event_import", {
-      event_id,
-      datastore_guid: "mail",
-      event_package_path: "vault://v/datastores/mail/events/1/metadata.json",
-    });
-  }
+/** Version 34 cannot bring such a vault forward. */
+function occupyNameOfRewinds(vault: QueryConnection): void {
+  vault.run("CREATE TABLE event_rewind (note TEXT)");
 }
 
 function eraseTable(path: string, table: string): void {
@@ -76,21 +69,31 @@ describe("the migration worker", () => {
     expect(paths.map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 30, 30]);
   });
 
-  it("keeps the steps before one that fails", async () => {
-    const dbPath = earlyVaultFile(29, addEventsWithOnePackage);
+  it("migrates a vault of which only the search index is damaged", async () => {
+    const dbPath = earlyVaultFile(30, (vault) => {
+      fillEarlyVault(vault);
+      vault.raw.unsafeMode().exec("UPDATE fts_block_data SET block = zeroblob(length(block)) WHERE id > 10");
+      expect(vault.raw.pragma("quick_check", { simple: true })).not.toBe("ok");
+    });
+    const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 30 }));
+    expect(result).toMatchObject({ success: true });
+  });
 
-    const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 29 }));
+  it("keeps the steps before one that fails", async () => {
+    const dbPath = earlyVaultFile(31, occupyNameOfRewinds);
+
+    const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 31 }));
 
     expect(result.batches).toMatchObject([
       {
         success: false,
-        previousVersion: 29,
-        currentVersion: 31,
-        migrationsApplied: [30, 31],
-        error: { migrationId: "vault-v32", version: 32, code: "MIGRATION_FAILED" },
+        previousVersion: 31,
+        currentVersion: 33,
+        migrationsApplied: [32, 33],
+        error: { migrationId: "vault-v34", version: 34, code: "MIGRATION_FAILED" },
       },
     ]);
-    expect(versionOf(dbPath)).toBe(31);
+    expect(versionOf(dbPath)).toBe(33);
   });
 
   it("creates no file in place of one that is missing", async () => {
@@ -102,16 +105,16 @@ describe("the migration worker", () => {
 
 describe("migrating in process", () => {
   it("answers the failure with the version that the vault has reached", async () => {
-    const vault = earlyVault(30);
-    addEventsWithOnePackage(vault);
+    const vault = earlyVault(32);
+    occupyNameOfRewinds(vault);
     const result = await runVaultMigrationSteps(createWorkerDatabaseApiShim(vault), "vault-1");
     expect(result).toEqual({
       vaultId: "vault-1",
-      previousVersion: 30,
-      currentVersion: 31,
-      migrationsApplied: [31],
+      previousVersion: 32,
+      currentVersion: 33,
+      migrationsApplied: [33],
       success: false,
-      error: "UNIQUE constraint failed: event_import.datastore_guid, event_import.event_sequence",
+      error: "no such column: datastore",
     });
   });
 

@@ -1,4 +1,5 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
+import { messageOf } from "../../../libs/message-of.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
 import { applyVaultMigration, getVaultSchemaVersion } from "./apply-vault-migration.ts";
 import type { MigrationDatabaseAPI } from "./vault-migration.ts";
@@ -42,6 +43,6 @@ export async function runVaultMigrationSteps(
     }
     return { ...result(), success: true };
   } catch (error) {
-    return { ...result(), success: false, error: error instanceof Error ? error.message : String(error) };
+    return { ...result(), success: false, error: messageOf(error) };
   }
 }

@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
+import { hasTable } from "../../../migration/table-changes.ts";
 import { augmentationJobs } from "../../schema/augmentation-tables.ts";
 import { createGraphSchema } from "../../schema/graph-schema.ts";
 import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
@@ -35,7 +36,10 @@ export const createEntityGraph = defineVaultMigration({
   description: "The entity graph and its augmentation jobs",
   up(connection) {
     createGraphSchema(connection);
-    connection.run("ALTER TABLE augmentation_jobs RENAME TO augmentation_jobs_pre_v18");
+    // Where an earlier attempt was cut off, the jobs are already there.
+    if (!hasTable(connection, "augmentation_jobs_pre_v18")) {
+      connection.run("ALTER TABLE augmentation_jobs RENAME TO augmentation_jobs_pre_v18");
+    }
     // The names of its indexes are needed again. They would otherwise stay taken until the table goes.
     for (const index of [...Object.keys(augmentationJobs.indexes ?? {}), "idx_aug_active_job"]) {
       connection.run(`DROP INDEX IF EXISTS ${index}`);
@@ -44,7 +48,8 @@ export const createEntityGraph = defineVaultMigration({
       "augmentation_type IN ('embedding', 'entity_augmentation', 'graph_projection')",
     ]);
     connection.run(`
-      INSERT INTO augmentation_jobs (${JOB_COLUMNS}) SELECT ${JOB_COLUMNS} FROM augmentation_jobs_pre_v18`);
+      INSERT OR IGNORE INTO augmentation_jobs (${JOB_COLUMNS})
+      SELECT ${JOB_COLUMNS} FROM augmentation_jobs_pre_v18`);
     dropTables(connection, "augmentation_jobs_pre_v18");
   },
   down(connection) {

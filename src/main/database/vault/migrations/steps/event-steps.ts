@@ -6,6 +6,7 @@ import {
   eventRehydration,
   eventReparse,
   eventRewind,
+  VERIFICATION,
 } from "../../schema/event-tables.ts";
 import { EVENT_SEQUENCE_INDEXES } from "../../schema/vault-indexes.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
@@ -13,14 +14,6 @@ import { createStrictTable, dropTables, withoutColumns } from "../schema-changes
 
 /** The tables whose events wrote packages before there were rewinds. */
 const PACKAGE_EVENTS = ["event_import", "event_update", "event_reparse"];
-
-const VERIFICATION = {
-  verified_at: "INTEGER",
-  verdict: "TEXT",
-  snapshot_hash: "TEXT",
-  block_count: "INTEGER",
-  verifier_version: "TEXT",
-};
 
 export const createReparseEvents = defineVaultMigration({
   version: 2,
@@ -85,6 +78,7 @@ export const numberEventPackages = defineVaultMigration({
       ]);
       takeSequenceFromPackagePath(connection, table);
       if (hasTable(connection, "import_quality")) takeSequenceFromImportQuality(connection, table);
+      leavePackagesToTheirLastEvent(connection, table);
       connection.run(`UPDATE ${table} SET no_package = 1 WHERE event_sequence IS NULL`);
       connection.run(EVENT_SEQUENCE_INDEXES[`uq_${table}_datastore_sequence`]!);
     }
@@ -101,7 +95,7 @@ export const addPackageVerification = defineVaultMigration({
   version: 33,
   description: "Events keep the verdict on their package",
   up(connection) {
-    const columns = Object.entries(VERIFICATION).map(([name, type]) => `${name} ${type}`);
+    const columns = Object.entries(VERIFICATION).map(([name, { type }]) => `${name} ${type}`);
     for (const table of PACKAGE_EVENTS.filter((name) => hasTable(connection, name))) {
       addMissingColumns(connection, table, columns);
     }
@@ -158,6 +152,16 @@ function takeSequenceFromImportQuality(connection: QueryConnection, table: strin
         WHERE numbered.datastore_guid = quality.datastore_guid
           AND numbered.event_sequence = quality.event_sequence
       )`);
+}
+
+// An event that was cut off before its package was complete left its number to the next one.
+function leavePackagesToTheirLastEvent(connection: QueryConnection, table: string): void {
+  connection.run(`
+    UPDATE ${table} SET event_sequence = NULL, event_package_path = NULL
+    WHERE event_sequence IS NOT NULL AND event_id NOT IN (
+      SELECT max(event_id) FROM ${table} WHERE event_sequence IS NOT NULL
+      GROUP BY datastore_guid, event_sequence
+    )`);
 }
 
 function dropColumns(connection: QueryConnection, table: string, columns: readonly string[]): void {
