@@ -1,64 +1,408 @@
-import type { ZodType } from "zod";
+import { randomUUID } from "node:crypto";
+import type { ActionSurface } from "../../../../shared/actions/action-capabilities.ts";
+import { ActionEventType } from "../../../../shared/channels/actions.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import type { InvocationContextHint } from "../receipts/caller-hint.ts";
+import type { ReceiptStore } from "../receipts/receipt-store.ts";
+import { recordStandaloneInvocation } from "../receipts/record-standalone-invocation.ts";
+import type { ActionInvocationContext } from "./action-definition.ts";
+import { ActionDefinitions, type RegisteredAction } from "./action-definitions.ts";
+import type { ActionExecutionMeta, ActionResult, PolicyGate, PolicyTrace } from "./action-result.ts";
+import { admitInvocation } from "./admit-invocation.ts";
+import { ApprovalProcess, type ApprovalQuestion } from "./approval-process.ts";
+import { askPerson, type HITLApprovalResult } from "./ask-person.ts";
+import { checkDepth } from "./gates/check-depth.ts";
+import { checkVaultScope } from "./gates/check-vault-scope.ts";
+import {
+  type ConnectionActionPolicy,
+  type ConnectionPolicies,
+  evaluateConnectionPolicyGate,
+  isConnectionAgentId,
+} from "./gates/evaluate-connection-policy-gate.ts";
+import type { SurfaceSnapshot } from "./gates/evaluate-surface-gate.ts";
+import type { HITLAdapter } from "./hitl-adapter.ts";
+import { parseWithSchema } from "./parse-with-schema.ts";
+import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
+import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
+import { quietly } from "./quietly.ts";
+import { type Refusal, refuseBrokenStep, refuseInvalidInput, refuseInvalidOutput } from "./refusal.ts";
+import { getRunPublisher } from "./run-publishers.ts";
+import { RunningExecutions } from "./running-executions.ts";
+import { TimeLimit } from "./time-limit.ts";
 
-export type ActionSurface = "in-app" | "mcp" | "cli" | "internal";
-export type ActionTier = "free" | "pro";
-export type ActionTrustLevel = "trusted" | "sandboxed" | "restricted";
-export type SideEffectClass = "read" | "write" | "destructive";
+export interface ActionInvokeOptions {
+  /** The invocation from whose `execute` this call comes. */
+  readonly parentExecutionId?: string;
+  readonly surface?: ActionSurface;
+  /** Replaces the actions' own surfaces during one run. */
+  readonly snapshot?: SurfaceSnapshot;
+  /** The run that this call belongs to, and whose owner records it. */
+  readonly runExecutionId?: string;
+  readonly abortSignal?: AbortSignal;
+  readonly invocationContextHint?: InvocationContextHint;
+}
 
-/** Who asks for an action, and how. */
-export interface ActionInvocationContext {
+export interface PolicyDecisionEvent {
+  readonly executionId: string;
+  readonly actionId: string;
+  readonly domain: string;
   readonly ctx: ExecutionContext;
   readonly surface?: ActionSurface;
-  readonly abortSignal?: AbortSignal;
+  readonly decision: PolicyDecision;
+  readonly reason: DecisionReason;
+  /** When the invocation began. */
+  readonly startTime: number;
+  readonly gate?: PolicyGate;
+  readonly runExecutionId?: string;
 }
 
-/** What people are shown before they allow an action. */
-export interface ApprovalPayload {
-  readonly action: string;
-  readonly summary: string;
-  readonly affects: string;
-  readonly inputSummary: readonly { readonly label: string; readonly value: string }[];
+type ApprovalExtras = Partial<ApprovalQuestion> & Pick<ActionInvokeOptions, "runExecutionId" | "abortSignal">;
+
+interface Call {
+  readonly actionId: string;
+  readonly invocationId: string;
+  readonly startedAt: number;
+  readonly context: ExecutionContext;
+  readonly options: ActionInvokeOptions;
+  /** As the caller sent it, then as the gates let it pass. */
+  input: unknown;
+  /** As it was registered when the call came. */
+  action?: PreparedActionDefinition;
 }
 
-export interface ActionDefinition<Input = unknown, Output = unknown> {
-  readonly id: string;
-  readonly name: string;
-  readonly description: string;
-  readonly domain: string;
-  readonly inputSchema: ZodType<Input>;
-  readonly outputSchema: ZodType<Output>;
-  execute(input: Input, invocation: ActionInvocationContext): Promise<Output>;
-  buildApprovalPayload?(
-    input: Input,
-    invocation: ActionInvocationContext,
-  ): ApprovalPayload | Promise<ApprovalPayload>;
-  readonly hitl?: { readonly agent?: "required"; readonly plugin?: "required" };
-  readonly vaultScoped?: boolean;
-  readonly tags?: readonly string[];
-  readonly idempotent?: boolean;
-  readonly longRunning?: boolean;
-  readonly surfaces?: readonly ActionSurface[];
-  readonly agentExposable?: boolean;
-  readonly tier?: readonly ActionTier[];
-  readonly sideEffectClass?: SideEffectClass;
-  readonly trustLevel?: ActionTrustLevel;
-  readonly timeoutMs?: number;
-}
+/** Whatever anybody does in a vault comes through here: checked, allowed by a person where it must be, recorded. */
+export class ActionRegistry extends ActionDefinitions {
+  readonly #policyLogger = OTelLoggerFactory.getLogger("kestrune.services.agent.policy");
+  readonly #running = new RunningExecutions();
+  readonly #findReceiptStore: () => ReceiptStore | undefined;
+  #hitlAdapter: HITLAdapter | undefined;
+  #connectionPolicies: ConnectionPolicies | undefined;
+  #hasPolicyLogFailed = false;
 
-export type ActionResult =
-  | { readonly success: true; readonly data: unknown }
-  | { readonly success: false; readonly error?: { readonly message?: string } };
+  /** The store of receipts opens later than the first actions are registered. */
+  constructor(
+    eventBus?: CentralEventBus,
+    findReceiptStore: () => ReceiptStore | undefined = () => undefined,
+  ) {
+    super(eventBus);
+    this.#findReceiptStore = findReceiptStore;
+  }
 
-/** Holds every operation that people, agents and schedules can ask for. */
-export interface ActionRegistry {
-  register<Input, Output>(definition: ActionDefinition<Input, Output>): void;
-  /** Gives the number of actions removed. */
-  deregisterDomain(domain: string): number;
-  invoke(
+  /** Without an adapter nobody can be asked, and what needs an approval is refused. */
+  setHITLAdapter(adapter: HITLAdapter): void {
+    this.#hitlAdapter = adapter;
+  }
+
+  /** Without policies, agents that are reached from outside read, ask before they write, and destroy nothing. */
+  setConnectionPolicies(policies: ConnectionPolicies): void {
+    this.#connectionPolicies = policies;
+  }
+
+  /** Runs an action if its gates allow it. Every refusal and every failure is a result; nothing is thrown. */
+  async invoke(
     actionId: string,
     payload: unknown,
     context: ExecutionContext,
-    options?: { readonly surface?: ActionSurface; readonly invocationContextHint?: string },
-  ): Promise<ActionResult>;
+    options: ActionInvokeOptions = {},
+  ): Promise<ActionResult> {
+    const invocationId = randomUUID();
+    const call: Call = { actionId, invocationId, startedAt: Date.now(), context, options, input: payload };
+    const result = await this.#invokeCore(call).catch((error: unknown) =>
+      this.#refuse(call, {
+        ...refuseBrokenStep(error, "hitl", `Action '${actionId}' could not be checked`),
+        log: { level: "error", message: `Action gate failed: ${actionId}`, attributes: { error } },
+      }),
+    );
+    await this.#finalizeInvocation(call, result);
+    return result;
+  }
+
+  /** Puts a question to a person. It never fails: whoever can't be asked has not agreed. */
+  async requestHITLApproval(
+    { id, name, description }: PreparedActionDefinition,
+    input: unknown,
+    { actorId, type: actorType }: ExecutionContext,
+    invocationId: string,
+    { kind = "approval", ...extras }: ApprovalExtras = {},
+  ): Promise<HITLApprovalResult> {
+    if (!this.#hitlAdapter) {
+      const message = `HITL required for action '${id}' but no adapter configured (fail-closed)`;
+      quietly(() => this.logger.warn(message, { executionId: invocationId, actorId }));
+      return { status: "rejected", reason: "HITL adapter not configured" };
+    }
+    const question = { requestId: randomUUID(), invocationId, actionId: id, kind };
+    const publisher = getRunPublisher(extras.runExecutionId);
+    const askedAt = Date.now();
+    quietly(() => publisher?.publishHITLRequested({ ...question, title: name, description }));
+    const result = await askPerson(
+      this.#hitlAdapter,
+      {
+        actionId: id,
+        actionName: name,
+        actionDescription: description,
+        input,
+        actorId,
+        actorType,
+        executionId: invocationId,
+        ...extras,
+      },
+      this.logger,
+    );
+    quietly(() =>
+      publisher?.publishHITLResolved({
+        ...question,
+        approved: result.status === "approved",
+        elapsedMs: elapsedSince(askedAt),
+        userReasoning: (result.status === "rejected" && result.reason) || null,
+        resolvedAs: result.status,
+      }),
+    );
+    return result;
+  }
+
+  /** Records what a gate decided, and never fails. */
+  emitPolicyDecision(event: PolicyDecisionEvent): void {
+    const { executionId, actionId, domain, ctx, surface = null, decision, reason } = event;
+    const reasonKind = reason.kind;
+    const reasonDetails = reason.details ?? null;
+    const durationMs = elapsedSince(event.startTime);
+    try {
+      this.#policyLogger.info("policy-decision", {
+        executionId,
+        actorId: ctx.actorId,
+        actorType: ctx.type,
+        surface,
+        actionId,
+        domain,
+        decision,
+        reasonKind,
+        reasonDetails,
+        estimatedCostUsd: null,
+        runId: null,
+        vaultId: ctx.environment.activeVaultId ?? null,
+        durationMs,
+      });
+    } catch (error) {
+      this.#reportPolicyLogFailure(messageOf(error));
+    }
+    quietly(() =>
+      getRunPublisher(event.runExecutionId)?.publishPolicyDecision({
+        gate: event.gate ?? "execution",
+        decision,
+        actionId,
+        domain,
+        invocationId: executionId,
+        surface,
+        reasonKind,
+        reasonDetails,
+        durationMs,
+      }),
+    );
+  }
+
+  async #invokeCore(call: Call): Promise<ActionResult> {
+    const { actionId, context, options } = call;
+    const registered = this.find(actionId);
+    if (!registered) {
+      const error = { type: "not-found", message: `Action '${actionId}' not found` } as const;
+      return this.#refuse(call, { error, reason: { kind: "not-found" } });
+    }
+    const { definition: action } = registered;
+    call.action = action;
+    const parsed = await parseWithSchema(action.inputSchema, call.input);
+    if (!parsed.success) return this.#refuse(call, refuseInvalidInput(actionId, parsed.issues));
+    call.input = parsed.data;
+
+    const invocation = this.#describe(call);
+    const connectionPolicy = await this.#connectionPolicyFor(action, context);
+    const { snapshot } = options;
+    const admission = admitInvocation({ action, input: call.input, invocation, snapshot, connectionPolicy });
+    if ("error" in admission) return this.#refuse(call, admission);
+    call.input = admission.input;
+
+    const approval = await this.#approvalOf(action, call, invocation).obtain(admission.approval);
+    if ("error" in approval) return this.#refuse(call, approval);
+    const { policyTrace, approvedPlanPreview } = approval;
+    const refusal = checkVaultScope(action, invocation) ?? checkDepth(actionId, invocation);
+    if (refusal) return this.#refuse(call, { ...refusal, policyTrace });
+
+    const outcome = await this.#execute(registered, call, { ...invocation, approvedPlanPreview });
+    if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
+    return this.#succeed(call, outcome.data, policyTrace);
+  }
+
+  #describe({ invocationId, context, options }: Call): ActionInvocationContext {
+    const { parentExecutionId, runExecutionId, surface, abortSignal } = options;
+    return {
+      executionId: invocationId,
+      ctx: context,
+      logger: this.logger,
+      depth: this.#running.depthBelow(parentExecutionId),
+      parentExecutionId,
+      runExecutionId,
+      surface,
+      abortSignal,
+    };
+  }
+
+  async #connectionPolicyFor(
+    action: PreparedActionDefinition,
+    { type, actorId }: ExecutionContext,
+  ): Promise<ConnectionActionPolicy | undefined> {
+    if (type !== "agent" || !isConnectionAgentId(actorId)) return undefined;
+    return evaluateConnectionPolicyGate(action, await this.#connectionPolicies?.(actorId));
+  }
+
+  #approvalOf(
+    action: PreparedActionDefinition,
+    call: Call,
+    invocation: ActionInvocationContext,
+  ): ApprovalProcess {
+    const { input, context, invocationId, options } = call;
+    const { parentExecutionId, runExecutionId, abortSignal } = options;
+    return new ApprovalProcess({
+      action,
+      input,
+      invocation,
+      logger: this.logger,
+      ask: (question) =>
+        this.#running.waitForPerson(parentExecutionId, () =>
+          this.requestHITLApproval(action, input, context, invocationId, {
+            ...question,
+            runExecutionId,
+            abortSignal,
+          }),
+        ),
+      decide: (decision, reason, gate) => this.#decide(call, decision, reason, gate),
+    });
+  }
+
+  async #execute(
+    { definition: action, declaredTimeoutMs }: RegisteredAction,
+    { actionId, invocationId, input }: Call,
+    invocation: ActionInvocationContext,
+  ): Promise<{ readonly data: unknown } | Refusal> {
+    const { depth, parentExecutionId: parentId, abortSignal } = invocation;
+    const limit = declaredTimeoutMs === undefined ? undefined : new TimeLimit(declaredTimeoutMs);
+    const signals = [abortSignal, limit?.signal].filter((signal) => signal !== undefined);
+    this.#running.start(invocationId, { depth, parentId, limit });
+    let output: unknown;
+    try {
+      // The run may have been cancelled while a person made up their mind.
+      abortSignal?.throwIfAborted();
+      const bounded = signals.length > 1 ? AbortSignal.any(signals) : signals[0];
+      const work = action.execute(input, { ...invocation, abortSignal: bounded });
+      output = await (limit?.bound(work) ?? work);
+    } catch (error) {
+      const { stack } = error instanceof Error ? error : {};
+      const attributes = { executionId: invocationId, error: messageOf(error), stack };
+      return {
+        ...refuseBrokenStep(error, "execution", `Action '${actionId}' failed`),
+        log: { level: "error", message: `Action execution failed: ${actionId}`, attributes },
+      };
+    } finally {
+      this.#running.end(invocationId);
+    }
+    const parsed = await parseWithSchema(action.outputSchema, output);
+    return parsed.success ? parsed : refuseInvalidOutput(actionId, invocationId, parsed.issues);
+  }
+
+  #succeed(call: Call, data: unknown, policyTrace: PolicyTrace | undefined): ActionResult {
+    const { actionId, invocationId: executionId, options } = call;
+    const execution = describeExecution(call);
+    const { durationMs } = execution;
+    quietly(() =>
+      this.logger.info(`Action completed: ${actionId}`, {
+        executionId,
+        durationMs,
+        surface: options.surface,
+      }),
+    );
+    this.#decide(call, "allow", { kind: "allowed" }, "execution");
+    this.#publishInvocationEvent(ActionEventType.COMPLETED, execution);
+    return { success: true, data, execution, ...(policyTrace && { policyTrace }) };
+  }
+
+  #refuse(call: Call, refusal: Refusal): ActionResult {
+    const { error, gate, reason, decision = "deny", policyTrace, log } = refusal;
+    if (log) quietly(() => this.logger[log.level](log.message, log.attributes));
+    this.#decide(call, decision, reason, gate);
+    const execution = describeExecution(call);
+    this.#publishInvocationEvent(ActionEventType.FAILED, execution);
+    return { success: false, error, execution, ...(gate && { gate }), ...(policyTrace && { policyTrace }) };
+  }
+
+  #decide(call: Call, decision: PolicyDecision, reason: DecisionReason, gate?: PolicyGate): void {
+    const { actionId, invocationId, startedAt, context, options } = call;
+    const [domain = actionId] = actionId.split(".");
+    this.emitPolicyDecision({
+      executionId: invocationId,
+      actionId,
+      domain,
+      ctx: context,
+      surface: options.surface,
+      decision,
+      reason,
+      startTime: startedAt,
+      gate,
+      runExecutionId: options.runExecutionId,
+    });
+  }
+
+  #publishInvocationEvent(eventType: ActionEventType, execution: ActionExecutionMeta): void {
+    const { executionId, actionId, actorId, actorType } = execution;
+    this.publishEvent(eventType, {
+      actionId,
+      executionId,
+      execution,
+      actor: { id: actorId, type: actorType },
+    });
+  }
+
+  async #finalizeInvocation(call: Call, result: ActionResult): Promise<void> {
+    const { action, invocationId, startedAt, context, options, input } = call;
+    // The run's owner records its calls itself.
+    if (options.runExecutionId) return;
+    await recordStandaloneInvocation({
+      result,
+      action,
+      ctx: context,
+      surface: options.surface,
+      invocationContextHint: options.invocationContextHint,
+      invocationId,
+      inputs: input,
+      startedAt,
+      receiptStore: this.#findReceiptStore(),
+      logger: this.logger,
+    });
+  }
+
+  #reportPolicyLogFailure(cause: string): void {
+    if (this.#hasPolicyLogFailed) return;
+    this.#hasPolicyLogFailed = true;
+    try {
+      this.logger.warn("policy-decision emission failed", { cause });
+    } catch {
+      console.error("[action-registry] policy-decision emission failed:", cause);
+    }
+  }
+}
+
+function describeExecution({ actionId, invocationId, startedAt, context }: Call): ActionExecutionMeta {
+  return {
+    executionId: invocationId,
+    actionId,
+    actorId: context.actorId,
+    actorType: context.type,
+    durationMs: elapsedSince(startedAt),
+    timestamp: Date.now(),
+  };
+}
+
+// The machine's clock may be set back meanwhile.
+function elapsedSince(startedAt: number): number {
+  return Math.max(Date.now() - startedAt, 0);
 }

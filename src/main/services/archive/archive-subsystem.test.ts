@@ -10,7 +10,8 @@ import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import type { ActionDefinition } from "../action-registry/action-registry.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { testInvocation } from "../action-registry/testing/test-invocation.ts";
 import { ArchiveSubsystem } from "./archive-subsystem.ts";
 import type { CreateZipOutput } from "./create-zip-schema.ts";
 import { readZip } from "./testing/read-zip.ts";
@@ -57,7 +58,7 @@ async function createZip(
   const { inputSchema, execute } = actions.get("archive.createZip")!;
   const ctx = { activeVaultPath } as ExecutionContext;
   const parsed = inputSchema.parse({ outputPath: at("documents", "out.zip"), ...input });
-  return (await execute(parsed, { ctx, abortSignal: signal })) as CreateZipOutput;
+  return (await execute(parsed, testInvocation(ctx, { abortSignal: signal }))) as CreateZipOutput;
 }
 
 const namesIn = (archive: string) => [...readZip(archive).keys()].sort();

@@ -6,7 +6,8 @@ import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { ActionDefinition, ActionRegistry } from "../action-registry/action-registry.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import { ArchiveService } from "./archive-service.ts";
 import {
   type CreateZipInput,

@@ -1,5 +1,6 @@
 import { z } from "zod";
-import type { ActionDefinition } from "../action-registry/action-registry.ts";
+import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import {
   TaskListResponseSchema,
   TaskRequestSchema,
@@ -10,16 +11,6 @@ import type { SchedulerSubsystem } from "./scheduler-subsystem.ts";
 
 export const SCHEDULER_DOMAIN = "scheduler";
 
-type Capabilities = Pick<ActionDefinition, "surfaces" | "tier" | "sideEffectClass" | "trustLevel">;
-
-const READ_ONLY: Capabilities = {
-  surfaces: ["in-app", "mcp", "cli", "internal"],
-  tier: ["free"],
-  sideEffectClass: "read",
-  trustLevel: "sandboxed",
-};
-const SIDE_EFFECTING: Capabilities = { ...READ_ONLY, sideEffectClass: "write" };
-
 // The answer comes when the run has ended, and an import can take long.
 const TRIGGER_TIMEOUT_MS = 6 * 60 * 60_000;
 
@@ -28,7 +19,7 @@ export function createSchedulerActions(
 ): ActionDefinition[] {
   return [
     defineAction({
-      ...READ_ONLY,
+      ...MCP_READ_PRESET,
       id: "scheduler.getTask",
       name: "Get Scheduled Task",
       description: "Get a scheduled task definition, including its persisted action input",
@@ -41,7 +32,7 @@ export function createSchedulerActions(
       execute: async ({ taskId }) => ({ task: scheduler.getTask(taskId) }),
     }),
     defineAction({
-      ...READ_ONLY,
+      ...MCP_READ_PRESET,
       id: "scheduler.listTasks",
       name: "List Scheduled Tasks",
       description: "List scheduled task definitions, optionally filtered by task kind",
@@ -56,7 +47,7 @@ export function createSchedulerActions(
       }),
     }),
     defineAction({
-      ...SIDE_EFFECTING,
+      ...MCP_WRITE_PRESET,
       id: "scheduler.triggerNow",
       name: "Trigger Task Now",
       description: "Immediately execute a scheduled task, bypassing its cron schedule",

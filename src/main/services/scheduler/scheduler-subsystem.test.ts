@@ -10,7 +10,8 @@ import type { DatabaseAPI } from "../../database/database-api.ts";
 import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
 import { appContext } from "../../database/testing/test-contexts.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
-import type { ActionDefinition, ActionResult } from "../action-registry/action-registry.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { testInvocation } from "../action-registry/testing/test-invocation.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 import { SchedulerSubsystem } from "./scheduler-subsystem.ts";
 
@@ -31,7 +32,7 @@ let requests: FakeRequestHub;
 let scheduler: SchedulerSubsystem;
 let events: string[];
 let actions: Map<string, ActionDefinition>;
-const invoke = vi.fn<(...args: unknown[]) => Promise<ActionResult>>();
+const invoke = vi.fn<(...args: unknown[]) => Promise<object>>();
 
 beforeEach(async () => {
   database = await tempActorsDatabase();
@@ -73,7 +74,7 @@ async function startScheduler(): Promise<SchedulerSubsystem> {
 
 /** An action that goes on until it is told to end. */
 function startLongAction(): () => void {
-  const { promise, resolve } = Promise.withResolvers<ActionResult>();
+  const { promise, resolve } = Promise.withResolvers<object>();
   invoke.mockReturnValueOnce(promise);
   return () => resolve({ success: true, data: {} });
 }
@@ -168,7 +169,7 @@ describe("SchedulerSubsystem", () => {
     [{ success: false }, "Action import.scheduledUpdate failed"],
     [{ success: true, data: { success: false, error: "Disk full" } }, "Disk full"],
     [{ success: true, data: { success: false } }, "Action import.scheduledUpdate reported failure"],
-  ] satisfies [ActionResult, string][])("records the failure of %o", async (result, error) => {
+  ] satisfies [object, string][])("records the failure of %o", async (result, error) => {
     await scheduler.registerTask({ ...NIGHTLY });
     invoke.mockResolvedValue(result);
     await expect(scheduler.triggerTaskNow("nightly")).resolves.toEqual(expect.any(String));
@@ -248,7 +249,7 @@ describe("SchedulerSubsystem", () => {
     expect(await requests.invoke(SchedulerIpcChannel.ENABLE_TASK, { taskId: "none" })).toMatchObject({
       success: false,
     });
-    const invocation = { ctx: appContext() };
+    const invocation = testInvocation(appContext());
     const list = actions.get("scheduler.listTasks")!;
     await expect(list.execute({ taskKind: "export" }, invocation)).resolves.toEqual({ tasks: [] });
     await expect(list.execute({}, invocation)).resolves.toMatchObject({ tasks: [{ id: "nightly" }] });

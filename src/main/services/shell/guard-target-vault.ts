@@ -1,5 +1,5 @@
 import { isVaultAllowed } from "../../database/context/is-vault-allowed.ts";
-import type { ActionInvocationContext } from "../action-registry/action-registry.ts";
+import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import type { ShellActionErrorCode } from "./shell-action-error.ts";
 import type { ShellTarget } from "./shell-target.ts";
 

@@ -1,9 +1,6 @@
 import type { z } from "zod";
-import type {
-  ActionDefinition,
-  ActionInvocationContext,
-  ApprovalPayload,
-} from "../action-registry/action-registry.ts";
+import type { ApprovalFact, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { guardTargetVault } from "./guard-target-vault.ts";
 import { ShellActionError } from "./shell-action-error.ts";
 import {
@@ -79,10 +76,10 @@ async function describeOpening(
   requested: ShellTarget,
   invocation: ActionInvocationContext,
   nameOfVault: VaultNames,
-): Promise<ApprovalPayload> {
+): Promise<ApprovalText> {
   const guarded = guardTargetVault(requested, invocation);
   const target = "target" in guarded ? guarded.target : requested;
-  const describe = (affects: string, ...details: ApprovalPayload["inputSummary"]) => ({
+  const describe = (affects: string, ...details: ApprovalFact[]) => ({
     action: "Open file",
     summary: "Launch the operating system default application for this file or folder.",
     affects,

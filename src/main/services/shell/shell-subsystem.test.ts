@@ -13,7 +13,8 @@ import type { VaultRecord as StoredVault } from "../../database/vault/vault-data
 import { initializeFileSystem } from "../../filesystem/infrastructure/initialize-file-system.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-registry.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
+import { testInvocation } from "../action-registry/testing/test-invocation.ts";
 import { ShellSubsystem } from "./shell-subsystem.ts";
 import type { ShellTarget } from "./shell-target.ts";
 
@@ -184,7 +185,7 @@ describe("shell.openFile", () => {
   const callerIn = (activeVaultId: string | undefined, surface?: "mcp"): ActionInvocationContext => {
     const ctx = agentContext("trusted", VAULT, "vault-3");
     ctx.updatePath("environment", "activeVaultId", activeVaultId);
-    return { ctx, surface };
+    return testInvocation(ctx, { surface });
   };
   const action = () => actions.get("shell.openFile")!;
 
@@ -212,7 +213,7 @@ describe("shell.openFile", () => {
 
   it("tells the user which vault a target lies in, and that it is another one", async () => {
     const describeOpening = async (target: ShellTarget, activeVaultId?: string) =>
-      (await action().buildApprovalPayload?.({ target }, callerIn(activeVaultId)))?.inputSummary[1]?.value;
+      (await action().buildApprovalPayload?.({ target }, callerIn(activeVaultId)))?.inputSummary?.[1]?.value;
     expect(await describeOpening(virtual(), VAULT)).toBe(`Name of ${VAULT} (${VAULT})`);
     expect(await describeOpening(virtual("vault-3"), VAULT)).toBe(
       `Name of vault-3 (vault-3) — switching from Name of ${VAULT} (${VAULT})`,

@@ -1,0 +1,28 @@
+import type { SideEffectClass } from "./action-capabilities.ts";
+
+export interface ApprovalFact {
+  readonly label: string;
+  readonly value: string;
+}
+
+/** What an action may say about itself on the card that people see before they allow it. */
+export interface ApprovalText {
+  /** What is about to happen. */
+  readonly action: string;
+  readonly summary?: string;
+  readonly description?: string;
+  readonly affects?: string;
+  readonly impact?: string;
+  readonly inputSummary?: readonly ApprovalFact[];
+}
+
+/** The whole card. Who asks and how dangerous it is never comes from the action's own text. */
+export interface ApprovalPayload extends ApprovalText {
+  readonly actor?: { readonly id: string; readonly type: string };
+  readonly actionDomain?: string;
+  readonly sideEffectClass?: SideEffectClass;
+  readonly hasCompensation?: boolean;
+  readonly compensationActionId?: string;
+  readonly riskLevel?: "low" | "medium" | "high";
+  readonly reversibility?: "reversible" | "auto-revert-attempt" | "irreversible";
+}

@@ -1,0 +1,10 @@
+/** What live trace views see of actions, in `eventType` of the bus events "system:action". */
+export const ActionEventType = {
+  REGISTERED: "action:registered",
+  DEREGISTERED: "action:deregistered",
+  DOMAIN_DEREGISTERED: "action:domain-deregistered",
+  COMPLETED: "action:completed",
+  FAILED: "action:failed",
+} as const;
+
+export type ActionEventType = (typeof ActionEventType)[keyof typeof ActionEventType];

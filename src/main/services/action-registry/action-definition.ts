@@ -1,0 +1,118 @@
+import type { ZodType } from "zod";
+import type {
+  ActionSurface,
+  ActionTier,
+  ActionTrustLevel,
+  ConcurrencyPolicy,
+  Confidence,
+  SideEffectClass,
+} from "../../../../shared/actions/action-capabilities.ts";
+import type { ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import type { PlanPreview, PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+
+/** Who asks for an action, and how. */
+export interface ActionInvocationContext {
+  /** Names this invocation. An action passes it on as `parentExecutionId` when it invokes others. */
+  readonly executionId: string;
+  readonly ctx: ExecutionContext;
+  readonly logger: NamedLogger;
+  /** How many invocations called each other before this one. */
+  readonly depth: number;
+  /** Aborts when the caller cancels, and when the action's declared time is over. */
+  readonly abortSignal?: AbortSignal;
+  readonly parentExecutionId?: string;
+  readonly runExecutionId?: string;
+  readonly surface?: ActionSurface;
+  /** The plan that the user saw and allowed: the action works on exactly its blocks. */
+  readonly approvedPlanPreview?: PlanPreviewPayload;
+}
+
+/** Which kinds of actors need a person's approval for every invocation. */
+export interface ActionHitlPolicy {
+  readonly agent?: "required";
+  readonly plugin?: "required";
+}
+
+export interface ActionRetryPolicy {
+  readonly maxRetries: number;
+  readonly backoffMs: number;
+  readonly backoffMultiplier: number;
+  readonly retryOn: "transient" | "all" | "none";
+}
+
+export interface ActionEstimatedCost {
+  readonly expectedInputTokens: number;
+  readonly expectedOutputTokens: number;
+  readonly confidence: Confidence;
+}
+
+/** How an action keeps to the datastores that its caller may read. */
+export type ActionDataScopePolicy =
+  /** Its input has a list of predicates, which is narrowed before the action sees it. */
+  | {
+      readonly kind: "datastore-predicate";
+      readonly field: "scope" | "filter";
+      readonly stripProjectPredicate?: boolean;
+    }
+  /** It sees to that itself. */
+  | { readonly kind: "custom" };
+
+/** Which callers must name the datastores that they search, in the input's `scope`. */
+export interface ActionScopePolicy {
+  readonly requiredOnMcp?: boolean;
+  readonly requiredOnAgentActor?: boolean;
+}
+
+/** An operation that people, agents, schedules and outside programs can ask for. */
+export interface ActionDefinition<Input = unknown, Output = unknown> extends ActionHooks<Input, Output> {
+  /** "domain.verb" or "domain.subdomain.verb". */
+  readonly id: string;
+  readonly name: string;
+  readonly description: string;
+  readonly domain: string;
+  readonly inputSchema: ZodType<Input>;
+  readonly outputSchema: ZodType<Output>;
+  readonly hitl?: ActionHitlPolicy;
+  readonly vaultScoped?: boolean;
+  readonly tags?: readonly string[];
+  readonly idempotent?: boolean;
+  readonly longRunning?: boolean;
+  readonly surfaces?: readonly ActionSurface[];
+  readonly agentExposable?: boolean;
+  /** Empty for every tier. */
+  readonly tier?: readonly ActionTier[];
+  readonly sideEffectClass?: SideEffectClass;
+  readonly trustLevel?: ActionTrustLevel;
+  /** Whether each invocation waits for a person, or which ones do. */
+  readonly requiresApproval?: boolean | ApprovalRule<Input>["requires"];
+  /** For callers that schedule actions, like the concurrency policy. */
+  readonly retryPolicy?: ActionRetryPolicy;
+  /** Ends an execution that takes longer. Only a limit that the definition names itself does. */
+  readonly timeoutMs?: number;
+  readonly concurrencyPolicy?: ConcurrencyPolicy;
+  /** The id of the action that undoes this one. */
+  readonly compensation?: string | null;
+  readonly compensationImplemented?: boolean;
+  readonly estimatedCost?: ActionEstimatedCost;
+  readonly isCompensation?: boolean;
+  readonly dataScope?: ActionDataScopePolicy;
+  readonly scopePolicy?: ActionScopePolicy;
+}
+
+// These are methods, so that one list can hold definitions of different inputs.
+interface ActionHooks<Input, Output> {
+  execute(input: Input, invocation: ActionInvocationContext): Promise<Output>;
+  buildPreviewPayload?(input: Input, invocation: ActionInvocationContext): Promise<PlanPreview>;
+  buildApprovalPayload?(
+    input: Input,
+    invocation: ActionInvocationContext,
+  ): ApprovalText | Promise<ApprovalText>;
+  sanitizeInputForReceipt?(input: Input): unknown;
+  sanitizeOutputForReceipt?(output: Output): unknown;
+}
+
+interface ApprovalRule<Input> {
+  requires(input: Input): boolean;
+}

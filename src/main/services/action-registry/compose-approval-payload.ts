@@ -1,0 +1,76 @@
+import type { SideEffectClass } from "../../../../shared/actions/action-capabilities.ts";
+import type { ApprovalPayload, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import type { ActionInvocationContext } from "./action-definition.ts";
+import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
+import { quietly } from "./quietly.ts";
+import { recordApprovalPayloadCallbackError } from "./record-approval-payload-callback-error.ts";
+
+interface ApprovalQuestion {
+  readonly action: PreparedActionDefinition;
+  readonly input: unknown;
+  readonly ctx: ActionInvocationContext;
+}
+
+const RISK_LEVELS = { read: "low", write: "medium", destructive: "high" } as const;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.action-registry");
+
+/** The card that a person sees. The action words it; who asks and what is at stake is stamped on it here. */
+export async function composeApprovalPayload(question: ApprovalQuestion): Promise<ApprovalPayload> {
+  const { domain, sideEffectClass, compensation, compensationImplemented } = question.action;
+  const { actorId, type } = question.ctx.ctx;
+  const text = await composeText(question);
+  const hasCompensation = Boolean(compensation) && compensationImplemented !== false;
+  return {
+    action: text.action,
+    summary: text.summary,
+    description: text.description,
+    affects: text.affects,
+    impact: text.impact,
+    inputSummary: text.inputSummary,
+    actor: { id: actorId, type },
+    actionDomain: domain,
+    hasCompensation,
+    sideEffectClass,
+    ...(hasCompensation && compensation && { compensationActionId: compensation }),
+    riskLevel: RISK_LEVELS[sideEffectClass],
+    reversibility: reversibilityOf(sideEffectClass, hasCompensation),
+  };
+}
+
+async function composeText({ action, input, ctx }: ApprovalQuestion): Promise<ApprovalText> {
+  const { id: actionId, name, description } = action;
+  const defaultText = { action: name, description };
+  if (!action.buildApprovalPayload) return defaultText;
+
+  const fallBack = (reason: "thrown" | "invalid_schema", message: string, attributes: object) => {
+    quietly(() => {
+      logger.warn(`${message} — falling back to default composer`, { actionId, ...attributes });
+      recordApprovalPayloadCallbackError({ actionId, reason, source: "callback" });
+    });
+    return defaultText;
+  };
+  let text: unknown;
+  try {
+    text = await action.buildApprovalPayload(input, ctx);
+  } catch (error) {
+    if (isDevelopmentMode()) throw error;
+    return fallBack("thrown", "buildApprovalPayload threw", { error: messageOf(error) });
+  }
+  if (typeof text === "object" && text !== null) return text as ApprovalText;
+  const kind = text === null ? "null" : typeof text;
+  const message = `buildApprovalPayload returned a non-object value (${kind}) for action ${actionId}`;
+  if (isDevelopmentMode()) throw new Error(message);
+  return fallBack("invalid_schema", message, {});
+}
+
+function reversibilityOf(
+  sideEffectClass: SideEffectClass,
+  hasCompensation: boolean,
+): ApprovalPayload["reversibility"] {
+  if (sideEffectClass === "read") return "reversible";
+  return hasCompensation ? "auto-revert-attempt" : "irreversible";
+}

@@ -1,0 +1,38 @@
+import type { Confidence } from "../../../../shared/actions/action-capabilities.ts";
+import type { ApprovalPayload } from "../../../../shared/actions/approval-payload.ts";
+import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
+
+export interface CostPreviewPayload {
+  readonly actionId: string;
+  /** In US dollars. */
+  readonly runTotalEstimate: number;
+  readonly confidence: Confidence;
+}
+
+export interface HITLApprovalRequest {
+  readonly actionId: string;
+  readonly actionName: string;
+  readonly actionDescription: string;
+  readonly input: unknown;
+  readonly actorId: string;
+  readonly actorType: string;
+  /** Names the invocation that waits. */
+  readonly executionId: string;
+  readonly planPreviewData?: PlanPreviewPayload;
+  readonly costPreviewData?: CostPreviewPayload;
+  readonly approvalData?: ApprovalPayload;
+  /** The agent run that the invocation belongs to. */
+  readonly runExecutionId?: string;
+  /** Aborts when nobody waits for the answer any more: the question is to be withdrawn. */
+  readonly abortSignal?: AbortSignal;
+}
+
+export type HITLApprovalResponse =
+  | { readonly status: "approved" }
+  | { readonly status: "rejected"; readonly reason?: string }
+  | { readonly status: "timed-out"; readonly timeoutMs: number };
+
+/** The way to a person who can answer. */
+export interface HITLAdapter {
+  requestApproval(request: HITLApprovalRequest): Promise<HITLApprovalResponse>;
+}

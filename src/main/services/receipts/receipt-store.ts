@@ -1,0 +1,210 @@
+import { AgentRunEventType } from "../../../../shared/agent/agent-run-event-type.ts";
+import { createBusEvent } from "../../core/event-bus/bus-event.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import {
+  type RunRow,
+  type StepRow,
+  toRunRecord,
+  toRunRow,
+  toStepReceipt,
+  toStepRow,
+} from "./receipt-rows.ts";
+import { type ReceiptSummary, toReceiptSummary } from "./receipt-summary.ts";
+import { Run } from "./run.ts";
+import type { RunRecord, StepReceipt } from "./run-record.ts";
+
+export interface RunHeader {
+  readonly runId: string;
+  readonly vaultId: string;
+  readonly actor: RunRecord["actor"];
+}
+
+export interface ReceiptQuery {
+  readonly actorId?: string;
+  readonly status?: string;
+  /** Epoch milliseconds. */
+  readonly since?: number;
+  /** Runs come with all their steps: whoever does not need all of them says so here. */
+  readonly limit?: number;
+}
+
+const RUN_COLUMNS = `run_id, vault_id, actor_id, actor_type, surface, status, cost_usd, duration_ms, step_count,
+  started_at, completed_at, inputs, changes, compensation_outcome, quality_score, quality_grade, trajectory_match,
+  eval_spec_id, agent_version, prompt_version, toolset_version, release_sha`;
+const STEP_COLUMNS = `run_id, step_index, action_id, actor_id, inputs, outputs, cost_usd, duration_ms, commit_status,
+  gate, error_type, surface, vault_id, invocation_id, run_execution_id, policy_decisions, hitl_outcome,
+  cost_preview_outcome, started_at, completed_at, byte_count, content_hash_prefix, target_path, stale_content`;
+const INSERT_RUN = `INSERT INTO agent_run_receipts (${RUN_COLUMNS}) VALUES (${parametersFor(RUN_COLUMNS)})`;
+const UPDATE_RUN = `UPDATE agent_run_receipts SET (${RUN_COLUMNS}) = (${parametersFor(RUN_COLUMNS)})
+  WHERE run_id = @run_id`;
+const INSERT_STEP = `INSERT INTO action_invocations (${STEP_COLUMNS}) VALUES (${parametersFor(STEP_COLUMNS)})`;
+
+const VERSION_FIELDS = [
+  "runMode",
+  "agentVersion",
+  "promptVersion",
+  "toolsetVersion",
+  "releaseSha",
+] as const satisfies readonly (keyof RunRecord)[];
+
+/** Keeps for good what runs and single invocations did. Nothing is changed afterwards. */
+export class ReceiptStore {
+  readonly #connection: QueryConnection;
+  readonly #eventBus: CentralEventBus | undefined;
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.receipts");
+
+  constructor(connection: QueryConnection, eventBus?: CentralEventBus) {
+    this.#connection = connection;
+    this.#eventBus = eventBus;
+  }
+
+  /** Stores a run with its steps. A later attempt at the same run adds to it; the same attempt fails. */
+  async save(record: RunRecord): Promise<void> {
+    this.#connection.transaction(() => {
+      const earlier = this.#readRun(record.runId);
+      if (earlier && record.startedAt > earlier.started_at) this.#addAttempt(earlier, record);
+      else this.#insertRun(record);
+    });
+    this.#announce(record);
+  }
+
+  async saveStandaloneInvocation(step: StepReceipt): Promise<void> {
+    this.#connection.run(INSERT_STEP, toStepRow(step, null));
+  }
+
+  async get(runId: string): Promise<Run | undefined> {
+    const row = this.#readRun(runId);
+    if (!row) return undefined;
+    const steps = this.#connection.all<StepRow>(
+      "SELECT * FROM action_invocations WHERE run_id = ? ORDER BY step_index",
+      runId,
+    );
+    return Run.from(toRunRecord(row, steps));
+  }
+
+  async getRunHeader(runId: string): Promise<RunHeader | undefined> {
+    const row = this.#connection.get<
+      Pick<RunRow, "vault_id" | "actor_id"> & { actor_type: RunRecord["actor"]["type"] }
+    >("SELECT vault_id, actor_id, actor_type FROM agent_run_receipts WHERE run_id = ?", runId);
+    return row && { runId, vaultId: row.vault_id, actor: { id: row.actor_id, type: row.actor_type } };
+  }
+
+  async getByInvocationId(
+    invocationId: string,
+  ): Promise<{ readonly runId: string; readonly step: StepReceipt } | undefined> {
+    const found = await this.getAllByInvocationId(invocationId);
+    const step = found?.steps[0];
+    return found && step && { runId: found.runId, step };
+  }
+
+  /** An invocation can have left several steps in its run. */
+  async getAllByInvocationId(
+    invocationId: string,
+  ): Promise<{ readonly runId: string; readonly steps: readonly StepReceipt[] } | undefined> {
+    const rows = this.#connection.all<StepRow>(
+      "SELECT * FROM action_invocations WHERE invocation_id = ? AND run_id IS NOT NULL ORDER BY step_index",
+      invocationId,
+    );
+    const runId = rows[0]?.run_id;
+    if (!runId) return undefined;
+    return { runId, steps: rows.filter((row) => row.run_id === runId).map(toStepReceipt) };
+  }
+
+  async getSummary(runId: string): Promise<ReceiptSummary | undefined> {
+    const row = this.#readRun(runId);
+    return row && toReceiptSummary(toRunRecord(row, []));
+  }
+
+  /** The newest runs first. */
+  async query({ actorId, status, since, limit }: ReceiptQuery = {}): Promise<Run[]> {
+    let query = this.#connection.compose
+      .selectFrom("agent_run_receipts")
+      .selectAll()
+      .orderBy("started_at", "desc");
+    if (actorId !== undefined) query = query.where("actor_id", "=", actorId);
+    if (status !== undefined) query = query.where("status", "=", status);
+    if (since !== undefined) query = query.where("started_at", ">=", since);
+    if (limit !== undefined) query = query.limit(limit);
+    const rows = this.#connection.all<RunRow>(query);
+    if (rows.length === 0) return [];
+    const steps = this.#connection.all<StepRow>(
+      "SELECT * FROM action_invocations WHERE run_id IN (SELECT value FROM json_each(?)) ORDER BY step_index",
+      JSON.stringify(rows.map((row) => row.run_id)),
+    );
+    const stepsByRun = Map.groupBy(steps, (step) => step.run_id);
+    return rows.map((row) => Run.from(toRunRecord(row, stepsByRun.get(row.run_id) ?? [])));
+  }
+
+  #readRun(runId: string): RunRow | undefined {
+    return this.#connection.get<RunRow>("SELECT * FROM agent_run_receipts WHERE run_id = ?", runId);
+  }
+
+  #insertRun(record: RunRecord): void {
+    this.#connection.run(INSERT_RUN, toRunRow(record));
+    this.#insertSteps(record, 0);
+  }
+
+  // What a run did before it was tried again, or went on after an answer, has still been done.
+  #addAttempt(earlier: RunRow, attempt: RunRecord): void {
+    const before = toRunRecord(earlier, []);
+    const changes = [...(before.changes ?? []), ...(attempt.changes ?? [])];
+    const total: RunRecord = {
+      ...before,
+      ...attempt,
+      cost: before.cost + attempt.cost,
+      duration: before.duration + attempt.duration,
+      stepCount: before.stepCount + attempt.stepCount,
+      changes: changes.length > 0 ? changes : undefined,
+    };
+    const { next } = this.#connection.get<{ next: number }>(
+      "SELECT ifnull(max(step_index) + 1, 0) AS next FROM action_invocations WHERE run_id = ?",
+      attempt.runId,
+    )!;
+    this.#connection.run(UPDATE_RUN, toRunRow(total));
+    this.#insertSteps(attempt, next);
+  }
+
+  #insertSteps({ runId, steps }: RunRecord, firstIndex: number): void {
+    for (const step of steps) {
+      const stepIndex = firstIndex + step.stepIndex;
+      this.#connection.run(INSERT_STEP, toStepRow({ ...step, stepIndex }, runId));
+    }
+  }
+
+  #announce(record: RunRecord): void {
+    const { runId, vaultId, actor, status, stepCount, cost } = record;
+    const versions = VERSION_FIELDS.filter((field) => record[field] !== undefined);
+    const refs = Object.fromEntries(versions.map((field) => [field, record[field]]));
+    try {
+      this.#eventBus?.publish(
+        createBusEvent({
+          type: AgentRunEventType.RECEIPT_PERSISTED,
+          category: "SYSTEM",
+          severity: "info",
+          correlationId: runId,
+          metadata: { source: "agent" },
+          data: {
+            receiptId: runId,
+            runId,
+            vaultId,
+            actorId: actor.id,
+            status,
+            stepCount,
+            "kestrune.run.cost_usd": cost,
+            "kestrune.run.step_count": stepCount,
+            ...(versions.length > 0 && { refs }),
+          },
+        }),
+      );
+    } catch (error) {
+      this.#logger.warn("Failed to publish agent.receipt.persisted", { runId, error: messageOf(error) });
+    }
+  }
+}
+
+function parametersFor(columns: string): string {
+  return columns.replace(/\w+/g, "@$&");
+}

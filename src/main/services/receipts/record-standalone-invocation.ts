@@ -1,0 +1,58 @@
+import type { ActionSurface } from "../../../../shared/actions/action-capabilities.ts";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import type { ActionResult } from "../action-registry/action-result.ts";
+import { quietly } from "../action-registry/quietly.ts";
+import { applyReceiptOutputSanitizer } from "./apply-receipt-output-sanitizer.ts";
+import { type InvocationContextHint, resolveCallerHint } from "./caller-hint.ts";
+import { emitInvocationReceipt } from "./emit-invocation-receipt.ts";
+import type { ReceiptStore } from "./receipt-store.ts";
+
+interface StandaloneInvocation {
+  readonly result: ActionResult;
+  readonly action?: ActionDefinition;
+  readonly ctx: ExecutionContext;
+  readonly surface?: ActionSurface;
+  readonly invocationContextHint?: InvocationContextHint;
+  readonly invocationId: string;
+  readonly inputs: unknown;
+  readonly startedAt: number;
+  readonly receiptStore?: ReceiptStore;
+  readonly logger: NamedLogger;
+}
+
+/** Stores what an action did that belongs to no run. Where that fails, the action has happened all the same. */
+export async function recordStandaloneInvocation(invocation: StandaloneInvocation): Promise<void> {
+  const { result, action, surface, invocationContextHint, invocationId, logger, ...source } = invocation;
+  const { actionId } = result.execution;
+  try {
+    await emitInvocationReceipt({
+      ...source,
+      actionResult: applyReceiptOutputSanitizer({ result, action, logger, actionId, invocationId }),
+      inputs: sanitizeInput(invocation),
+      surface: surface ?? "in-app",
+      invocationId,
+      mode: "standalone",
+      callerHint: resolveCallerHint(surface, invocationContextHint),
+    });
+  } catch (error) {
+    const attributes = { actionId, invocationId, error: messageOf(error) };
+    quietly(() => logger.warn("An invocation left no receipt", attributes));
+  }
+}
+
+function sanitizeInput({ action, inputs, result, invocationId, logger }: StandaloneInvocation): unknown {
+  if (!action?.sanitizeInputForReceipt) return inputs;
+  try {
+    return action.sanitizeInputForReceipt(inputs);
+  } catch (error) {
+    const attributes = { actionId: action.id, invocationId, error: messageOf(error) };
+    // Input that its schema refused need not have the form that the sanitizer expects.
+    if (result.success) {
+      quietly(() => logger.warn("sanitizeInputForReceipt threw; its receipt has no input", attributes));
+    }
+    return { redacted: true };
+  }
+}
