@@ -148,6 +148,25 @@ describe("a file that cannot be used", () => {
     expect(manager.hasConnection("notes.db")).toBe(false);
   });
 
+  it.each(["DELETE", "WAL"])(
+    "because it is another program's, in %s mode, is left as it was",
+    (journalMode) => {
+      const manager = new ConnectionManager({ appDataPath: tempFolder() });
+      const path = manager.getDatabasePath("actors.db");
+      const foreign = new Database(path);
+      foreign.pragma(`journal_mode = ${journalMode}`);
+      foreign.exec("CREATE TABLE recipe (name TEXT)");
+      foreign.close();
+      const before = readFileSync(path);
+
+      const open = () => manager.getConnection("actors.db");
+
+      expect(open).toThrow(`${path}: the file holds other tables (recipe) than expected`);
+      expect(readFileSync(path).equals(before)).toBe(true);
+      expect(readdirSync(dirname(path))).toEqual(["actors.db"]);
+    },
+  );
+
   it("because a page of it is damaged is named by the query that needs the page", async () => {
     const manager = new ConnectionManager({ appDataPath: tempFolder() });
     const path = manager.getDatabasePath("notes.db");

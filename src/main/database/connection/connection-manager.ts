@@ -5,6 +5,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
 import { type AnyTables, QueryConnection } from "./query-connection.ts";
+import { refuseForeignFile } from "./refuse-foreign-file.ts";
 
 const VAULT_PREFIX = "vault-";
 const VAULT_DATABASE = /^(vault-[0-9a-f-]+?)(-vector|-semantic)?\.db$/i;
@@ -110,6 +111,7 @@ export class ConnectionManager {
     let path: string | undefined;
     try {
       path = this.getDatabasePath(database);
+      refuseForeignFile(path, database);
       const now = Date.now();
       const entry = {
         connection: new QueryConnection(openDatabase(path, database)),

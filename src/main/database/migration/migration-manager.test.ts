@@ -1,5 +1,3 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { dirname } from "node:path";
 import Database from "better-sqlite3";
 import { describe, expect, it } from "vitest";
 import type { DatabaseInfrastructure } from "../database-infrastructure.ts";
@@ -113,24 +111,6 @@ describe("migrating", () => {
     expect(connection.all("SELECT * FROM note")).toEqual([{ folder: 1 }]);
     connection.run("DELETE FROM folder");
     expect(connection.all("SELECT * FROM note")).toEqual([]);
-  });
-
-  it.each(["DELETE", "WAL"])("leaves a foreign file in %s mode as it was", async (journalMode) => {
-    const infrastructure = tempInfrastructure();
-    const path = infrastructure.connectionManager.getDatabasePath(DATABASE);
-    const foreign = new Database(path);
-    foreign.pragma(`journal_mode = ${journalMode}`);
-    foreign.exec("CREATE TABLE recipe (name TEXT); PRAGMA user_version = 1");
-    foreign.close();
-    const before = readFileSync(path);
-
-    const steps = [{ ...step(1), knownBy: "note" }, step(2, "CREATE TABLE tag (name TEXT)")];
-    const result = await migrate(infrastructure, ...steps);
-
-    expect(result).toMatchObject({ success: false, migrationsApplied: [] });
-    expect(result.error).toContain(`${path} holds other tables (recipe)`);
-    expect(readFileSync(path).equals(before)).toBe(true);
-    expect(readdirSync(dirname(path))).toEqual([DATABASE]);
   });
 
   it("names the file that another program holds", async () => {

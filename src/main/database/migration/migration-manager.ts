@@ -2,7 +2,6 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
-import { refuseForeignFile } from "./refuse-foreign-file.ts";
 import type { SchemaMigration } from "./schema-migration.ts";
 
 export interface MigrationResult {
@@ -64,7 +63,6 @@ export class MigrationManager {
       migrationsApplied,
     });
     try {
-      this.#refuseForeignFile(database, schemaType);
       const connection = this.#connections.getConnection(database);
       previousVersion = readVersion(connection);
       for (const migration of this.getMigrations(schemaType)) {
@@ -81,11 +79,6 @@ export class MigrationManager {
         error: messageOf(error),
       };
     }
-  }
-
-  #refuseForeignFile(database: string, schemaType: string): void {
-    const knownTable = this.getMigrations(schemaType)[0]?.knownBy;
-    if (knownTable) refuseForeignFile(this.#connections.getDatabasePath(database), knownTable);
   }
 
   async #apply(migration: SchemaMigration, connection: QueryConnection, database: string): Promise<void> {

@@ -16,11 +16,6 @@ export interface SchemaMigration {
    * deletes rows needs it. Such a step must not wait for anything, since others use the same connection.
    */
   readonly isTransactional?: boolean;
-  /**
-   * Of the first step: the table by which files of this kind are known. A file that has other tables, but not this
-   * one, belongs to something else and is refused.
-   */
-  readonly knownBy?: string;
   up(connection: QueryConnection): void | Promise<void>;
   /** Undoes the step. Nothing calls it by itself. */
   down?(connection: QueryConnection): void | Promise<void>;

@@ -12,7 +12,6 @@ const createPeopleAndAgents: SchemaMigration = {
   version: 1,
   name: "create_people_and_agents",
   isTransactional: true,
-  knownBy: "users",
   up(connection) {
     connection.run(`
       CREATE TABLE IF NOT EXISTS users (

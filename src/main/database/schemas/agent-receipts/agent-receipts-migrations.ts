@@ -6,7 +6,6 @@ const createRunReceipts: SchemaMigration = {
   version: 1,
   name: "create_run_receipts",
   isTransactional: true,
-  knownBy: "agent_run_receipts",
   up(connection) {
     connection.run(`
       CREATE TABLE IF NOT EXISTS agent_run_receipts (

@@ -5,7 +5,6 @@ const createAgentWorkspaces: SchemaMigration = {
   version: 1,
   name: "create_agent_workspaces",
   isTransactional: true,
-  knownBy: "agent_workspaces",
   up(connection) {
     connection.run(`
       CREATE TABLE IF NOT EXISTS agent_workspaces (

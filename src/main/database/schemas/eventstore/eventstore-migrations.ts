@@ -5,7 +5,6 @@ const createEventLog: SchemaMigration = {
   version: 1,
   name: "create_event_log",
   isTransactional: true,
-  knownBy: "events",
   up(connection) {
     connection.run(`
       CREATE TABLE IF NOT EXISTS events (

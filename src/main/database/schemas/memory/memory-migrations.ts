@@ -5,7 +5,6 @@ const createAgentMemoryTables: SchemaMigration = {
   version: 1,
   name: "create_agent_memory_tables",
   isTransactional: true,
-  knownBy: "agent_threads",
   up(connection) {
     connection.run(`
       CREATE TABLE IF NOT EXISTS agent_threads (

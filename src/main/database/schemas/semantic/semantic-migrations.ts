@@ -12,7 +12,6 @@ const createSemanticStore: SchemaMigration = {
   version: 1,
   name: "create_semantic_store",
   isTransactional: true,
-  knownBy: "semantic_collections",
   up(connection) {
     connection.run(`
       CREATE TABLE IF NOT EXISTS semantic_collections (
