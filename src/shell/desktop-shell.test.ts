@@ -24,7 +24,6 @@ const APPLICATION = `
     application.on("another-instance", ({ arguments: given }) => given.at(-1) === "close" && window.close());
     say("shown");
   } catch (error) {
-    console.error(error);
     say(error.code);
     process.exit(error.code === "already-running" ? 0 : 1);
   }

@@ -8,8 +8,11 @@ import { BrowserProcess } from "./browser/browser-process.ts";
 import { HelperExtension } from "./browser/helper-extension.ts";
 import { OriginServer } from "./browser/origin-server.ts";
 import { Schemes } from "./browser/schemes.ts";
+import { BrowserFilePicker } from "./dialogs/browser-file-picker.ts";
 import { DesktopDialogs } from "./dialogs/desktop-dialogs.ts";
 import { MessageBoxes } from "./dialogs/message-boxes.ts";
+import { PathPrompt } from "./dialogs/path-prompt.ts";
+import { QuestionWindows } from "./dialogs/question-windows.ts";
 import { SystemOpeners } from "./openers/system-openers.ts";
 import { KeyringStorage } from "./secure-storage/keyring-storage.ts";
 import { Clipboard } from "./services/clipboard.ts";
@@ -71,6 +74,10 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
     close: () => browser.close(),
   });
 
+  const questions = new QuestionWindows(windows, requests);
+  const messageBoxes = new MessageBoxes(questions);
+  const filePicker = new BrowserFilePicker(browser, windows);
+  const pathPrompt = new PathPrompt(questions, messageBoxes, application.getPath("home"));
   const openers = new SystemOpeners(logger);
   const power = new Power(helper, logger);
   process.once("exit", () => power.shutdown());
@@ -80,7 +87,11 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
     windows,
     requests,
     schemes,
-    dialogs: new DesktopDialogs(new MessageBoxes(windows, requests), answersOfTests(application)),
+    dialogs: new DesktopDialogs(
+      messageBoxes,
+      (question) => (question.kind === "file" ? filePicker.pick(question) : pathPrompt.ask(question)),
+      answersOfTests(application),
+    ),
     openers,
     clipboard: new Clipboard(new HiddenPage(browser, helper), server),
     image: (source) => new EncodedImage(source),

@@ -7,7 +7,7 @@ import type { MessageBoxes } from "./message-boxes.ts";
 
 const messageBoxes = { show: vi.fn(async () => 7) };
 const dialogsWith = (answersFile?: string) =>
-  new DesktopDialogs(messageBoxes as unknown as MessageBoxes, answersFile);
+  new DesktopDialogs(messageBoxes as unknown as MessageBoxes, async () => ["/fallback"], answersFile);
 
 let folder: string;
 beforeEach(() => {

@@ -11,13 +11,18 @@ import type { MessageBoxes } from "./message-boxes.ts";
 import { scriptedAnswer } from "./scripted-answers.ts";
 import { findFileDialog, showFileDialog } from "./system-file-dialog.ts";
 
+/** The chosen paths; none when the user cancelled. */
+type AskForFiles = (question: FileQuestion) => Promise<string[]>;
+
 export class DesktopDialogs implements ShellDialogs {
   readonly #messageBoxes: MessageBoxes;
+  readonly #askWithoutProgram: AskForFiles;
   readonly #answersFile: string | undefined;
 
   /** The file holds a test's answers in place of the user's. */
-  constructor(messageBoxes: MessageBoxes, answersFile?: string) {
+  constructor(messageBoxes: MessageBoxes, askWithoutProgram: AskForFiles, answersFile?: string) {
     this.#messageBoxes = messageBoxes;
+    this.#askWithoutProgram = askWithoutProgram;
     this.#answersFile = answersFile;
   }
 
@@ -59,8 +64,6 @@ export class DesktopDialogs implements ShellDialogs {
     const paths = scriptedAnswer(this.#answersFile, question.title, question.message);
     if (paths !== undefined) return [paths].flat();
     const dialog = findFileDialog();
-    if (!dialog)
-      throw new Error("There is no program here that shows file dialogs: install zenity or kdialog.");
-    return showFileDialog(dialog(question));
+    return dialog ? showFileDialog(dialog(question)) : this.#askWithoutProgram(question);
   }
 }

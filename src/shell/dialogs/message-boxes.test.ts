@@ -10,6 +10,7 @@ import { Schemes } from "../browser/schemes.ts";
 import { BrowserWindows } from "../windows/browser-windows.ts";
 import { Requests } from "../windows/requests.ts";
 import { MessageBoxes } from "./message-boxes.ts";
+import { QuestionWindows } from "./question-windows.ts";
 
 const START_TIMEOUT_MS = 40_000;
 
@@ -29,7 +30,7 @@ beforeAll(async () => {
   const helper = await HelperExtension.install(browser);
   const requests = new Requests();
   windows = await BrowserWindows.open({ process: browser, helper, server, requests, logger: console });
-  boxes = new MessageBoxes(windows, requests);
+  boxes = new MessageBoxes(new QuestionWindows(windows, requests));
 }, START_TIMEOUT_MS);
 
 afterAll(async () => {

@@ -30,6 +30,7 @@ export class WindowPlace {
   /** What a minimised or full-screen window returns to. */
   #baseState: "normal" | "maximized" = "normal";
   #isShown = false;
+  #isGone = false;
   #timer: NodeJS.Timeout | undefined;
   #lastUpdate: Promise<void> = Promise.resolve();
 
@@ -97,6 +98,7 @@ export class WindowPlace {
   }
 
   stop(): void {
+    this.#isGone = true;
     this.#stopListening();
     clearTimeout(this.#timer);
   }
@@ -116,9 +118,9 @@ export class WindowPlace {
   }
 
   #enqueue(update: () => Promise<void>): void {
-    this.#lastUpdate = this.#lastUpdate
-      .then(update)
-      .catch((error) => this.#options.logger.warn("A window could not be placed", { error }));
+    this.#lastUpdate = this.#lastUpdate.then(update).catch((error) => {
+      if (!this.#isGone) this.#options.logger.warn("A window could not be placed", { error });
+    });
   }
 
   #readSoon(): void {
