@@ -5,18 +5,22 @@ import { ReceiptStore } from "./receipt-store.ts";
 
 const DATABASE = "agent-receipts.db";
 
-/** Opens the database of receipts and binds its store. Without one, actions run all the same. */
+/** Opens the database of receipts and binds its store. Without it, actions leave no record but run all the same. */
 export async function initializeReceiptStores(
   container: DIContainer,
   logger: NamedLogger,
 ): Promise<ReceiptStore | undefined> {
-  if (!container.hasBinding(ServiceTokens.DatabaseInfra)) return undefined;
-  const { migrationManager, connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);
-  const { success, error } = await migrationManager.migrate(DATABASE, "agent-receipts");
-  if (!success) logger.warn("The receipts database is not up to date", { error });
-  const eventBus = container.resolve(ServiceTokens.CentralEventBus);
-  const store = new ReceiptStore(connectionManager.getConnection(DATABASE), eventBus);
-  container.rebind(ServiceTokens.ReceiptStore, store, { type: "singleton" });
-  logger.info("Agent receipt store initialized", { path: DATABASE });
-  return store;
+  try {
+    const { migrationManager, connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);
+    const { success, error } = await migrationManager.migrate(DATABASE, "agent-receipts");
+    if (!success) logger.warn("The receipts database is not up to date", { error });
+    const eventBus = container.resolve(ServiceTokens.CentralEventBus);
+    const store = new ReceiptStore(connectionManager.getConnection(DATABASE), eventBus);
+    container.rebind(ServiceTokens.ReceiptStore, store, { type: "singleton" });
+    logger.info("Agent receipt store initialized", { path: DATABASE });
+    return store;
+  } catch (error) {
+    logger.error("The receipts database can't be opened: nothing that actions do is recorded", { error });
+    return undefined;
+  }
 }
