@@ -129,9 +129,9 @@ export class WindowManager extends SubSystemBaseClass<typeof windowChannelConfig
     return this.#windows.get(MAIN_WINDOW_NAME);
   }
 
-  /** The focused window or, while another program has the focus, the one that had it last. */
+  /** While another program has the focus, the window that had it last; before any had it, the newest one. */
   getFocusedWindow(): ShellWindow | undefined {
-    return this.#focusedWindowId === undefined ? undefined : this.#windows.get(this.#focusedWindowId);
+    return this.#windows.get(this.#focusedWindowId ?? "") ?? [...this.#windows.values()].at(-1);
   }
 
   getWindowId(window: ShellWindow): string | undefined {

@@ -1,4 +1,4 @@
-export type ApplicationStartErrorCode = "already-running" | "folder-not-writable";
+export type ApplicationStartErrorCode = "already-running" | "folder-in-use" | "folder-not-writable";
 
 /** The message is meant for the user; the cause holds what developers need. */
 export class ApplicationStartError extends Error {

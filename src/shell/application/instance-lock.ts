@@ -24,7 +24,7 @@ export class InstanceLock {
   }
 
   /**
-   * Nothing when another process holds the lock; it has then been told of this launch. The holder hears of each
+   * Nothing when the application runs already; it has then been told of this launch. The holder hears of each
    * refused launch.
    */
   static async take(
@@ -39,8 +39,11 @@ export class InstanceLock {
       if (lock) return new InstanceLock(lock, await openInbox(folder, onRefusedLaunch, logger));
       const patience = patienceEnds - Date.now();
       if (patience <= 0) {
-        logger.warn("The running Kestrune doesn't answer; it never learns what this start asked for");
-        return undefined;
+        throw new ApplicationStartError(
+          "folder-in-use",
+          `Kestrune's data in "${folder}" is in use, but no running Kestrune answers. ` +
+            "End whatever uses that folder, then start again.",
+        );
       }
       // A holder that is just starting or ending can't be reached: soon it can, or the lock is free.
       if (await handOverLaunch(folder, launch, patience)) return undefined;

@@ -63,7 +63,7 @@ function pathOf(file: string): string {
 
 function serveVault() {
   schemes.handle("kestrune", ({ url }) => {
-    const path = decodeURIComponent(url.slice("kestrune://local/".length));
+    const path = decodeURIComponent(url.slice("kestrune://local/".length).replace(/\?.*/, ""));
     return path.startsWith(join(folder, "vault/")) ? { status: 200, body: { path } } : { status: 404 };
   });
 }
@@ -121,10 +121,11 @@ describe("OriginServer", () => {
   it("shows imported documents without our origin, yet with what lies beside them", async () => {
     serveVault();
     const document = pathOf("vault/letters/C# & 100%.html");
-    const moved = await get(document, admitted({ "sec-fetch-dest": "iframe" }));
+    const moved = await get(`${document}?page=2`, admitted({ "sec-fetch-dest": "iframe" }));
     expect(moved.status).toBe(302);
 
     const withPass = String(moved.headers.location);
+    expect(withPass).toMatch(/\?page=2$/);
     const shown = await get(withPass, {});
     expect(shown).toMatchObject({ status: 200, text: "<p>Theirs</p>" });
     expect(shown.headers["content-security-policy"]).toBe("sandbox allow-scripts");

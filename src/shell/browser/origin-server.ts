@@ -122,7 +122,8 @@ export class OriginServer {
       isForDocument(request) &&
       !this.#folderPasses.isAttached(pathname)
     ) {
-      return void response.writeHead(302, { location: this.#folderPasses.attach(pathname) }).end();
+      const location = this.#folderPasses.attach(pathname) + new URL(address).search;
+      return void response.writeHead(302, { location }).end();
     }
     await send(answer, headers, request, response);
   }

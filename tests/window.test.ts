@@ -1,0 +1,38 @@
+import type { Page } from "puppeteer-core";
+import { expect, it } from "vitest";
+import { LOGGING_CHANNELS } from "../shared/channels/logging.ts";
+import { ask } from "./support/ask.ts";
+import { itOnDisplay, startApplication, startOnDisplay } from "./support/start.ts";
+
+/** Switches debug mode and answers the event that the main part publishes then. */
+function switchDebugMode(page: Page, enabled: boolean): Promise<unknown> {
+  return page.evaluate(
+    async ({ SET_DEBUG_MODE, DEBUG_MODE_CHANGED }, on) => {
+      const event = new Promise((resolve) => window.kestrune.on(DEBUG_MODE_CHANGED, resolve));
+      await window.kestrune.request(SET_DEBUG_MODE, { enabled: on });
+      return event;
+    },
+    LOGGING_CHANNELS,
+    enabled,
+  );
+}
+
+async function expectWorkingPage(page: Page): Promise<void> {
+  expect(await ask(page, LOGGING_CHANNELS.GET_CONFIG)).toMatchObject({
+    type: LOGGING_CHANNELS.GET_CONFIG,
+    success: true,
+    data: { debugMode: false, context: "production" },
+  });
+  expect(await switchDebugMode(page, true)).toMatchObject({ data: { enabled: true } });
+  await page.reload();
+  expect(await switchDebugMode(page, false)).toMatchObject({ data: { enabled: false } });
+}
+
+itOnDisplay("The window opens in front, and its page works with the main part", async () => {
+  const { page } = await startOnDisplay();
+  await expectWorkingPage(page);
+});
+
+it("The page works with the main part without a display too", async () => {
+  await expectWorkingPage(await startApplication().mainPage());
+});
