@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Shell } from "../../shell/api/shell.ts";
+import { FakeWindow } from "../window/testing/fake-window.ts";
 import type { InfrastructureHooks } from "./steps/infrastructure-init-step.ts";
 
 const hooks = vi.hoisted(() => ({
@@ -29,6 +30,7 @@ vi.mock("../libs/wait.ts", () => ({ wait: async () => {} }));
 const QUIT_BUTTON = 2;
 const application = { name: "Kestrune", getAppPath: () => "/app", hasLock: vi.fn(), quit: vi.fn() };
 const messageBox = vi.fn<(options: { detail: string }) => Promise<number>>();
+const openSplash = vi.fn();
 const windows = { getWindow: vi.fn(), createWindow: vi.fn(), initialize: vi.fn(), cleanup: vi.fn() };
 const events = {
   setWindow: vi.fn(),
@@ -66,6 +68,7 @@ async function prepare() {
     application: { ...application, getPath: () => userData },
     dialogs: { messageBox },
     requests: { on: vi.fn() },
+    windows: { create: openSplash },
     schemes: { handle: vi.fn(), isHandled: () => true },
   } as unknown as Shell);
   await initializeProcessGlobals();
@@ -77,7 +80,6 @@ async function prepare() {
 }
 
 async function startToTheEnd() {
-  vi.stubEnv("CI", "true");
   const { startup, markStartupComplete } = await prepare();
   startup.initialize();
   const hasEnded = () => markStartupComplete.mock.calls.length + application.quit.mock.calls.length > 0;
@@ -96,6 +98,25 @@ describe("the start", () => {
     expect(startup.appState.isReady).toBe(true);
     expect(windows.createWindow).toHaveBeenCalledTimes(1);
     expect(messageBox).not.toHaveBeenCalled();
+  });
+
+  it("shows its progress to people only", async () => {
+    const splash = new FakeWindow({});
+    const run = vi.spyOn(splash.page, "run");
+    openSplash.mockResolvedValue(splash);
+    // Long enough for the splash window to open.
+    migrate.mockImplementation(() => vi.waitFor(() => expect(splash.isShown).toBe(true)));
+    vi.stubEnv("NODE_ENV", "production");
+    vi.stubEnv("CI", "");
+    await startToTheEnd();
+    expect(run).toHaveBeenLastCalledWith(expect.stringContaining("Creating main window"));
+    expect(splash.isDestroyed()).toBe(true);
+
+    vi.resetModules();
+    migrate.mockReset();
+    vi.stubEnv("CI", "1");
+    await startToTheEnd();
+    expect(openSplash).toHaveBeenCalledTimes(1);
   });
 
   it("is tried a second time after a trouble that may pass, without doing anything twice", async () => {

@@ -34,6 +34,7 @@ import { MainWindowStep } from "./steps/main-window-step.ts";
 import { RegisterHandlersStep } from "./steps/register-handlers-step.ts";
 import { ServicesInitializationStep } from "./steps/services-initialization-step.ts";
 
+const SPLASH_DELAY_MS = 500;
 const RECOVERY_DELAY_MS = 1_000;
 
 const DEPRECATED_FLAGS = ["KESTRUNE_STARTUP_V2", "KESTRUNE_STARTUP_V3", "KESTRUNE_STARTUP_V4"];
@@ -97,7 +98,7 @@ export class ApplicationStartup {
     if (ApplicationStartup.#instance !== this) return;
     this.checkDeprecatedFlags();
     const showSplash = mayShowWindows();
-    if (showSplash) this.#showSplash();
+    if (showSplash) void this.#showSplash();
     const parallelExecution = process.env.ENABLE_PARALLEL_STARTUP === "true";
     const steps = this.buildSteps();
     this.#logger.info("🚀 Starting unified pipeline", {
@@ -292,12 +293,17 @@ export class ApplicationStartup {
     await this.onStartupComplete();
   }
 
-  #showSplash(): void {
+  /** A quick start needs no splash window, and opens its main window sooner without one. */
+  async #showSplash(): Promise<void> {
     this.#splash = new SplashWindow();
-    this.#splash.create().catch((error) => {
+    await wait(SPLASH_DELAY_MS);
+    if (this.appState.isReady) return;
+    try {
+      await this.#splash?.create();
+    } catch (error) {
       this.#logger.warn("Splash screen creation failed, continuing without it", { error: messageOf(error) });
       this.#splash = undefined;
-    });
+    }
   }
 
   async #closeSplash(): Promise<void> {
