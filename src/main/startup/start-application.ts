@@ -1,16 +1,19 @@
 import { ApplicationStartError } from "../../shell/application/application-start-error.ts";
 import { BrowserStartError } from "../../shell/browser/browser-start-error.ts";
 import { createDesktopShell } from "../../shell/desktop-shell.ts";
+import { providePlatformShell } from "../core/platform/platform-shell.ts";
 import { applyE2EUserDataOverride } from "./apply-e2e-user-data-override.ts";
 
-/** Starts the browser first, since it takes longest, and loads the services meanwhile. */
+/** Starts the browser first, since it takes longest, and loads everything else meanwhile. */
 export async function startApplication(): Promise<void> {
   try {
-    const [shell, { startServices }] = await Promise.all([
+    const [shell, { initializeApplication }] = await Promise.all([
       createDesktopShell({ prepare: applyE2EUserDataOverride }),
-      import("./start-services.ts"),
+      import("./core/initialize-application.ts"),
     ]);
-    await startServices(shell);
+    providePlatformShell(shell);
+    await initializeApplication();
+    shell.announceReady();
   } catch (error) {
     if (error instanceof ApplicationStartError && error.code === "already-running") process.exit(0);
     const isMeantForUsers = error instanceof ApplicationStartError || error instanceof BrowserStartError;

@@ -29,7 +29,8 @@ export interface ApplicationNotices {
   "quit-request": Cancellable;
   /** All windows are closed; cancelled, the process lives on without them. */
   "quit-pending": Cancellable;
-  "final-quit": undefined;
+  /** The application ends once the work named here has. */
+  "final-quit": { waitFor(work: Promise<unknown>): void };
   "another-instance": { readonly arguments: readonly string[]; readonly workingDirectory: string };
   /** Held back until someone subscribes; also carries the link of a first launch. */
   "open-url": Cancellable & { readonly url: string };

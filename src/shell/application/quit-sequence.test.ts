@@ -96,6 +96,18 @@ describe("Quitting", () => {
     await vi.waitFor(() => expect(log).toEqual(["quit-request", "quit-pending", "final-quit", "end"]));
   });
 
+  it("ends only after the last work that it was told to wait for", async () => {
+    const { notices, log, quit } = setUp(0);
+    const lastWork = Promise.withResolvers<void>();
+    notices.on("final-quit", ({ waitFor }) => waitFor(lastWork.promise));
+    quit.start();
+    await vi.waitFor(() => expect(log).toContain("final-quit"));
+    await new Promise(setImmediate);
+    expect(log).not.toContain("end");
+    lastWork.reject(new Error("failed"));
+    await vi.waitFor(() => expect(log).toContain("end"));
+  });
+
   it("starts anew when who cancelled it asks for it in the same breath", async () => {
     const { notices, log, quit } = setUp(0);
     const cancel = cancelOnce();

@@ -42,7 +42,9 @@ export class QuitSequence {
 
   async #run(): Promise<void> {
     if (this.#ask("quit-request") && (await this.#closeWindows()) && this.#ask("quit-pending")) {
-      this.#notices.emit("final-quit", undefined);
+      const lastWork: Promise<unknown>[] = [];
+      this.#notices.emit("final-quit", { waitFor: (work) => lastWork.push(work) });
+      await Promise.allSettled(lastWork);
       this.#end();
       return;
     }

@@ -3,9 +3,13 @@ import type { DatabaseInfrastructure } from "../../database/database-infrastruct
 import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/file-system-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
+import type { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
+import type { ImportV2Subsystem } from "../../services/import/import-v2-subsystem.ts";
+import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
+import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
 import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
 import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
 import type { SecretRepository } from "../../services/secrets/secret-repository.ts";
@@ -16,7 +20,9 @@ import type { SettingsSubsystem } from "../../services/settings/settings-subsyst
 import type { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import type { UserService } from "../../services/users/user-service.ts";
 import type { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
+import type { VectorInfrastructure } from "../../services/vectors/vector-infrastructure.ts";
 import type { ApplicationStartup } from "../../startup/application-startup.ts";
+import type { AppLifecycleHandler } from "../../startup/life/app-lifecycle-handler.ts";
 import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
 import type { WindowManager } from "../../window/window-manager.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
@@ -42,7 +48,7 @@ export const ServiceTokens = {
   WindowManager: new ServiceToken<WindowManager>("WindowManager"),
   ProtocolManager: new ServiceToken<ProtocolManager>("ProtocolManager"),
   ApplicationStartup: new ServiceToken<ApplicationStartup>("ApplicationStartup"),
-  AppLifecycleHandler: new ServiceToken("AppLifecycleHandler"),
+  AppLifecycleHandler: new ServiceToken<AppLifecycleHandler>("AppLifecycleHandler"),
   // database
   DatabaseConnection: new ServiceToken("DatabaseConnection"),
   SettingsService: new ServiceToken<SettingsService>("SettingsService"),
@@ -62,9 +68,9 @@ export const ServiceTokens = {
   // actions and records
   ActionRegistry: new ServiceToken<ActionRegistry>("action-registry"),
   ActionWorkRuntime: new ServiceToken("action-work-runtime"),
-  ReceiptStore: new ServiceToken("receipt-store"),
+  ReceiptStore: new ServiceToken<ReceiptStore>("receipt-store"),
   PersistableEventRegistry: new ServiceToken<PersistableEventRegistry>("persistable-event-registry"),
-  RedactorRegistry: new ServiceToken("redactor-registry"),
+  RedactorRegistry: new ServiceToken<RedactorRegistry>("redactor-registry"),
   // bus
   CentralEventBus: new ServiceToken<CentralEventBus>("CentralEventBus"),
   IpcChannelBridge: new ServiceToken<IpcChannelBridge>("IpcChannelBridge"),
@@ -76,7 +82,7 @@ export const ServiceTokens = {
   SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),
   AutoUpdateSubsystem: new ServiceToken("auto-update-subsystem"),
   WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
-  ImportV2Subsystem: new ServiceToken("import-v2-subsystem"),
+  ImportV2Subsystem: new ServiceToken<ImportV2Subsystem>("import-v2-subsystem"),
   ExportV2Subsystem: new ServiceToken("export-v2-subsystem"),
   ThreadObservabilitySubsystem: new ServiceToken("thread-observability-subsystem"),
   DataGridQuerySubsystem: new ServiceToken("datagrid-query-subsystem"),
@@ -84,7 +90,7 @@ export const ServiceTokens = {
   DatastoreSubsystem: new ServiceToken<DatastoreSubsystem>("datastore-subsystem"),
   SettingsSubsystem: new ServiceToken<SettingsSubsystem>("settings-subsystem"),
   MCPBridgeSubsystem: new ServiceToken("mcp-bridge-subsystem"),
-  PowerManagementSubsystem: new ServiceToken("power-management-subsystem"),
+  PowerManagementSubsystem: new ServiceToken<PowerManagementSubsystem>("power-management-subsystem"),
   ProjectSubsystem: new ServiceToken("project-subsystem"),
   KestruneTerminalSubsystem: new ServiceToken<{ setRendererReady(): void }>("kestrune-terminal-subsystem"),
   ShellSubsystem: new ServiceToken<ShellSubsystem>("shell-subsystem"),
@@ -96,7 +102,7 @@ export const ServiceTokens = {
   FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),
   AugmentationSubsystem: new ServiceToken("augmentation-subsystem"),
   GraphSubsystem: new ServiceToken("graph-subsystem"),
-  VectorInfrastructure: new ServiceToken("vector-infrastructure"),
+  VectorInfrastructure: new ServiceToken<VectorInfrastructure>("vector-infrastructure"),
   QueryEmbeddingService: new ServiceToken("query-embedding-service"),
   HybridSearchService: new ServiceToken("hybrid-search-service"),
   CollectionSubsystem: new ServiceToken("collection-subsystem"),

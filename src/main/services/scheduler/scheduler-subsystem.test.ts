@@ -61,13 +61,13 @@ afterEach(async () => {
   DIContainer.getInstance().reset();
 });
 
-async function startScheduler(): Promise<SchedulerSubsystem> {
+async function startScheduler(whenVaultsReady?: () => Promise<void>): Promise<SchedulerSubsystem> {
   requests = new FakeRequestHub();
   providePlatformShell({ requests } as unknown as Shell);
   const bus = new CentralEventBus();
   events = [];
   bus.subscribe(({ type }) => events.push(type));
-  const subsystem = new SchedulerSubsystem(bus);
+  const subsystem = new SchedulerSubsystem(bus, whenVaultsReady);
   await subsystem.initialize();
   return subsystem;
 }
@@ -95,6 +95,17 @@ describe("SchedulerSubsystem", () => {
     await expect(scheduler.getTaskHistory("nightly")).resolves.toEqual([
       { taskId: "nightly", success: true, executedAt: new Date(Date.UTC(2026, 0, 15, 3)), durationMs: 0 },
     ]);
+  });
+
+  it("puts off due work, once, until the vaults are ready", async () => {
+    await scheduler.shutdown();
+    const vaults = Promise.withResolvers<void>();
+    scheduler = await startScheduler(() => vaults.promise);
+    await scheduler.registerTask({ ...NIGHTLY, cronExpression: "0 * * * *" });
+    await vi.advanceTimersByTimeAsync(3 * HOUR_MS);
+    expect(invoke).not.toHaveBeenCalled();
+    vaults.resolve();
+    await vi.waitFor(() => expect(invoke).toHaveBeenCalledOnce());
   });
 
   it.each([

@@ -57,10 +57,13 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
   readonly #blockedTaskExecutions = new Set<string>();
   readonly #pendingTaskRemovals = new Set<string>();
   readonly #maintenanceBusyChecks = new Set<{ readonly isBusy: () => boolean }>();
+  readonly #whenVaultsReady: () => Promise<void>;
   #dbApi: DatabaseAPI | undefined;
 
-  constructor(eventBus: CentralEventBus) {
+  /** Schedules that fall due before the vaults are ready wait for them. */
+  constructor(eventBus: CentralEventBus, whenVaultsReady = async () => {}) {
     super(eventBus, { subsystemName: "scheduler", channelConfig: schedulerChannelConfig });
+    this.#whenVaultsReady = whenVaultsReady;
   }
 
   override async initialize(): Promise<void> {
@@ -382,6 +385,8 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
 
   async #handleFiring(config: ScheduledTaskConfig): Promise<void> {
     const { id: taskId, cronExpression } = config;
+    await this.#whenVaultsReady();
+    if (this.#jobs.get(taskId)?.config !== config || !config.enabled) return;
     if (this.#blockedTaskExecutions.has(taskId)) {
       this.#logger.info("[SchedulerSubsystem] Skipping blocked cron execution", { taskId });
       return;

@@ -1,0 +1,115 @@
+import { DIContainer } from "../../core/container/di-container.ts";
+import type { ServiceToken } from "../../core/container/service-token.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { SettingsStorage } from "../../database/storage/settings-storage.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import { OAuthService } from "../../services/oauth/oauth-service.ts";
+import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
+import { getFlagCache } from "../../services/settings/flag-cache.ts";
+import { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
+import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
+import { UserService } from "../../services/users/user-service.ts";
+import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
+
+interface Subsystem {
+  initialize(): Promise<void>;
+  shutdown(): Promise<void>;
+}
+
+interface SubsystemLine {
+  readonly name: string;
+  /** Where others find it once it runs. */
+  readonly token?: ServiceToken;
+  readonly create: () => Subsystem;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.startup.subsystems");
+const container = DIContainer.getInstance();
+const resolve = container.resolve.bind(container);
+const bus = () => resolve(ServiceTokens.CentralEventBus);
+
+/** In the order in which they start, each after those that it works with. They stop in the opposite order. */
+const SUBSYSTEMS: readonly SubsystemLine[] = [
+  {
+    name: "SettingsSubsystem",
+    token: ServiceTokens.SettingsSubsystem,
+    create: () => new SettingsSubsystem(bus(), new SettingsStorage(resolve(ServiceTokens.DatabaseInfra))),
+  },
+  {
+    name: "UserService",
+    token: ServiceTokens.UserService,
+    create: () => new UserService(OTelLoggerFactory.getLogger("kestrune.services.users"), bus()),
+  },
+  { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
+  { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
+  {
+    name: "ArchiveSubsystem",
+    token: ServiceTokens.ArchiveSubsystem,
+    create: () => new ArchiveSubsystem(bus()),
+  },
+];
+
+const running = new Map<string, Subsystem>();
+
+/** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
+export async function setupSubsystemEnvironment(): Promise<void> {
+  const barrier = getRuntimeShutdownBarrier();
+  barrier.stopFirst(shutdownSubsystemEnvironment);
+  await initializeReceiptStores(container, logger);
+  await startScheduler();
+  for (const line of SUBSYSTEMS) {
+    if (barrier.isRunning() || barrier.isComplete()) return;
+    if (!running.has(line.name)) await start(line);
+  }
+  await prefetchFeatureFlags();
+}
+
+/** Stops everything that takes in work, before the services that do the work stop. */
+async function shutdownSubsystemEnvironment(): Promise<void> {
+  for (const [name, subsystem] of [...running].reverse()) {
+    try {
+      await subsystem.shutdown();
+    } catch (error) {
+      logger.warn(`${name} shutdown failed (non-fatal)`, { error: messageOf(error) });
+    }
+    running.delete(name);
+  }
+}
+
+// It is bound with the core services, and has a place of its own in the shutdown.
+async function startScheduler(): Promise<void> {
+  const scheduler = resolve(ServiceTokens.SchedulerSubsystem);
+  if (scheduler.isInitialized) return;
+  try {
+    await scheduler.initialize();
+  } catch (error) {
+    logger.error("Failed to initialize SchedulerSubsystem", { error });
+  }
+}
+
+async function start({ name, token, create }: SubsystemLine): Promise<void> {
+  let subsystem: Subsystem | undefined;
+  try {
+    subsystem = create();
+    await subsystem.initialize();
+    running.set(name, subsystem);
+    if (token) container.rebind(token, subsystem, { type: "singleton" });
+    logger.info(`${name} initialized`);
+  } catch (error) {
+    logger.error(`Failed to initialize ${name}`, { error });
+    await subsystem?.shutdown().catch(() => {});
+  }
+}
+
+// The window asks for them before it renders.
+async function prefetchFeatureFlags(): Promise<void> {
+  if (
+    !container.hasBinding(ServiceTokens.UserService) ||
+    !container.hasBinding(ServiceTokens.SettingsSubsystem)
+  )
+    return;
+  const userId = resolve(ServiceTokens.UserService).getDefaultUserId();
+  if (userId) await getFlagCache().prefetch(userId, resolve(ServiceTokens.SettingsSubsystem).getStorage());
+}

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
+import { WindowEventType } from "../../../../shared/channels/window.ts";
+import type { ApplicationNotices, ShellApplication } from "../../../shell/api/application.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { cancellable } from "../../../shell/notices/cancellable.ts";
+import { NoticeHub } from "../../../shell/notices/notice-hub.ts";
+import type { EventManager } from "../../core/events/event-manager.ts";
+import type { WindowManager } from "../../window/window-manager.ts";
+
+const LINK = "kestrune://vault/vault-1/block/7";
+
+let notices: NoticeHub<ApplicationNotices>;
+let signals: string[];
+const emit = vi.fn();
+const quit = vi.fn();
+const exit = vi.fn();
+const handleProtocolRequest = vi.fn<(url: string) => Promise<void>>();
+const window = {
+  dropCloseHandlers: vi.fn(),
+  close: vi.fn(),
+  isMinimized: () => true,
+  restore: vi.fn(),
+  focus: vi.fn(),
+};
+const windows = {
+  getOrCreateWindow: vi.fn<(name: string) => Promise<unknown>>(),
+  persistAllWindowStates: vi.fn(),
+  getAllWindows: () => new Map([["main", window]]),
+  getFocusedWindow: () => window,
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  handleProtocolRequest.mockResolvedValue();
+  windows.getOrCreateWindow.mockResolvedValue(window);
+  notices = new NoticeHub();
+  signals = [];
+});
+afterEach(() => vi.resetModules());
+
+/** There is one handler and one shutdown in a process: each test gets modules of its own. */
+async function start({ isReady = true } = {}) {
+  const { providePlatformShell } = await import("../../core/platform/platform-shell.ts");
+  const { DIContainer } = await import("../../core/container/di-container.ts");
+  const { ServiceTokens } = await import("../../core/container/service-tokens.ts");
+  const { AppLifecycleHandler } = await import("./app-lifecycle-handler.ts");
+  const application = { on: notices.on, isReady: () => isReady, quit, exit } as unknown as ShellApplication;
+  providePlatformShell({ application } as Shell);
+  const container = DIContainer.getInstance();
+  container.bind(ServiceTokens.ProtocolManager, { handleProtocolRequest } as never, { type: "singleton" });
+  const events = { emit, emitGlobal: (name: string) => signals.push(name) } as unknown as EventManager;
+  const handler = new AppLifecycleHandler(events, windows as unknown as WindowManager);
+  handler.initialize();
+  return { handler, container, ServiceTokens };
+}
+
+function ask(name: "quit-request" | "quit-pending"): boolean {
+  const notice = cancellable();
+  notices.emit(name, notice);
+  return !notice.cancelled;
+}
+
+it("starts the core when the desktop is ready, also when it has been for long", async () => {
+  await start({ isReady: false });
+  expect(signals).toEqual([]);
+  notices.emit("ready", undefined);
+  expect(signals).toEqual([AppGlobalEvent.INITIALIZE_CORE]);
+  vi.resetModules();
+  await start();
+  expect(signals).toHaveLength(2);
+});
+
+it("holds every quit back until all has stopped, and prepares once", async () => {
+  const { handler } = await start();
+  expect(ask("quit-request")).toBe(false);
+  expect(ask("quit-request")).toBe(false);
+  expect(ask("quit-pending")).toBe(false);
+  expect(handler.isQuitting()).toBe(true);
+  await vi.waitFor(() => expect(quit).toHaveBeenCalled());
+  expect(window.dropCloseHandlers).toHaveBeenCalled();
+  expect(window.close).toHaveBeenCalled();
+  expect(windows.persistAllWindowStates).toHaveBeenCalledOnce();
+  expect(signals.filter((name) => name === AppGlobalEvent.APP_QUITTING)).toHaveLength(1);
+  expect(ask("quit-request")).toBe(true);
+  expect(ask("quit-pending")).toBe(true);
+});
+
+it("leaves the end to who has a way of its own for it, once", async () => {
+  await start();
+  const { setQuitIntent } = await import("./quit-intent.ts");
+  const resume = vi.fn();
+  setQuitIntent({ kind: "install-update", resume });
+  ask("quit-request");
+  await vi.waitFor(() => expect(resume).toHaveBeenCalledOnce());
+  expect(window.close).not.toHaveBeenCalled();
+  expect(quit).not.toHaveBeenCalled();
+});
+
+it("ends at once, with a failure, when something can't be stopped", async () => {
+  const { container, ServiceTokens } = await start();
+  const shutdown = () => Promise.reject(new Error("stuck"));
+  container.bind(ServiceTokens.DatastoreSubsystem, { shutdown } as never, { type: "singleton" });
+  ask("quit-request");
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(1));
+  expect(window.close).not.toHaveBeenCalled();
+});
+
+it("brings the main window back once the start is over, and tries twice", async () => {
+  const { handler } = await start();
+  notices.emit("activation", undefined);
+  expect(windows.getOrCreateWindow).not.toHaveBeenCalled();
+  handler.markStartupComplete();
+  windows.getOrCreateWindow.mockRejectedValue(new Error("no browser"));
+  notices.emit("activation", undefined);
+  await vi.waitFor(() => expect(windows.getOrCreateWindow.mock.calls).toEqual([["main"], ["main"]]));
+});
+
+it("follows the first link of a later start and comes to the front", async () => {
+  await start();
+  const launch = (...given: string[]) =>
+    notices.emit("another-instance", { arguments: ["kestrune", ...given], workingDirectory: "/" });
+  launch("--flag", "KESTRUNE://search", LINK, "kestrune://search");
+  expect(window.restore).toHaveBeenCalledOnce();
+  expect(window.focus).toHaveBeenCalledOnce();
+  expect(handleProtocolRequest.mock.calls).toEqual([[LINK]]);
+  await vi.waitFor(() =>
+    expect(emit).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ type: WindowEventType.DEEP_LINK_RECEIVED, data: { url: LINK } }),
+    ),
+  );
+  handleProtocolRequest.mockRejectedValue(new Error("unreadable"));
+  launch(LINK);
+  await new Promise(setImmediate);
+  expect(emit).toHaveBeenCalledOnce();
+});
