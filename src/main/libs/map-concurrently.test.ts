@@ -16,14 +16,17 @@ it("keeps the order and the limit", async () => {
   expect(most).toBe(2);
 });
 
-it("begins nothing more after a failure", async () => {
+it("begins nothing more after a failure and leaves nothing running", async () => {
   const begun: number[] = [];
+  const ended: number[] = [];
   const work = mapConcurrently([1, 2, 3, 4, 5], 2, async (item) => {
     begun.push(item);
-    await wait(item);
+    await wait(item * 10);
     if (item === 1) throw new Error("Frost");
+    ended.push(item);
   });
   await expect(work).rejects.toThrow("Frost");
+  expect(ended).toEqual([2]);
   await wait(20);
   expect(begun).toEqual([1, 2]);
 });

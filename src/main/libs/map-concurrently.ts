@@ -1,6 +1,6 @@
 /**
  * What `work` makes of each item, in the items' order, with at most `limit` of them under way at once. After a failure
- * no further item is begun.
+ * no further item is begun, and it is told when those under way have ended.
  */
 export async function mapConcurrently<Item, Result>(
   items: readonly Item[],
@@ -15,6 +15,6 @@ export async function mapConcurrently<Item, Result>(
   const lanes = Array.from({ length: Math.min(limit, items.length) }, async () => {
     for (const [index, item] of waiting) results[index] = await work(item);
   });
-  await Promise.all(lanes);
+  await Promise.all(lanes).finally(() => Promise.allSettled(lanes));
   return results;
 }

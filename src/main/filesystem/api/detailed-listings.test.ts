@@ -121,11 +121,14 @@ it.each([
   ["a|plan*", "glob", ["Plan-2024.md"]],
   ["^plan|^notes", "regex", ["Notes.txt", "Plan-2024.md"]],
   ["PLAN", "fuzzy", ["Plan-2024.md", "my-plan.md"]],
+  // Trying every way to split the name would take years.
+  ["^(a+)+$", "regex", []],
 ] as const)("a search for %s by %s finds %j", async (query, matchType, names) => {
   const { files } = userFiles({
     "vault-1/Plan-2024.md": "",
     "vault-1/docs/my-plan.md": "",
     "vault-1/docs/Notes.txt": "",
+    [`vault-1/${"a".repeat(100)}!`]: "",
   });
   const found = await files.searchDetailed("vault://vault-1", query, { matchType });
   expect(found.map(({ name }) => name).sort()).toEqual(names);

@@ -166,6 +166,26 @@ describe("moving", () => {
     expect(readdirSync(join(folder, "vault-3"))).toEqual(["b.md"]);
   });
 
+  it("goes on where an earlier attempt failed", async () => {
+    const { files, folder, infrastructure } = userFiles({
+      "vault-1/docs/a.md": "a",
+      "vault-1/docs/b.md": "b",
+    });
+    const write = infrastructure.vfs.write.bind(infrastructure.vfs);
+    const writing = vi.spyOn(infrastructure.vfs, "write").mockImplementation(async (path, ...written) => {
+      if (path.endsWith("b.md")) throw new Error("The disk is full");
+      await write(path, ...written);
+    });
+    const moveDocs = () => files.moveDirectory("vault://vault-1/docs", "vault://vault-3/docs");
+    await expect(moveDocs()).rejects.toThrow("The disk is full");
+    expect(readdirSync(join(folder, "vault-1/docs"))).toEqual(["a.md", "b.md"]);
+    expect(readdirSync(join(folder, "vault-3/docs"))).toEqual(["a.md"]);
+    writing.mockRestore();
+    await moveDocs();
+    expect(readdirSync(join(folder, "vault-1"))).toEqual([]);
+    expect(readdirSync(join(folder, "vault-3/docs"))).toEqual(["a.md", "b.md"]);
+  });
+
   it("keeps what changes or comes while it is moved", async () => {
     const { files, folder, infrastructure } = userFiles({
       "vault-1/docs/a.md": "a",

@@ -1,6 +1,7 @@
 import { buffer } from "node:stream/consumers";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";
 import type { FileContent, FileStat, MakeDirectoryOptions } from "../adapters/storage-adapter.ts";
+import { ContentHasher } from "../hashing/content-hasher.ts";
 import { childPath } from "../paths/child-path.ts";
 import { AlreadyExistsError, FileSystemError, InvalidPathError } from "../paths/file-system-errors.ts";
 import { parseVirtualPath } from "../paths/path-parser.ts";
@@ -164,20 +165,23 @@ export class FileSystemAPI extends DetailedListings {
     return this.#copyFiles(await this.#entriesBelow(from), from, to, overwrite);
   }
 
-  /** Moves a whole tree. When the destination has one of its files already, nothing is moved. */
+  /**
+   * Moves a whole tree, or nothing when the destination has one of its files with another content. After a failure
+   * the copies stay, and the next attempt goes on from there.
+   */
   async moveDirectory(source: string, destination: string): Promise<void> {
     const [from, to] = this.#permitCopy(source, destination);
     this.checkPermission("delete", from);
     await this.#refuseMoveIntoItself(from, to);
     const entries = await this.#entriesBelow(from);
-    await this.#refuseLossyMove(entries, from, to);
+    const missing = await this.#findMissingFiles(entries, from, to);
     await this.transaction(async () => {
       await this.createDirectory(to, { recursive: true });
       for (const { path, stat } of entries) {
         if (stat.isDirectory) await this.createDirectory(rebase(path, from, to), { recursive: true });
       }
-      const { filesCopied } = await this.#copyFiles(entries, from, to, false);
-      const areAllCopied = filesCopied === entries.filter(({ stat }) => stat.isFile).length;
+      const { filesCopied } = await this.#copyFiles(missing, from, to, false);
+      const areAllCopied = filesCopied === missing.length;
       if (!areAllCopied || !areUnchanged(entries, await this.#entriesBelow(from)))
         throw changedMeanwhile(from);
       await this.deleteDirectory(from, { recursive: true });
@@ -306,18 +310,28 @@ export class FileSystemAPI extends DetailedListings {
     throw new InvalidPathError(`Cannot move ${from} into itself: ${to}`, to);
   }
 
-  async #refuseLossyMove(entries: readonly Entry[], from: string, to: string): Promise<void> {
+  /** The files that the destination does not have yet. Fails for an entry that would be lost with the source. */
+  async #findMissingFiles(entries: readonly Entry[], from: string, to: string): Promise<Entry[]> {
     const { vfs, fai } = this.infrastructure;
-    await mapConcurrently(entries, ENTRIES_AT_ONCE, async ({ path, stat }) => {
-      if (stat.isDirectory) return;
+    const files = entries.filter(({ stat }) => !stat.isDirectory);
+    const missing = await mapConcurrently(files, ENTRIES_AT_ONCE, async (file) => {
+      const { path, stat } = file;
       if (!stat.isFile) {
         throw new FileSystemError(`Neither a file nor a folder, so not moved: ${path}`, "NOT_MOVABLE", path);
       }
       const target = rebase(path, from, to);
-      if (await fai.exists(vfs.resolveProvider(target), target)) {
-        throw new AlreadyExistsError(`File already exists: ${target}`, target);
-      }
+      if (!(await fai.exists(vfs.resolveProvider(target), target))) return file;
+      if (await this.#haveSameContent(path, target)) return undefined;
+      throw new AlreadyExistsError(`File already exists: ${target}`, target);
     });
+    return missing.filter((file) => file !== undefined);
+  }
+
+  async #haveSameContent(one: string, other: string): Promise<boolean> {
+    const [{ size }, { size: otherSize, isFile }] = [await this.#stat(one), await this.#stat(other)];
+    if (!isFile || size !== otherSize) return false;
+    const hasher = new ContentHasher(this.infrastructure.vfs);
+    return (await hasher.computeHashStream(one)) === (await hasher.computeHashStream(other));
   }
 }
 

@@ -1,3 +1,5 @@
+import { RE2JS } from "re2js";
+
 /**
  * "glob": the whole name, "*" standing for any run of characters; "regex": anywhere in the name; "fuzzy": the name
  * contains the query.
@@ -8,11 +10,11 @@ export type NameMatchType = "glob" | "regex" | "fuzzy";
 export function nameMatcher(query: string, matchType: NameMatchType): (name: string) => boolean {
   switch (matchType) {
     case "glob": {
-      const pattern = new RegExp(`^(?:${query.replaceAll("*", ".*")})$`, "i");
-      return (name) => pattern.test(name);
+      const pattern = compile(query.replaceAll("*", ".*"));
+      return (name) => pattern.testExact(name);
     }
     case "regex": {
-      const pattern = new RegExp(query, "i");
+      const pattern = compile(query);
       return (name) => pattern.test(name);
     }
     case "fuzzy": {
@@ -22,4 +24,9 @@ export function nameMatcher(query: string, matchType: NameMatchType): (name: str
     default:
       return () => false;
   }
+}
+
+// Whatever a model or a user writes, the time that it takes grows only with the name's length.
+function compile(pattern: string): RE2JS {
+  return RE2JS.compile(pattern, RE2JS.CASE_INSENSITIVE | RE2JS.DOTALL);
 }

@@ -20,24 +20,24 @@ import { replaceContent } from "./replace-content.ts";
 
 describe("AtomicOperations", () => {
   it("leaves the old or the new content whole when its process is killed", { timeout: 60_000 }, async () => {
-    const folder = tempFolder();
     const size = 300_000;
     const script = join(import.meta.dirname, "testing/endless-writer.ts");
-    const env = { ...process.env, NODE_COMPILE_CACHE: join(folder, "compiled") };
-    const files = Array.from({ length: 100 }, (_, index) => join(folder, `${index}.json`));
-    await mapConcurrently(files, 8, async (file) => {
-      const child = spawn(process.execPath, [script, file, String(size)], {
-        env,
+    const folders = Array.from({ length: 10 }, () => tempFolder());
+    await mapConcurrently(folders, 5, async (folder) => {
+      const files = Array.from({ length: 12 }, (_, index) => join(folder, `${index}.json`));
+      const child = spawn(process.execPath, [script, String(size), ...files], {
         stdio: ["ignore", "pipe", "inherit"],
       });
       await once(child.stdout, "data");
-      await wait(Math.random() * 15);
+      await wait(Math.random() * 30);
       child.kill("SIGKILL");
       await once(child, "exit");
 
-      const content = readFileSync(file, "utf8");
-      expect(content.length).toBe(size);
-      expect(content).toBe(content.charAt(0).repeat(size));
+      for (const file of files) {
+        const content = readFileSync(file, "utf8");
+        expect(content.length).toBe(size);
+        expect(content).toBe(content.charAt(0).repeat(size));
+      }
     });
   });
 

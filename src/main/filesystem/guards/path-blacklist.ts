@@ -12,8 +12,8 @@ export interface BlacklistRule {
 
 const BLACKLISTS = {
   darwin: ["/System", "/Library/System", "/private/var/db", "/usr/bin", "/usr/sbin", "/bin", "/sbin"],
-  win32: ["C:\\Windows", "C:\\Program Files", "C:\\Program Files (x86)", "C:\\ProgramData"],
   linux: ["/etc", "/usr/bin", "/usr/sbin", "/bin", "/sbin", "/boot", "/sys", "/proc"],
+  win32: ["C:\\Windows", "C:\\Program Files", "C:\\Program Files (x86)", "C:\\ProgramData"],
   common: ["/.ssh", "/.gnupg", "/AppData/Roaming", "/Library/Keychains"],
 } as const;
 

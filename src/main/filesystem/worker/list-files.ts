@@ -1,6 +1,6 @@
 import { type Dirent, promises } from "node:fs";
 import { join, sep } from "node:path";
-import { globToRegex } from "./glob-to-regex.ts";
+import { globToRegex } from "../../libs/glob-to-regex.ts";
 
 export interface FileListOptions {
   readonly recursive: boolean;

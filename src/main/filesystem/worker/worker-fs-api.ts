@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { basename, extname, join, posix } from "node:path";
+import { globToRegex } from "../../libs/glob-to-regex.ts";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";
 import { dirnameVirtualPath, joinVirtualPath } from "../paths/virtual-path-parts.ts";
 import {
@@ -8,7 +9,6 @@ import {
   type FileTreeEntry,
   type FileTreeFolder,
 } from "./file-tree.ts";
-import { globToRegex } from "./glob-to-regex.ts";
 import { joinBelow } from "./join-below.ts";
 import { liesWithin } from "./lies-within.ts";
 import { type FileListOptions, type ListedFile, listFiles } from "./list-files.ts";

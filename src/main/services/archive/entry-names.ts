@@ -1,6 +1,7 @@
 import { basename, join, posix, relative } from "node:path";
+import { RE2JS } from "re2js";
 import { isInside } from "../../filesystem/guards/is-inside.ts";
-import { globToRegex } from "../../filesystem/worker/glob-to-regex.ts";
+import { globToRegex } from "../../libs/glob-to-regex.ts";
 import type { ZipSource } from "./create-zip-schema.ts";
 
 /** The name of a source's file inside the archive. None leads out of the folder into which it is unpacked. */
@@ -20,7 +21,7 @@ function nameWithin(file: string, source: ZipSource, baseDir?: string): string {
 /** A pattern without a slash concerns files in every folder. */
 export function matchEntryNames(patterns: readonly string[]): (name: string) => boolean {
   const rules = patterns.map((pattern) => ({
-    expression: globToRegex(pattern),
+    expression: RE2JS.compile(globToRegex(pattern).source, RE2JS.DOTALL),
     isForWholeName: pattern.includes("/"),
   }));
   return (name) =>
