@@ -179,6 +179,20 @@ describe("ActionRegistry", () => {
     expect(execute).not.toHaveBeenCalled();
   });
 
+  it("cancels what a cancelled action is waiting for", async () => {
+    requestApproval.mockReturnValue(new Promise(() => {}));
+    const inner = testAction({ id: "note.delete", sideEffectClass: "destructive" });
+    registry.register(inner);
+    execute.mockImplementation((_input, { ctx, executionId: parentExecutionId }) =>
+      registry.invoke(inner.id, {}, ctx, { surface: "in-app", parentExecutionId }),
+    );
+    const run = new AbortController();
+    const invocation = invoke({}, user, { abortSignal: run.signal });
+    await vi.waitFor(() => expect(requestApproval).toHaveBeenCalled());
+    run.abort();
+    expect(await invocation).toMatchObject({ data: { success: false, error: { reason: "cancelled" } } });
+  });
+
   it("ends an execution only after its declared time, and tells it so", async () => {
     vi.useFakeTimers();
     let signal: AbortSignal | undefined;

@@ -9,11 +9,11 @@ import type { InvocationContextHint } from "../receipts/caller-hint.ts";
 import type { ReceiptStore } from "../receipts/receipt-store.ts";
 import { recordStandaloneInvocation } from "../receipts/record-standalone-invocation.ts";
 import type { ActionInvocationContext } from "./action-definition.ts";
-import { ActionDefinitions, type RegisteredAction } from "./action-definitions.ts";
 import type { ActionExecutionMeta, ActionResult, PolicyGate, PolicyTrace } from "./action-result.ts";
 import { admitInvocation } from "./admit-invocation.ts";
 import { ApprovalProcess, type ApprovalQuestion } from "./approval-process.ts";
 import { askPerson, type HITLApprovalResult } from "./ask-person.ts";
+import { combineSignals } from "./combine-signals.ts";
 import { checkDepth } from "./gates/check-depth.ts";
 import { checkVaultScope } from "./gates/check-vault-scope.ts";
 import {
@@ -29,6 +29,7 @@ import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import { quietly } from "./quietly.ts";
 import { type Refusal, refuseBrokenStep, refuseInvalidInput, refuseInvalidOutput } from "./refusal.ts";
+import { type RegisteredAction, RegisteredActions } from "./registered-actions.ts";
 import { getRunPublisher } from "./run-publishers.ts";
 import { RunningExecutions } from "./running-executions.ts";
 import { TimeLimit } from "./time-limit.ts";
@@ -74,7 +75,7 @@ interface Call {
 }
 
 /** Whatever anybody does in a vault comes through here: checked, allowed by a person where it must be, recorded. */
-export class ActionRegistry extends ActionDefinitions {
+export class ActionRegistry extends RegisteredActions {
   readonly #policyLogger = OTelLoggerFactory.getLogger("kestrune.services.agent.policy");
   readonly #running = new RunningExecutions();
   readonly #findReceiptStore: () => ReceiptStore | undefined;
@@ -235,7 +236,7 @@ export class ActionRegistry extends ActionDefinitions {
   }
 
   #describe({ invocationId, context, options }: Call): ActionInvocationContext {
-    const { parentExecutionId, runExecutionId, surface, abortSignal } = options;
+    const { parentExecutionId, runExecutionId, surface } = options;
     return {
       executionId: invocationId,
       ctx: context,
@@ -244,7 +245,8 @@ export class ActionRegistry extends ActionDefinitions {
       parentExecutionId,
       runExecutionId,
       surface,
-      abortSignal,
+      // What a cancelled action has asked for is not wanted any more either.
+      abortSignal: combineSignals(options.abortSignal, this.#running.signalOf(parentExecutionId)),
     };
   }
 
@@ -261,8 +263,8 @@ export class ActionRegistry extends ActionDefinitions {
     call: Call,
     invocation: ActionInvocationContext,
   ): ApprovalProcess {
-    const { input, context, invocationId, options } = call;
-    const { parentExecutionId, runExecutionId, abortSignal } = options;
+    const { input, context, invocationId } = call;
+    const { parentExecutionId, runExecutionId, abortSignal } = invocation;
     return new ApprovalProcess({
       action,
       input,
@@ -287,13 +289,12 @@ export class ActionRegistry extends ActionDefinitions {
   ): Promise<{ readonly data: unknown } | Refusal> {
     const { depth, parentExecutionId: parentId, abortSignal } = invocation;
     const limit = declaredTimeoutMs === undefined ? undefined : new TimeLimit(declaredTimeoutMs);
-    const signals = [abortSignal, limit?.signal].filter((signal) => signal !== undefined);
-    this.#running.start(invocationId, { depth, parentId, limit });
+    const bounded = combineSignals(abortSignal, limit?.signal);
+    this.#running.start(invocationId, { depth, parentId, abortSignal: bounded, limit });
     let output: unknown;
     try {
       // The run may have been cancelled while a person made up their mind.
       abortSignal?.throwIfAborted();
-      const bounded = signals.length > 1 ? AbortSignal.any(signals) : signals[0];
       const work = action.execute(input, { ...invocation, abortSignal: bounded });
       output = await (limit?.bound(work) ?? work);
     } catch (error) {
@@ -375,7 +376,7 @@ export class ActionRegistry extends ActionDefinitions {
       invocationId,
       inputs: input,
       startedAt,
-      receiptStore: this.#findReceiptStore(),
+      findReceiptStore: this.#findReceiptStore,
       logger: this.logger,
     });
   }

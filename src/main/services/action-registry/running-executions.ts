@@ -3,6 +3,7 @@ import type { TimeLimit } from "./time-limit.ts";
 interface RunningExecution {
   readonly depth: number;
   readonly parentId?: string;
+  readonly abortSignal?: AbortSignal;
   readonly limit?: TimeLimit;
 }
 
@@ -13,6 +14,11 @@ export class RunningExecutions {
   /** How deep a call is that comes from this execution, or from nobody. */
   depthBelow(parentId: string | undefined): number {
     return parentId === undefined ? 0 : (this.#running.get(parentId)?.depth ?? 0) + 1;
+  }
+
+  /** Aborts when nobody waits for this execution any more. */
+  signalOf(invocationId: string | undefined): AbortSignal | undefined {
+    return invocationId === undefined ? undefined : this.#running.get(invocationId)?.abortSignal;
   }
 
   start(invocationId: string, execution: RunningExecution): void {

@@ -19,7 +19,7 @@ interface StandaloneInvocation {
   readonly invocationId: string;
   readonly inputs: unknown;
   readonly startedAt: number;
-  readonly receiptStore?: ReceiptStore;
+  readonly findReceiptStore: () => ReceiptStore | undefined;
   readonly logger: NamedLogger;
 }
 
@@ -35,6 +35,7 @@ export async function recordStandaloneInvocation(invocation: StandaloneInvocatio
       surface: surface ?? "in-app",
       invocationId,
       mode: "standalone",
+      receiptStore: invocation.findReceiptStore(),
       callerHint: resolveCallerHint(surface, invocationContextHint),
     });
   } catch (error) {

@@ -21,7 +21,7 @@ export interface RegisteredAction {
 }
 
 /** The actions that exist just now, in the order of their registration. */
-export class ActionDefinitions {
+export class RegisteredActions {
   protected readonly logger = OTelLoggerFactory.getLogger("kestrune.services.action-registry");
   readonly #eventBus: CentralEventBus | undefined;
   readonly #actions = new Map<string, RegisteredAction>();

@@ -2,14 +2,14 @@ import { describe, expect, it } from "vitest";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ActionDefinition } from "./action-definition.ts";
-import { ActionDefinitions } from "./action-definitions.ts";
+import { RegisteredActions } from "./registered-actions.ts";
 import { testAction } from "./testing/test-action.ts";
 
 OTelLoggerFactory.setLogLevel("error");
 
-const ids = (actions: ActionDefinitions, filter = {}) => actions.discover(filter).map(({ id }) => id);
+const ids = (actions: RegisteredActions, filter = {}) => actions.discover(filter).map(({ id }) => id);
 
-describe("ActionDefinitions", () => {
+describe("RegisteredActions", () => {
   it.each<[Partial<ActionDefinition>, string]>([
     [{ id: "Note.echo" }, "Action ID must be in 'domain.verb' or 'domain.subdomain.verb' format"],
     [{ id: "echo" }, "Action ID must be in"],
@@ -28,13 +28,13 @@ describe("ActionDefinitions", () => {
     [{ isCompensation: true, compensation: "note.redo" }, "compensations cannot chain"],
     [{ surfaces: [] }, "has an empty surfaces list"],
   ])("refuse %o", (details, message) => {
-    const actions = new ActionDefinitions();
+    const actions = new RegisteredActions();
     expect(() => actions.register(testAction(details))).toThrow(message);
     expect(ids(actions)).toEqual([]);
   });
 
   it("fill in what a definition leaves open", () => {
-    const actions = new ActionDefinitions();
+    const actions = new RegisteredActions();
     actions.register(testAction({ surfaces: undefined, sideEffectClass: "destructive" }));
     actions.register(testAction({ id: "note.undo", surfaces: undefined, isCompensation: true, tier: [] }));
     expect(actions.discover()).toMatchObject([
@@ -45,7 +45,7 @@ describe("ActionDefinitions", () => {
   });
 
   it("are found by what they declare, in the order of their registration", () => {
-    const actions = new ActionDefinitions();
+    const actions = new RegisteredActions();
     actions.register(testAction({ id: "a.one", tier: ["free"], tags: ["x"], requiresApproval: () => false }));
     actions.register(testAction({ id: "b.two", tier: [], vaultScoped: false, surfaces: ["cli"] }));
     actions.register(testAction({ id: "b.three", tier: ["pro"], tags: ["y", "z"], vaultScoped: true }));
@@ -65,7 +65,7 @@ describe("ActionDefinitions", () => {
     const bus = new CentralEventBus();
     const events: unknown[] = [];
     bus.subscribe("system:action", ({ data }) => events.push(data));
-    const actions = new ActionDefinitions(bus);
+    const actions = new RegisteredActions(bus);
     for (const id of ["a.one", "a.two", "b.one"]) actions.register(testAction({ id }));
     events.length = 0;
     expect(actions.deregisterDomain("a")).toBe(2);
