@@ -152,7 +152,7 @@ describe("moving", () => {
     expect(readFileSync(join(folder, "vault-1/docs/a.md"), "utf8")).toBe("only copy");
   });
 
-  it("keeps the source when the destination has one of its files", async () => {
+  it("keeps the source when the destination has another file, or a mere link, in the place of one of its files", async () => {
     const { files, folder } = userFiles({
       "vault-1/docs/a.md": "a",
       "vault-1/docs/b.md": "mine",
@@ -164,6 +164,13 @@ describe("moving", () => {
     });
     expect(readdirSync(join(folder, "vault-1/docs"))).toEqual(["a.md", "b.md"]);
     expect(readdirSync(join(folder, "vault-3"))).toEqual(["b.md"]);
+
+    mkdirSync(join(folder, "vault-1/new"));
+    symlinkSync(join(folder, "vault-1/docs/a.md"), join(folder, "vault-1/new/a.md"));
+    await expect(files.moveDirectory("vault://vault-1/docs", "vault://vault-1/new")).rejects.toMatchObject({
+      code: "ALREADY_EXISTS",
+    });
+    expect(readFileSync(join(folder, "vault-1/docs/a.md"), "utf8")).toBe("a");
   });
 
   it("goes on where an earlier attempt failed", async () => {

@@ -302,12 +302,15 @@ export class FileSystemAPI extends DetailedListings {
   }
 
   async #refuseMoveIntoItself(from: string, to: string): Promise<void> {
-    const { vfs } = this.infrastructure;
     await this.#stat(from);
-    const source = await vfs.getAdapter(from).getPhysicalPath(from);
-    const destination = await vfs.getAdapter(to).getPhysicalPath(to);
-    if (!(await isSameOrInside(destination, source))) return;
+    if (!(await this.#reallyLiesIn(from, to))) return;
     throw new InvalidPathError(`Cannot move ${from} into itself: ${to}`, to);
+  }
+
+  async #reallyLiesIn(folder: string, path: string): Promise<boolean> {
+    const { vfs } = this.infrastructure;
+    const physicalFolder = await vfs.getAdapter(folder).getPhysicalPath(folder);
+    return isSameOrInside(await vfs.getAdapter(path).getPhysicalPath(path), physicalFolder);
   }
 
   /** The files that the destination does not have yet. Fails for an entry that would be lost with the source. */
@@ -321,7 +324,8 @@ export class FileSystemAPI extends DetailedListings {
       }
       const target = rebase(path, from, to);
       if (!(await fai.exists(vfs.resolveProvider(target), target))) return file;
-      if (await this.#haveSameContent(path, target)) return undefined;
+      // Through a link, it may be the very file that is about to go.
+      if (!(await this.#reallyLiesIn(from, target)) && (await this.#haveSameContent(path, target))) return;
       throw new AlreadyExistsError(`File already exists: ${target}`, target);
     });
     return missing.filter((file) => file !== undefined);
