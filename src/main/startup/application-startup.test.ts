@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Shell } from "../../shell/api/shell.ts";
 import { FakeWindow } from "../window/testing/fake-window.ts";
 import type { InfrastructureHooks } from "./steps/infrastructure-init-step.ts";
@@ -41,6 +41,8 @@ const events = {
 };
 const links = { setWindow: vi.fn(), setup: vi.fn(), cleanup: vi.fn() };
 
+// Loading it all for the first time takes longer than a test may.
+beforeAll(() => import("./application-startup.ts"), 60_000);
 beforeEach(() => {
   vi.resetAllMocks();
   vi.spyOn(process.stdout, "write").mockReturnValue(true);

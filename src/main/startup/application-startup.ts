@@ -70,6 +70,7 @@ export class ApplicationStartup {
   readonly #infrastructureStep = this.createInfrastructureStep();
   readonly #mainWindowStep!: MainWindowStep;
   #splash: SplashWindow | undefined;
+  #runner: UnifiedPipelineRunner | undefined;
 
   constructor(eventManager: EventManager, windowManager: WindowManager, protocolManager: ProtocolManager) {
     this.#eventManager = eventManager;
@@ -111,6 +112,12 @@ export class ApplicationStartup {
     this.#run(steps, { parallelExecution, showSplash, maxConcurrency: 4, onProgress }).catch((error) =>
       this.handleInitializationError(error),
     );
+  }
+
+  /** Waits for what the start is at, and lets it do nothing more: the application quits. */
+  async stop(): Promise<void> {
+    this.#scheduler.cleanup();
+    await this.#runner?.stop();
   }
 
   checkDeprecatedFlags(): void {
@@ -289,7 +296,8 @@ export class ApplicationStartup {
   }
 
   async #run(steps: readonly StartupStep[], options: Partial<PipelineRunnerOptions>): Promise<void> {
-    await new UnifiedPipelineRunner(steps, this.#logger, this.#perfLogger, options).run(this.createContext());
+    this.#runner = new UnifiedPipelineRunner(steps, this.#logger, this.#perfLogger, options);
+    await this.#runner.run(this.createContext());
     await this.onStartupComplete();
   }
 

@@ -7,6 +7,7 @@ import { initializeAppFacade } from "../../core/platform/app-facade.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { PRODUCT_SCHEME } from "../../window/links/product-scheme.ts";
 import { closeLogs } from "../life/close-logs.ts";
+import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import { initializeProcessGlobals } from "../steps/process-globals.ts";
 import { connectEventBus } from "./connect-event-bus.ts";
 import { setupCoreServices } from "./setup-core-services.ts";
@@ -42,7 +43,12 @@ function startOnceReady(container: DIContainer): void {
     .resolve(ServiceTokens.EventManager)
     .subscribeToGlobal(AppGlobalEvent.INITIALIZE_CORE, () => {
       stopListening();
-      container.resolve(ServiceTokens.ApplicationStartup).initialize();
+      const barrier = getRuntimeShutdownBarrier();
+      // The user may have thought better of it.
+      if (barrier.isRunning() || barrier.isComplete()) return;
+      const startup = container.resolve(ServiceTokens.ApplicationStartup);
+      barrier.stopFirst("startup", () => startup.stop());
+      startup.initialize();
     });
 }
 

@@ -56,7 +56,7 @@ const running = new Map<string, Subsystem>();
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
-  barrier.stopFirst(shutdownSubsystemEnvironment);
+  barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
   await initializeReceiptStores(container, logger);
   await startScheduler();
   for (const line of SUBSYSTEMS) {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { WindowEventType } from "../../../../shared/channels/window.ts";
 import type { ApplicationNotices, ShellApplication } from "../../../shell/api/application.ts";
@@ -30,6 +30,8 @@ const windows = {
   getFocusedWindow: () => window,
 };
 
+// Loading it all for the first time takes longer than a test may.
+beforeAll(() => import("./app-lifecycle-handler.ts"), 60_000);
 beforeEach(() => {
   vi.clearAllMocks();
   handleProtocolRequest.mockResolvedValue();

@@ -63,7 +63,7 @@ describe("RuntimeShutdownBarrier", () => {
     );
 
     const barrier = new RuntimeShutdownBarrier();
-    barrier.stopFirst(async () => void order.push("intake"));
+    barrier.stopFirst("intake", async () => void order.push("intake"));
     const runs = [barrier.run(), barrier.run()];
     expect(barrier.isRunning()).toBe(true);
     await Promise.all(runs);

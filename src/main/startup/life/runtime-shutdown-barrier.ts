@@ -24,11 +24,11 @@ export class RuntimeShutdownBarrier {
   readonly #container = DIContainer.getInstance();
   #state: "idle" | "running" | "complete" = "idle";
   #inFlightRun: Promise<void> | undefined;
-  #stopIntake = async () => {};
+  readonly #stoppedFirst = new Map<string, () => Promise<void>>();
 
-  /** Whatever takes in work stops before the services that do it. */
-  stopFirst(stopIntake: () => Promise<void>): void {
-    this.#stopIntake = stopIntake;
+  /** Whatever takes in work stops before the services that do it, in the order of these calls. */
+  stopFirst(phase: string, stop: () => Promise<void>): void {
+    this.#stoppedFirst.set(phase, stop);
   }
 
   /** All callers share one run. After a failed one, the next call tries again from the first phase. */
@@ -51,7 +51,7 @@ export class RuntimeShutdownBarrier {
 
   async #runPhases(reason: string): Promise<void> {
     this.#logger.info("Runtime shutdown barrier starting", { reason });
-    await this.#runPhase("subsystem-environment", this.#stopIntake);
+    for (const [phase, stop] of this.#stoppedFirst) await this.#runPhase(phase, stop);
     await this.#stopService("scheduler", ServiceTokens.SchedulerSubsystem);
     await this.#stopService("managed-llama-server", ServiceTokens.ManagedLlamaServerRuntime);
     const restless: string[] = [];

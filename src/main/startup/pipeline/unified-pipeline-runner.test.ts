@@ -81,17 +81,20 @@ describe("UnifiedPipelineRunner", () => {
     { severity: "recoverable", dialog: undefined, goesOn: false },
     { severity: "degraded", dialog: "Limited Functionality", goesOn: true },
     { severity: "ignorable", dialog: undefined, goesOn: true },
-  ] as const)("does with a failure what its severity says: $severity", async ({ severity, dialog, goesOn }) => {
-    const { error } = await run([step("first", { severity }, fail("broken")), step("second", {})]);
-    expect(begun).toEqual(goesOn ? ["first", "second"] : ["first"]);
-    expect(messageBox.mock.calls.map(([{ title }]) => title)).toEqual(dialog ? [dialog] : []);
-    expect(onProgress).toHaveBeenCalledTimes(goesOn ? 2 : 0);
-    if (goesOn) expect(error).toBeUndefined();
-    else {
-      const userMessage = 'The "first" step failed: broken';
-      expect(error).toMatchObject({ name: "StartupError", stepId: "first", severity, userMessage });
-    }
-  });
+  ] as const)(
+    "does with a failure what its severity says: $severity",
+    async ({ severity, dialog, goesOn }) => {
+      const { error } = await run([step("first", { severity }, fail("broken")), step("second", {})]);
+      expect(begun).toEqual(goesOn ? ["first", "second"] : ["first"]);
+      expect(messageBox.mock.calls.map(([{ title }]) => title)).toEqual(dialog ? [dialog] : []);
+      expect(onProgress).toHaveBeenCalledTimes(goesOn ? 2 : 0);
+      if (goesOn) expect(error).toBeUndefined();
+      else {
+        const userMessage = 'The "first" step failed: broken';
+        expect(error).toMatchObject({ name: "StartupError", stepId: "first", severity, userMessage });
+      }
+    },
+  );
 
   it("goes on after any failure when told not to halt", async () => {
     const { error } = await run([step("first", { severity: "recoverable" }, fail("broken"))], {
@@ -173,5 +176,23 @@ describe("UnifiedPipelineRunner", () => {
     expect(error).toMatchObject({ stepId: "a" });
     expect(begun).toEqual(["a", "b"]);
     expect(runner.getCompletedSteps()).toEqual(new Set(["b"]));
+  });
+
+  it("comes to a stand when it is told to stop, whatever the step under way does", async () => {
+    const { promise: broken, reject } = Promise.withResolvers<void>();
+    const steps = [
+      step("first", { severity: "fatal", retryable: true, maxRetries: 3 }, () => broken),
+      step("second", {}),
+    ];
+    const runner = new UnifiedPipelineRunner(steps, logger);
+    const onEnd = vi.fn();
+    void runner.run({ lifecycle: new StepLifecycle() } as unknown as StartupContext).then(onEnd, onEnd);
+    const stopped = runner.stop();
+    reject(new Error("The database is closed"));
+    await stopped;
+    await settled();
+    expect(begun).toEqual(["first"]);
+    expect(messageBox).not.toHaveBeenCalled();
+    expect(onEnd).not.toHaveBeenCalled();
   });
 });

@@ -49,6 +49,8 @@ const DEFAULT_OPTIONS: PipelineRunnerOptions = {
   onProgress: () => {},
 };
 
+const NEVER = new Promise<never>(() => {});
+
 /** Runs the application's start-up steps once, each within its time, its retries and what its failure may do. */
 export class UnifiedPipelineRunner {
   readonly #plan: ReadonlyMap<string, PlannedStep>;
@@ -60,6 +62,8 @@ export class UnifiedPipelineRunner {
   readonly #dialogs = new ErrorDialogManager();
   readonly #breakers = new Map<string, CircuitBreaker>();
   readonly #completed = new Set<string>();
+  readonly #underWay = new Set<Promise<unknown>>();
+  #isStopped = false;
 
   constructor(
     steps: readonly StartupStep[],
@@ -104,6 +108,12 @@ export class UnifiedPipelineRunner {
       this.#logger.error("Unified pipeline failed", { ...outcome(), error: messageOf(error) });
       throw error;
     }
+  }
+
+  /** Waits for the steps under way. No other begins, and no failure is shown any more. */
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    await Promise.allSettled(this.#underWay);
   }
 
   getExecutionSchedule(): ExecutionLevel[] {
@@ -187,6 +197,7 @@ export class UnifiedPipelineRunner {
   }
 
   async #execute(planned: PlannedStep, context: StartupContext): Promise<StepResult> {
+    if (this.#isStopped) return NEVER;
     const { step, config } = planned;
     const { id: stepId } = step;
     const { displayName, timeoutMs, retryable, maxRetries, severity } = config;
@@ -198,13 +209,18 @@ export class UnifiedPipelineRunner {
       config: { timeoutMs, retryable, maxRetries, severity },
     });
     const work = () => this.#runProtected(planned, context);
+    const done = this.#perfLogger ? this.#perfLogger.trackAsync(`startup-step:${stepId}`, work) : work();
+    this.#underWay.add(done);
     try {
-      await (this.#perfLogger ? this.#perfLogger.trackAsync(`startup-step:${stepId}`, work) : work());
+      await done;
     } catch (failure) {
+      if (this.#isStopped) return NEVER;
       const durationMs = performance.now() - startedAt;
       context.lifecycle.emit({ type: "step:error", stepId, error: failure, durationMs });
       const error = await this.#handleFailure(planned, failure, durationMs);
       return { stepId, success: false, durationMs, error };
+    } finally {
+      this.#underWay.delete(done);
     }
     const durationMs = performance.now() - startedAt;
     this.#completed.add(stepId);
@@ -236,7 +252,7 @@ export class UnifiedPipelineRunner {
         maxRetries,
         error: messageOf(error),
       });
-      return failedAttempt < maxRetries;
+      return failedAttempt < maxRetries && !this.#isStopped;
     });
   }
 
