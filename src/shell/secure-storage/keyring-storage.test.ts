@@ -60,6 +60,18 @@ describe("KeyringStorage", () => {
     expect(() => restarted.decrypt(bytes)).toThrow("consent");
   });
 
+  it("reads what was stored without a keyring once there is one, and stores no more that way", () => {
+    const before = new KeyringStorage(keyFile, failing("PlatformFailure"));
+    before.usePlainText(true);
+    const bytes = before.encrypt("old");
+    const openEntry = keyring();
+    const storage = new KeyringStorage(keyFile, openEntry);
+    expect(storage.decrypt(bytes)).toBe("old");
+    const newer = storage.encrypt("new");
+    rmSync(keyFile());
+    expect(new KeyringStorage(keyFile, openEntry).decrypt(newer)).toBe("new");
+  });
+
   it.runIf(process.platform === "linux")("offers plain text only where there is no keyring", () => {
     expect(new KeyringStorage(keyFile, failing("PlatformFailure")).backendName()).toBe("basic_text");
     expect(new KeyringStorage(keyFile, failing("NoStorageAccess")).backendName()).toBe("secret_service");

@@ -75,7 +75,10 @@ export class KeyringStorage implements ShellSecureStorage {
   #keyOf(source: number | undefined): Buffer {
     if (source === KeySource.KEYRING) return this.#keyOfKeyring();
     if (source !== KeySource.FILE) throw new Error("These bytes were not encrypted here.");
-    if (!this.#usesPlainText) throw new Error("The key beside the data needs the user's consent.");
+    // With a keyring at hand, what was stored before it came stays readable without asking.
+    if (!this.#usesPlainText && !this.isAvailable()) {
+      throw new Error("The key beside the data needs the user's consent.");
+    }
     return this.#keyOfFile();
   }
 
@@ -94,7 +97,7 @@ export class KeyringStorage implements ShellSecureStorage {
     const file = this.#keyFile();
     if (!existsSync(file)) {
       mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-      writeFileSync(`${file}.new`, randomBytes(KEY_BYTES), { mode: 0o600 });
+      writeFileSync(`${file}.new`, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
       renameSync(`${file}.new`, file);
     }
     return readFileSync(file);

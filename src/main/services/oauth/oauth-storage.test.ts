@@ -1,5 +1,8 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { inspect } from "node:util";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { bindSecretServices } from "../secrets/testing/bind-secret-services.ts";
@@ -24,6 +27,10 @@ beforeEach(() => {
   const container = bindSecretServices(tempInfrastructure(), new FakeSecureStorage());
   secrets = container.resolve(ServiceTokens.SecretStore);
   storage = new OAuthStorage(secrets);
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
 });
 
 describe("OAuthStorage", () => {
@@ -51,6 +58,23 @@ describe("OAuthStorage", () => {
 
     await storage.clearAll();
     expect(secrets.listSecretScopes()).toEqual(["oauth-token:readwise"]);
+  });
+
+  it("tells nobody the token of a sign-in in progress", async () => {
+    const told = vi.fn();
+    vi.spyOn(console, "error").mockImplementation(told);
+    for (const name of ["kestrune.services.secret-store", "kestrune.services.secrets.repository"]) {
+      const logger = OTelLoggerFactory.getLogger(name);
+      for (const level of ["debug", "info", "error"] as const)
+        vi.spyOn(logger, level).mockImplementation(told);
+    }
+    DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus).subscribe(told);
+    await storage.saveState("t0ken", STATE, 60_000);
+    await storage.getState("t0ken");
+    await storage.deleteState("t0ken");
+    await storage.saveCodeVerifier("t0ken", "", 60_000).catch(told);
+    expect(inspect(told.mock.calls, { depth: null })).toContain("oauth:state:[redacted]");
+    expect(inspect(told.mock.calls, { depth: null })).not.toContain("t0ken");
   });
 
   it("gives nothing for a damaged record and logs no part of it", async () => {

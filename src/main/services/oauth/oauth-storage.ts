@@ -74,7 +74,7 @@ export class OAuthStorage {
   }
 
   async saveState(state: string, data: OAuthStateData, timeToLiveMs: number): Promise<void> {
-    this.#orThrow(`Failed to save state ${state}:`, () =>
+    this.#orThrow("Failed to save state [redacted]:", () =>
       this.#secretStore.storeSecret(buildStateScope(state), JSON.stringify(data), {
         type: "oauth-state",
         service: data.provider,
@@ -84,20 +84,20 @@ export class OAuthStorage {
   }
 
   async getState(state: string): Promise<OAuthStateData | null> {
-    return this.#orElse(null, `Failed to retrieve state ${state}:`, () => {
+    return this.#orElse(null, "Failed to retrieve state [redacted]:", () => {
       const scope = buildStateScope(state);
       return this.#dropExpired(scope) ? null : this.#read(scope, OAuthStateDataSchema);
     });
   }
 
   async deleteState(state: string): Promise<void> {
-    this.#orElse(false, `Failed to delete state ${state}:`, () =>
+    this.#orElse(false, "Failed to delete state [redacted]:", () =>
       this.#secretStore.deleteSecret(buildStateScope(state)),
     );
   }
 
   async saveCodeVerifier(state: string, codeVerifier: string, timeToLiveMs: number): Promise<void> {
-    this.#orThrow(`Failed to save code verifier for ${state}:`, () =>
+    this.#orThrow("Failed to save code verifier for [redacted]:", () =>
       this.#secretStore.storeSecret(buildPkceScope(state), codeVerifier, {
         type: "oauth-pkce",
         service: "oauth",
@@ -107,14 +107,14 @@ export class OAuthStorage {
   }
 
   async getCodeVerifier(state: string): Promise<string | null> {
-    return this.#orElse(null, `Failed to retrieve code verifier for ${state}:`, () => {
+    return this.#orElse(null, "Failed to retrieve code verifier for [redacted]:", () => {
       const scope = buildPkceScope(state);
       return this.#dropExpired(scope) ? null : this.#secretStore.retrieveSecret(scope);
     });
   }
 
   async deleteCodeVerifier(state: string): Promise<void> {
-    this.#orElse(false, `Failed to delete code verifier for ${state}:`, () =>
+    this.#orElse(false, "Failed to delete code verifier for [redacted]:", () =>
       this.#secretStore.deleteSecret(buildPkceScope(state)),
     );
   }

@@ -4,6 +4,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { errorTypeOf } from "../../libs/error-type-of.ts";
+import { shownScope } from "./secret-scope.ts";
 
 /** What is known of a stored secret without decrypting it. */
 export interface SecretMetadata {
@@ -72,7 +73,7 @@ export class SecretRepository {
 
   save(scope: string, data: Uint8Array, options: SecretWriteOptions = {}): void {
     const { expiresAt, type = null, service = null } = options;
-    this.#attempt(`Failed to save secret for scope: ${scope}`, (db) =>
+    this.#attempt(`Failed to save secret for scope: ${shownScope(scope)}`, (db) =>
       db.run(
         `INSERT OR REPLACE INTO secrets (scope, data, updated_at, expires_at, type, service)
          VALUES (?, ?, strftime('%s', 'now'), ?, ?, ?)`,
@@ -83,41 +84,49 @@ export class SecretRepository {
         service,
       ),
     );
-    this.#logger.debug(`Secret saved for scope: ${scope}`);
+    this.#logger.debug(`Secret saved for scope: ${shownScope(scope)}`);
   }
 
   fetch(scope: string): Uint8Array | null {
-    const row = this.#attempt(`Failed to fetch secret for scope: ${scope}`, (db) =>
+    const row = this.#attempt(`Failed to fetch secret for scope: ${shownScope(scope)}`, (db) =>
       db.get<{ data: Uint8Array }>("SELECT data FROM secrets WHERE scope = ?", scope),
     );
-    this.#logger.debug(row ? `Secret retrieved for scope: ${scope}` : `No secret found for scope: ${scope}`);
+    this.#logger.debug(
+      row
+        ? `Secret retrieved for scope: ${shownScope(scope)}`
+        : `No secret found for scope: ${shownScope(scope)}`,
+    );
     return row?.data ?? null;
   }
 
   getMetadata(scope: string): SecretMetadata | null {
-    const row = this.#attempt(`Failed to fetch metadata for scope: ${scope}`, (db) =>
+    const row = this.#attempt(`Failed to fetch metadata for scope: ${shownScope(scope)}`, (db) =>
       db.get<SecretRow>(`SELECT ${METADATA_COLUMNS} FROM secrets WHERE scope = ?`, scope),
     );
     this.#logger.debug(
-      row ? `Metadata retrieved for scope: ${scope}` : `No metadata found for scope: ${scope}`,
+      row
+        ? `Metadata retrieved for scope: ${shownScope(scope)}`
+        : `No metadata found for scope: ${shownScope(scope)}`,
     );
     return row ? toMetadata(row) : null;
   }
 
   exists(scope: string): boolean {
     return this.#attempt(
-      `Failed to check existence of secret for scope: ${scope}`,
+      `Failed to check existence of secret for scope: ${shownScope(scope)}`,
       (db) => db.get("SELECT 1 FROM secrets WHERE scope = ?", scope) !== undefined,
     );
   }
 
   delete(scope: string): boolean {
     const deleted = this.#attempt(
-      `Failed to delete secret for scope: ${scope}`,
+      `Failed to delete secret for scope: ${shownScope(scope)}`,
       (db) => db.run("DELETE FROM secrets WHERE scope = ?", scope).changes > 0,
     );
     this.#logger.debug(
-      deleted ? `Secret deleted for scope: ${scope}` : `No secret found to delete for scope: ${scope}`,
+      deleted
+        ? `Secret deleted for scope: ${shownScope(scope)}`
+        : `No secret found to delete for scope: ${shownScope(scope)}`,
     );
     return deleted;
   }

@@ -7,3 +7,8 @@ export function getSecretTypeFromScope(scope: string): string {
 export function getServiceFromScope(scope: string): string {
   return scope.split(":")[1] || "unknown";
 }
+
+/** The scope as logs, errors and events may tell it: without the one-time token of a sign-in in progress. */
+export function shownScope(scope: string): string {
+  return scope.replace(/(?<=^oauth:(?:state|pkce):).+/s, "[redacted]");
+}

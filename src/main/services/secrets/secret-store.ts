@@ -7,7 +7,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { errorTypeOf } from "../../libs/error-type-of.ts";
 import type { EncryptionService, SecretAccessOptions } from "./encryption-service.ts";
 import { type SecretMetadata, SecretRepository, type SecretWriteOptions } from "./secret-repository.ts";
-import { getSecretTypeFromScope, getServiceFromScope } from "./secret-scope.ts";
+import { getSecretTypeFromScope, getServiceFromScope, shownScope } from "./secret-scope.ts";
 
 type EventPublisher = Pick<CentralEventBus, "publish">;
 
@@ -43,7 +43,7 @@ export class SecretStore {
   }
 
   storeSecret(scope: string, secret: string, options: SecretWriteOptions = {}): void {
-    const failure = `Failed to store secret for scope: ${scope}`;
+    const failure = `Failed to store secret for scope: ${shownScope(scope)}`;
     try {
       if (!scope || !secret) throw new Error("Scope and secret must be provided");
       const repository = this.#getSecretRepository();
@@ -54,8 +54,14 @@ export class SecretStore {
       const service = options.service ?? getServiceFromScope(scope);
       repository.save(scope, data, { expiresAt, type, service });
       this.#secretCache.set(scope, secret);
-      this.#logger.info(`Secret stored successfully for scope: ${scope}`);
-      this.#publish(SecretEventType.STORED, { scope, service, type, timestamp: Date.now(), isUpdate });
+      this.#logger.info(`Secret stored successfully for scope: ${shownScope(scope)}`);
+      this.#publish(SecretEventType.STORED, {
+        scope: shownScope(scope),
+        service,
+        type,
+        timestamp: Date.now(),
+        isUpdate,
+      });
     } catch (error) {
       this.#logFailure(failure, error);
       throw new Error(failure);
@@ -64,7 +70,7 @@ export class SecretStore {
 
   /** Null when nothing is stored, and also when it can't be decrypted. */
   retrieveSecret(scope: string): string | null {
-    return this.#orElse(null, `Failed to retrieve secret for scope: ${scope}`, () => {
+    return this.#orElse(null, `Failed to retrieve secret for scope: ${shownScope(scope)}`, () => {
       requireScope(scope);
       const cached = this.#secretCache.get(scope);
       if (cached !== undefined) return cached;
@@ -72,16 +78,16 @@ export class SecretStore {
       if (!data) return null;
       const secret = this.#getEncryptionService().decrypt(data);
       this.#secretCache.set(scope, secret);
-      this.#logger.info(`Secret retrieved successfully for scope: ${scope}`);
+      this.#logger.info(`Secret retrieved successfully for scope: ${shownScope(scope)}`);
       return secret;
     });
   }
 
   getSecretMetadata(scope: string): SecretMetadata | null {
-    return this.#orElse(null, `Failed to retrieve metadata for scope: ${scope}`, () => {
+    return this.#orElse(null, `Failed to retrieve metadata for scope: ${shownScope(scope)}`, () => {
       requireScope(scope);
       const metadata = this.#getSecretRepository().getMetadata(scope);
-      if (metadata) this.#logger.info(`Metadata retrieved successfully for scope: ${scope}`);
+      if (metadata) this.#logger.info(`Metadata retrieved successfully for scope: ${shownScope(scope)}`);
       return metadata;
     });
   }
@@ -96,7 +102,7 @@ export class SecretStore {
 
   hasSecret(scope: string): boolean {
     if (!scope) return false;
-    return this.#orElse(false, `Failed to check existence of secret for scope: ${scope}`, () =>
+    return this.#orElse(false, `Failed to check existence of secret for scope: ${shownScope(scope)}`, () =>
       this.#getSecretRepository().exists(scope),
     );
   }
@@ -107,13 +113,13 @@ export class SecretStore {
 
   deleteSecret(scope: string): boolean {
     if (!scope) return false;
-    return this.#orElse(false, `Failed to delete secret for scope: ${scope}`, () => {
+    return this.#orElse(false, `Failed to delete secret for scope: ${shownScope(scope)}`, () => {
       const deleted = this.#getSecretRepository().delete(scope);
       this.#secretCache.delete(scope);
       if (!deleted) return false;
-      this.#logger.info(`Secret deleted successfully for scope: ${scope}`);
+      this.#logger.info(`Secret deleted successfully for scope: ${shownScope(scope)}`);
       this.#publish(SecretEventType.DELETED, {
-        scope,
+        scope: shownScope(scope),
         service: getServiceFromScope(scope),
         type: getSecretTypeFromScope(scope),
         timestamp: Date.now(),

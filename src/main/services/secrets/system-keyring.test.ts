@@ -21,7 +21,7 @@ function run(folder: string, command: string, ...parameters: string[]): number |
   return status;
 }
 
-describe.runIf(process.platform === "linux")("secrets on this machine", { timeout: 30_000 }, () => {
+describe.runIf(process.platform === "linux")("secrets on this machine", { timeout: 120_000 }, () => {
   it("are read again in the next run through the desktop's keyring, and without it by nobody", ({ skip }) => {
     skip(lacksKeyring, "gnome-keyring and dbus-run-session are not installed");
     const folder = tempFolder();

@@ -53,6 +53,7 @@ describe("global settings", () => {
     settings.saveSettings("sidebar", { width: 240 });
     overwrite("appUpdate", '{"autoUpdate":tr');
     overwrite("sidebar", "");
+    expect(settings.getAllGlobalSettings()).toMatchObject({ renderAliases: true });
     const restarted = await start();
     expect(restarted.getSettings("appUpdate")).toEqual({ autoUpdate: false });
     expect(restarted.getGlobalSetting("appUpdate")).toEqual({ autoUpdate: false });

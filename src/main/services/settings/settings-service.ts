@@ -176,7 +176,7 @@ export class SettingsService {
 
   getAllGlobalSettings(): Record<string, unknown> {
     try {
-      return Object.fromEntries(this.#readRows().map((row) => [row.key, JSON.parse(row.value_json)]));
+      return Object.fromEntries(this.#readStored());
     } catch (error) {
       this.#logger.error("Error getting all global settings", { error });
       return {};
@@ -242,14 +242,8 @@ export class SettingsService {
 
   #load(): void {
     this.#logger.info("Loading settings from database");
-    const rows = this.#orLog("Failed to load settings from database", () => this.#readRows());
-    for (const { key, value_json } of rows) {
-      try {
-        this.#globalSettings.set(key, JSON.parse(value_json));
-      } catch (error) {
-        this.#logger.error("Failed to parse setting value", { key, error });
-      }
-    }
+    const stored = this.#orLog("Failed to load settings from database", () => this.#readStored());
+    for (const [key, value] of stored) this.#globalSettings.set(key, value);
     this.#logger.info("Settings loaded from database", { settingsCount: this.#globalSettings.size });
   }
 
@@ -290,8 +284,20 @@ export class SettingsService {
     if (invalidSettings.length > 0) this.#logger.warn("Some settings are invalid", { invalidSettings });
   }
 
-  #readRows(): GlobalSettingRow[] {
-    return this.#database.all<GlobalSettingRow>("SELECT key, value_json FROM global_settings ORDER BY id");
+  // One damaged setting must not take the others with it.
+  #readStored(): Map<string, unknown> {
+    const stored = new Map<string, unknown>();
+    const rows = this.#database.all<GlobalSettingRow>(
+      "SELECT key, value_json FROM global_settings ORDER BY id",
+    );
+    for (const { key, value_json } of rows) {
+      try {
+        stored.set(key, JSON.parse(value_json));
+      } catch (error) {
+        this.#logger.error("Failed to parse setting value", { key, error });
+      }
+    }
+    return stored;
   }
 
   #store(key: string, value: unknown): void {
