@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { DatabaseAPI } from "./database-api.ts";
 import { QuotaExceededError } from "./database-errors.ts";
+import { resolveVaultDb } from "./resolve-vault-db.ts";
 import { tempInfrastructure } from "./testing/temp-infrastructure.ts";
 import { agentContext, appContext, pluginContext, userContext } from "./testing/test-contexts.ts";
 import { toVaultId, vaultDatabaseName } from "./vault-names.ts";
@@ -10,6 +11,7 @@ it("refuses a database before it is opened", () => {
   const refusals = [
     () => new DatabaseAPI(userContext("vault-42"), infrastructure).get("actors.db"),
     () => new DatabaseAPI(userContext(), infrastructure).vault("42"),
+    () => resolveVaultDb("42", userContext(), infrastructure),
     () => new DatabaseAPI(agentContext("sandboxed", "vault-42"), infrastructure).vaultRaw("42"),
     () => new DatabaseAPI(pluginContext(), infrastructure).vaultSemanticRaw("42"),
   ];
@@ -22,6 +24,7 @@ it("reaches a vault by its id with or without the prefix", () => {
   const api = new DatabaseAPI(userContext("vault-42"), infrastructure);
   expect(api.vault("42")).toBe(api.vault("vault-42"));
   expect(api.vaultRaw("42")).toBe(api.vault("42").raw);
+  expect(resolveVaultDb("vault-42", api.context, infrastructure)).toBe(api.vaultRaw("42"));
   expect(new DatabaseAPI(pluginContext(), infrastructure).refreshVault("42")).toBe(true);
   expect(infrastructure.connectionManager.hasConnection("vault-42.db")).toBe(false);
 });

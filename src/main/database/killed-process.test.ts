@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
-import { cpSync } from "node:fs";
+import { cpSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { initializeDatabaseInfrastructure } from "./initialize-database-infrastructure.ts";
-import { actorsMigrations } from "./schemas/actors/actors-migrations.ts";
+import { addRow } from "./testing/add-row.ts";
 import { schemaSnapshot } from "./testing/schema-snapshot.ts";
+import { storedRows } from "./testing/stored-rows.ts";
 import { tempFolder } from "./testing/temp-infrastructure.ts";
 
 function startDoomedProcess(...parameters: string[]) {
@@ -14,13 +15,18 @@ function startDoomedProcess(...parameters: string[]) {
 }
 
 /** Has the same work killed after each of these statements, each time in a new copy of the folder. */
-function killAfter(statements: readonly string[], task: string, original: string): Promise<string[]> {
+function killAfter(
+  statements: readonly string[],
+  original: string,
+  task: string,
+  ...parameters: string[]
+): Promise<string[]> {
   const copies = tempFolder();
   return Promise.all(
     statements.map(async (statement, index) => {
       const folder = join(copies, String(index));
       cpSync(original, folder, { recursive: true });
-      const child = startDoomedProcess(task, folder, statement);
+      const child = startDoomedProcess(task, folder, statement, ...parameters);
       child.stdout.resume();
       const signal = await new Promise((resolve) => child.on("exit", (_code, signal) => resolve(signal)));
       expect(signal, statement).toBe("SIGKILL");
@@ -30,40 +36,31 @@ function killAfter(statements: readonly string[], task: string, original: string
 }
 
 /** Starts again after the kill, as the application would. */
-async function openActors(folder: string) {
-  const { connectionManager, migrationManager } = initializeDatabaseInfrastructure({ appDataPath: folder });
-  const result = await migrationManager.migrate("actors.db", "actors");
-  expect(result).toMatchObject({ success: true, currentVersion: actorsMigrations.length });
-  const connection = connectionManager.getConnection("actors.db");
-  const state = {
-    vaults: connection.all("SELECT id, owner_id, active FROM vaults"),
-    agents: connection.all("SELECT id, model FROM agents"),
-    schema: schemaSnapshot(connection.raw),
-  };
+async function contentsOf(folder: string, database: string, schemaType: string) {
+  const { connectionManager, migrationManager } = initializeDatabaseInfrastructure({
+    appDataPath: folder,
+    vaultsBasePath: folder,
+  });
+  expect(await migrationManager.migrate(database, schemaType)).toMatchObject({
+    success: true,
+    currentVersion: migrationManager.getLatestVersion(schemaType),
+  });
+  const connection = connectionManager.getConnection(database);
+  const contents = { schema: schemaSnapshot(connection.raw), rows: storedRows(connection) };
   await connectionManager.closeAllConnections();
-  return state;
+  return contents;
 }
 
 describe("a process that is killed", { timeout: 30_000 }, () => {
   beforeEach(() => {
-    vi.spyOn(console, "info").mockImplementation(() => {});
+    for (const method of ["info", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   });
 
-  it("loses no row and no table in the middle of a migration", async () => {
-    const original = tempFolder();
-    const { connectionManager, migrationManager } = initializeDatabaseInfrastructure({
-      appDataPath: original,
-    });
-    migrationManager.registerMigrations("early", actorsMigrations.slice(0, 3));
-    await migrationManager.migrate("actors.db", "early");
-    connectionManager.getRawConnection("actors.db").exec(`
-      INSERT INTO users (id, email, created_at, updated_at, active) VALUES ('ann', 'ann@localhost', 1, 1, 1);
-      INSERT INTO vaults VALUES ('letters', 'Letters', '/vaults/letters', 'ann', 1, 1);
-      INSERT INTO agents (id, name, model, created_at, updated_at) VALUES ('helper', 'Helper', 'a:model', 1, 1);`);
-    await connectionManager.closeAllConnections();
-
-    const folders = await killAfter(
-      [
+  it.each([
+    {
+      schemaType: "actors",
+      version: 3,
+      statements: [
         "INSERT INTO vaults_new",
         "DROP TABLE vaults",
         "ALTER TABLE vaults ADD COLUMN active",
@@ -71,25 +68,53 @@ describe("a process that is killed", { timeout: 30_000 }, () => {
         "INSERT INTO agents_new",
         "DROP TABLE agents",
       ],
-      "migrate",
-      original,
+    },
+    {
+      schemaType: "agent-receipts",
+      version: 3,
+      statements: ["INSERT OR IGNORE INTO action_invocations", "DROP TABLE agent_run_receipt_steps"],
+    },
+    { schemaType: "agent-workspace", version: 1, statements: ["CREATE UNIQUE INDEX"] },
+    { schemaType: "eventstore", version: 1, statements: ["CREATE TABLE IF NOT EXISTS event_blobs"] },
+    { schemaType: "memory", version: 1, statements: ["ALTER TABLE agent_messages"] },
+    {
+      schemaType: "semantic",
+      version: 1,
+      statements: ["ALTER TABLE semantic_items", "UPDATE semantic_items", "UPDATE semantic_collections"],
+    },
+  ])("loses no row and no table in the middle of migrating $schemaType", async (database) => {
+    const { schemaType, version, statements } = database;
+    const name = schemaType === "semantic" ? "vault-1a-semantic.db" : `${schemaType}.db`;
+    const original = tempFolder();
+    mkdirSync(join(original, "vault-1a"));
+    const { connectionManager, migrationManager } = initializeDatabaseInfrastructure({
+      appDataPath: original,
+      vaultsBasePath: original,
+    });
+    migrationManager.registerMigrations(
+      "early",
+      migrationManager.getMigrations(schemaType).slice(0, version),
     );
+    await migrationManager.migrate(name, "early");
+    const connection = connectionManager.getConnection(name);
+    for (const table of Object.keys(storedRows(connection))) addRow(connection, table);
+    await connectionManager.closeAllConnections();
 
-    const expected = await openActors(original);
-    expect(expected.vaults).toEqual([{ id: "letters", owner_id: "ann", active: 1 }]);
-    expect(expected.agents).toEqual([{ id: "helper", model: "a:model" }]);
-    for (const folder of folders) expect(await openActors(folder)).toEqual(expected);
+    const folders = await killAfter(statements, original, "migrate", name, schemaType);
+
+    const expected = await contentsOf(original, name, schemaType);
+    for (const folder of folders) expect(await contentsOf(folder, name, schemaType)).toEqual(expected);
   });
 
   it("leaves a new actors database that the next start completes", async () => {
     const original = tempFolder();
     const folders = await killAfter(
       ["CREATE TABLE IF NOT EXISTS users", "CREATE INDEX IF NOT EXISTS idx_agents_vault_id"],
-      "create",
       original,
+      "create",
     );
-    const expected = await openActors(original);
-    for (const folder of folders) expect(await openActors(folder)).toEqual(expected);
+    const expected = await contentsOf(original, "actors.db", "actors");
+    for (const folder of folders) expect(await contentsOf(folder, "actors.db", "actors")).toEqual(expected);
   });
 
   it("keeps every row that it was told is stored", async () => {

@@ -6,10 +6,10 @@ import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
 import { type AnyTables, QueryConnection } from "./query-connection.ts";
 import { refuseForeignFile } from "./refuse-foreign-file.ts";
+import { setUpConnection } from "./set-up-connection.ts";
 
 const VAULT_PREFIX = "vault-";
 const VAULT_DATABASE = /^(vault-[0-9a-f-]+?)(-vector|-semantic)?\.db$/i;
-const BUSY_TIMEOUT_MS = 5000;
 
 interface ConnectionEntry {
   readonly connection: QueryConnection;
@@ -134,10 +134,7 @@ function openDatabase(path: string, database: string): Database.Database {
       // Only possible before the first table: it lets the space of deleted blocks be given back step by step.
       raw.pragma("auto_vacuum = INCREMENTAL");
     }
-    raw.pragma("journal_mode = WAL");
-    raw.pragma("foreign_keys = ON");
-    raw.pragma("synchronous = NORMAL");
-    raw.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
+    setUpConnection(raw);
     if (database.endsWith("-semantic.db")) {
       sqliteVec.load(raw);
       raw.pragma("cache_size = -64000");

@@ -85,8 +85,12 @@ export class MigrationManager {
     const { version, name, isTransactional } = migration;
     const suffix = isTransactional ? " (transactional)" : "";
     this.#logger.info(`[MigrationManager] Running migration ${version}: ${name} on ${database}${suffix}`);
-    if (isTransactional) await runInTransaction(migration, connection);
-    else await runStep(migration, connection);
+    if (isTransactional) {
+      await runInTransaction(migration, connection);
+    } else {
+      await migration.up(connection);
+      writeVersion(connection, version);
+    }
     this.#logger.info(`[MigrationManager] Migration ${version} complete on ${database}`);
   }
 
@@ -123,7 +127,10 @@ async function runInTransaction(migration: SchemaMigration, connection: QueryCon
   connection.run("PRAGMA foreign_keys = OFF");
   try {
     connection.run("BEGIN IMMEDIATE");
-    await runStep(migration, connection);
+    const unfinished = migration.up(connection);
+    // Waiting without need would let others use the connection in the middle of the transaction.
+    if (unfinished) await unfinished;
+    writeVersion(connection, migration.version);
     connection.run("COMMIT");
   } catch (error) {
     if (connection.raw.inTransaction) connection.run("ROLLBACK");
@@ -131,13 +138,6 @@ async function runInTransaction(migration: SchemaMigration, connection: QueryCon
   } finally {
     connection.run("PRAGMA foreign_keys = ON");
   }
-}
-
-async function runStep(migration: SchemaMigration, connection: QueryConnection): Promise<void> {
-  const unfinished = migration.up(connection);
-  // Waiting without need would let others use the connection in the middle of a transaction.
-  if (unfinished) await unfinished;
-  writeVersion(connection, migration.version);
 }
 
 function readVersion(connection: QueryConnection): number {

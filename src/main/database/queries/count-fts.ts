@@ -1,4 +1,5 @@
 import { sql } from "kysely";
+import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import type { TableDefinition } from "../tables/table-definition.ts";
@@ -31,7 +32,6 @@ export async function countFTS(
     );
     return row!.count;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    throw new DatabaseAPIError(`FTS5 count failed: ${reason}`, "FTS_COUNT_ERROR", error);
+    throw new DatabaseAPIError(`FTS5 count failed: ${messageOf(error)}`, "FTS_COUNT_ERROR", error);
   }
 }

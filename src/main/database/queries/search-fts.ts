@@ -1,4 +1,5 @@
 import { type RawBuilder, sql } from "kysely";
+import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import type { TableDefinition } from "../tables/table-definition.ts";
@@ -111,8 +112,7 @@ export async function searchFTS(
     const results = rows.map((row) => toHit(row, terms, options.snippetColumn));
     return isOperatorMode ? { results, normalizations } : results;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    throw new DatabaseAPIError(`FTS5 search failed: ${reason}`, "FTS_SEARCH_ERROR", error);
+    throw new DatabaseAPIError(`FTS5 search failed: ${messageOf(error)}`, "FTS_SEARCH_ERROR", error);
   }
 }
 

@@ -4,23 +4,11 @@ import { APPLICATION_MIGRATIONS } from "../migration/application-migrations.ts";
 import { addRow } from "../testing/add-row.ts";
 import { type ApplicationDatabase, applicationDatabase } from "../testing/application-database.ts";
 import { schemaSnapshot } from "../testing/schema-snapshot.ts";
+import { storedRows } from "../testing/stored-rows.ts";
 import { PROJECT_WORKSPACE_THREAD_ID } from "./agent-workspace/project-workspace-thread-id.ts";
 
-function storedTables({ raw }: QueryConnection): string[] {
-  return raw
-    .prepare<[], string>(
-      `SELECT master.name FROM sqlite_master AS master JOIN pragma_table_list AS list USING (name)
-       WHERE list.type = 'table' AND master.name NOT LIKE 'sqlite_%' ORDER BY master.rowid`,
-    )
-    .pluck()
-    .all();
-}
-
 function countRows(connection: QueryConnection): number {
-  const counts = storedTables(connection).map(
-    (table) => connection.get<{ count: number }>(`SELECT count(*) AS count FROM ${table}`)!.count,
-  );
-  return counts.reduce((sum, count) => sum + count, 0);
+  return Object.values(storedRows(connection)).flat().length;
 }
 
 /** Stops the migration after one statement, after two and so on, until it reaches its end. */
@@ -55,7 +43,7 @@ describe.each(Object.keys(APPLICATION_MIGRATIONS).filter((schemaType) => schemaT
       async (version) => {
         const fresh = await applicationDatabase(schemaType);
         const old = await applicationDatabase(schemaType, version);
-        for (const table of storedTables(old.connection)) addRow(old.connection, table);
+        for (const table of Object.keys(storedRows(old.connection))) addRow(old.connection, table);
         const rowsBefore = countRows(old.connection);
 
         await migrateWithInterruptions(old);

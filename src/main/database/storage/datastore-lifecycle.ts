@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { sql } from "kysely";
+import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseOperation } from "../access/database-operation.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { DatabaseAPI } from "../database-api.ts";
@@ -150,5 +151,5 @@ function openVault(
 }
 
 function failureOf(error: unknown): Failure {
-  return { success: false, error: error instanceof Error ? error.message : String(error) };
+  return { success: false, error: messageOf(error) };
 }

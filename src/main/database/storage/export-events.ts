@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { setUpConnection } from "../connection/set-up-connection.ts";
 import { findDatastoreIdByGuid } from "../datastore-lookups.ts";
 import { buildCreateTableSql } from "../tables/table-sql.ts";
 import { createEventRecord, insertExportEvent } from "../vault/events/event-writers.ts";
@@ -31,7 +33,9 @@ export async function recordExportCompletion(completion: ExportCompletion): Prom
   const { datastoreGuid, targetFormat } = columns;
   let vault: Database.Database | undefined;
   try {
-    vault = openVaultFile(dbPath);
+    // Otherwise an empty database would take the place of a missing vault.
+    vault = new Database(dbPath, { fileMustExist: true });
+    setUpConnection(vault);
     ensureExportEventTable(vault);
     const datastoreId = columns.datastoreId ?? findDatastoreIdByGuid(vault, datastoreGuid) ?? null;
     const executor = createRawSqlExecutor(vault);
@@ -41,20 +45,10 @@ export async function recordExportCompletion(completion: ExportCompletion): Prom
     await insertExportEvent(executor, { ...columns, eventId, datastoreId, metadata });
     return { success: true, eventId, eventGuid };
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : String(error) };
+    return { success: false, error: messageOf(error) };
   } finally {
     close(vault);
   }
-}
-
-function openVaultFile(path: string): Database.Database {
-  // Otherwise an empty database would take the place of a missing vault.
-  const vault = new Database(path, { fileMustExist: true });
-  vault.pragma("journal_mode = WAL");
-  vault.pragma("foreign_keys = ON");
-  vault.pragma("synchronous = NORMAL");
-  vault.pragma("busy_timeout = 5000");
-  return vault;
 }
 
 /** Vaults from before exports were recorded lack both. */

@@ -1,4 +1,5 @@
 import type Database from "better-sqlite3";
+import { messageOf } from "../../libs/message-of.ts";
 import {
   type StatementOperation,
   type StatementSpan,
@@ -48,7 +49,7 @@ export function runWorkerStatement(
     statement = prepare(sql);
     result = runPrepared(statement, args);
   } catch (error) {
-    report({ rowCount: 0, changes: 0, errorMessage: error instanceof Error ? error.message : String(error) });
+    report({ rowCount: 0, changes: 0, errorMessage: messageOf(error) });
     throw error;
   }
   report({ rowCount: result.rows.length, changes: result.changes });

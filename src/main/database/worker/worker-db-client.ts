@@ -3,6 +3,7 @@ import type { RetryOptions } from "../../core/retry/retry-policy.ts";
 import { withSqliteRetry, withSqliteRetrySync } from "../../core/retry/sqlite-busy-retry.ts";
 import { redactSqlParams } from "../../libs/diagnostic-redaction.ts";
 import { QueryConnection } from "../connection/query-connection.ts";
+import { setUpConnection } from "../connection/set-up-connection.ts";
 import { runWorkerStatement, type WorkerQueryResult, type WorkerStatement } from "./run-worker-statement.ts";
 import {
   type StatementOperation,
@@ -51,10 +52,7 @@ export class WorkerDbClient {
     const connection = new Database(dbPath, { timeout: busyTimeoutMs });
     this.#db = new QueryConnection(connection);
     try {
-      connection.pragma("journal_mode = WAL");
-      connection.pragma("foreign_keys = ON");
-      connection.pragma("synchronous = NORMAL");
-      connection.pragma(`busy_timeout = ${busyTimeoutMs}`);
+      setUpConnection(connection, busyTimeoutMs);
       await this.execute("SELECT 1");
     } catch (error) {
       await this.close();
@@ -124,12 +122,12 @@ export class WorkerDbClient {
   }
 
   #inTransaction<Result>(operation: TransactionOperation, work: () => Result): Result {
-    const { raw } = this.#connected();
+    const db = this.#connected();
     const { instrumentation } = this.#config;
-    if (!instrumentation?.onTransactionSpan) return commit(raw, work);
+    if (!instrumentation?.onTransactionSpan) return db.transaction(work);
     const endTimeSpan = startTimeSpan(instrumentation);
     try {
-      return commit(raw, work);
+      return db.transaction(work);
     } finally {
       instrumentation.onTransactionSpan({ operation, ...endTimeSpan() });
     }
@@ -144,17 +142,6 @@ export class WorkerDbClient {
     if (!this.#db) throw new Error("Client not connected");
     return this.#db;
   }
-}
-
-// A transaction that starts by reading fails at once when somebody else writes before its first change.
-function commit<Result>(connection: Database.Database, work: () => Result): Result {
-  let result: Result | undefined;
-  connection
-    .transaction(() => {
-      result = work();
-    })
-    .immediate();
-  return result as Result;
 }
 
 function logContext(op: string, sql: string): { op: string; sqlPreview: string } {

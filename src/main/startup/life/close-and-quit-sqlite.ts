@@ -2,6 +2,7 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { ContextPersistenceSQLite } from "../../database/context/context-persistence-sqlite.ts";
 import { messageOf } from "../../libs/message-of.ts";
 
@@ -29,6 +30,8 @@ export async function closeAndQuitSQLite(): Promise<void> {
     log("info", `event > SQLite > Closing ${totalConnections} database infrastructure connections`, {
       connections: connections.map(({ database }) => database),
     });
+    // A vault's file stays in several parts while anybody else has it open.
+    VaultConnectionManager.getInstance().closeAll();
     await connectionManager.closeAllConnections();
     quotaEnforcer.destroy();
     log("info", `event > SQLite > Database infrastructure closed ${totalConnections} connections`);
