@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, it } from "vitest";
 import type { Application } from "./support/application.ts";
@@ -33,5 +34,12 @@ it.each<[string, (application: Application, page: Page) => unknown]>([
 ])("After %s nothing is left running or locked", async (_cause, end) => {
   const application = startApplication();
   await end(application, await application.mainPage());
+  await expectCleanEnd(application);
+});
+
+it("A quit during the start leaves nothing behind either", async () => {
+  const application = startApplication();
+  await until(() => existsSync(join(application.userDataFolder, "config/database/actors.db")));
+  application.process.kill("SIGTERM");
   await expectCleanEnd(application);
 });

@@ -3,6 +3,7 @@ import { BrowserStartError } from "../../shell/browser/browser-start-error.ts";
 import { createDesktopShell } from "../../shell/desktop-shell.ts";
 import { providePlatformShell } from "../core/platform/platform-shell.ts";
 import { applyE2EUserDataOverride } from "./apply-e2e-user-data-override.ts";
+import { configureDevelopmentDockIcon } from "./core/configure-development-dock-icon.ts";
 
 /** Starts the browser first, since it takes longest, and loads everything else meanwhile. */
 export async function startApplication(): Promise<void> {
@@ -12,6 +13,7 @@ export async function startApplication(): Promise<void> {
       import("./core/initialize-application.ts"),
     ]);
     providePlatformShell(shell);
+    configureDevelopmentDockIcon();
     await initializeApplication();
     shell.announceReady();
   } catch (error) {

@@ -1,4 +1,5 @@
 import type { Cancellable, Subscribe } from "./notice.ts";
+import type { ShellImage } from "./shell.ts";
 
 export const SHELL_PATH_NAMES = [
   "home",
@@ -69,5 +70,7 @@ export interface ShellApplication {
   /** Throws after ready. */
   registerSchemes(schemes: readonly SchemePrivileges[]): void;
   setThemeSource(source: "light" | "dark" | "system"): void;
+  /** Only where the desktop has a dock whose icon can be chosen. */
+  setDockIcon?(image: ShellImage): void;
   readonly on: Subscribe<ApplicationNotices>;
 }

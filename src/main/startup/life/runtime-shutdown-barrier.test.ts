@@ -64,12 +64,22 @@ describe("RuntimeShutdownBarrier", () => {
 
     const barrier = new RuntimeShutdownBarrier();
     barrier.stopFirst("intake", async () => void order.push("intake"));
+    barrier.stopLast("history", async () => void order.push("history"));
     const runs = [barrier.run(), barrier.run()];
     expect(barrier.isRunning()).toBe(true);
     await Promise.all(runs);
     await barrier.run();
     expect(barrier.isComplete()).toBe(true);
-    expect(order).toEqual(["intake", "scheduler", "import", "datastore", "workers", "vectors", "sqlite"]);
+    expect(order).toEqual([
+      "intake",
+      "scheduler",
+      "import",
+      "datastore",
+      "workers",
+      "vectors",
+      "history",
+      "sqlite",
+    ]);
     expect(readdirSync(dirname(path)).filter((name) => /-(wal|shm)$/.test(name))).toEqual([]);
   });
 

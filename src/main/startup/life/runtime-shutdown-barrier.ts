@@ -25,10 +25,16 @@ export class RuntimeShutdownBarrier {
   #state: "idle" | "running" | "complete" = "idle";
   #inFlightRun: Promise<void> | undefined;
   readonly #stoppedFirst = new Map<string, () => Promise<void>>();
+  readonly #stoppedLast = new Map<string, () => Promise<void>>();
 
   /** Whatever takes in work stops before the services that do it, in the order of these calls. */
   stopFirst(phase: string, stop: () => Promise<void>): void {
     this.#stoppedFirst.set(phase, stop);
+  }
+
+  /** Whatever notes what the others do writes its last rows right before the databases close. */
+  stopLast(phase: string, stop: () => Promise<void>): void {
+    this.#stoppedLast.set(phase, stop);
   }
 
   /** All callers share one run. After a failed one, the next call tries again from the first phase. */
@@ -59,6 +65,7 @@ export class RuntimeShutdownBarrier {
       if (!(await this.#stopService(phase, token, WORK_PHASE_TIMEOUT_MS))) restless.push(phase);
     }
     await this.#disconnectVectorStore();
+    for (const [phase, stop] of this.#stoppedLast) await this.#runPhase(phase, stop);
     if (restless.length > 0) {
       throw new Error(`Runtime shutdown did not quiesce ${restless.join(", ")}; skipping SQLite close`);
     }

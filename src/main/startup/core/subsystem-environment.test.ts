@@ -1,0 +1,53 @@
+import { expect, it, vi } from "vitest";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
+import { setupSubsystemEnvironment } from "./subsystem-environment.ts";
+
+const { log, failing, fake } = vi.hoisted(() => {
+  const log: string[] = [];
+  const failing = new Set<string>();
+  const fake = (name: string) =>
+    class {
+      async initialize(): Promise<void> {
+        if (failing.delete(name)) throw new Error(`${name} is broken`);
+        log.push(`start ${name}`);
+      }
+      async shutdown(): Promise<void> {
+        log.push(`stop ${name}`);
+      }
+      getDefaultUserId = () => null;
+    };
+  return { log, failing, fake };
+});
+
+vi.mock("../../services/settings/settings-subsystem.ts", () => ({ SettingsSubsystem: fake("settings") }));
+vi.mock("../../services/users/user-service.ts", () => ({ UserService: fake("users") }));
+vi.mock("../../services/oauth/oauth-service.ts", () => ({ OAuthService: fake("oauth") }));
+vi.mock("../../services/shell/shell-subsystem.ts", () => ({ ShellSubsystem: fake("shell") }));
+vi.mock("../../services/archive/archive-subsystem.ts", () => ({ ArchiveSubsystem: fake("archive") }));
+vi.mock("../../services/receipts/initialize-receipt-stores.ts", () => ({ initializeReceiptStores: vi.fn() }));
+
+it("starts each subsystem once, tries a broken one again and stops them in the opposite order", async () => {
+  const container = DIContainer.getInstance();
+  const singleton = { type: "singleton" };
+  container.bind(ServiceTokens.CentralEventBus, new CentralEventBus(), singleton);
+  container.bind(ServiceTokens.SchedulerSubsystem, { isInitialized: true } as never, singleton);
+  container.bind(ServiceTokens.SecretStore, {} as never, singleton);
+  container.bind(ServiceTokens.DatabaseInfra, {} as never, singleton);
+
+  failing.add("users");
+  await setupSubsystemEnvironment();
+  const others = ["start settings", "start oauth", "start shell", "start archive"];
+  expect(log.filter((entry) => entry.startsWith("start"))).toEqual(others);
+  expect(container.hasBinding(ServiceTokens.UserService)).toBe(false);
+  await setupSubsystemEnvironment();
+  expect(log.filter((entry) => entry.startsWith("start"))).toEqual([...others, "start users"]);
+  expect(container.hasBinding(ServiceTokens.UserService)).toBe(true);
+
+  log.length = 0;
+  container.removeBinding(ServiceTokens.DatabaseInfra);
+  await getRuntimeShutdownBarrier().run();
+  expect(log).toEqual(["stop users", "stop archive", "stop shell", "stop oauth", "stop settings"]);
+});
