@@ -27,6 +27,9 @@ vi.mock("./migration/migration-pipeline-step.ts", () => ({
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
 vi.mock("../libs/wait.ts", () => ({ wait: async () => {} }));
 
+// Each test loads most of the application anew.
+vi.setConfig({ testTimeout: 20_000 });
+
 const QUIT_BUTTON = 2;
 const application = { name: "Kestrune", getAppPath: () => "/app", hasLock: vi.fn(), quit: vi.fn() };
 const messageBox = vi.fn<(options: { detail: string }) => Promise<number>>();
@@ -85,7 +88,7 @@ async function startToTheEnd() {
   const { startup, markStartupComplete } = await prepare();
   startup.initialize();
   const hasEnded = () => markStartupComplete.mock.calls.length + application.quit.mock.calls.length > 0;
-  await vi.waitFor(() => expect(hasEnded()).toBe(true), { interval: 1 });
+  await vi.waitFor(() => expect(hasEnded()).toBe(true), { interval: 1, timeout: 10_000 });
   return { startup, isComplete: markStartupComplete.mock.calls.length === 1 };
 }
 
