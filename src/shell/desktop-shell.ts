@@ -63,7 +63,7 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
   });
   browser.onLost(() => application.quit());
 
-  const helper = await HelperExtension.install(browser);
+  const helper = await HelperExtension.install(browser, logger);
   const [windows, displays] = await Promise.all([
     BrowserWindows.open({ process: browser, helper, server, requests, logger, developmentOrigin }),
     Displays.watch(helper),

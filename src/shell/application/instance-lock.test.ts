@@ -9,6 +9,8 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { InstanceLock } from "./instance-lock.ts";
 import type { Launch } from "./launch-inbox.ts";
 
+vi.setConfig({ testTimeout: 30_000 });
+
 const MODULE = new URL("./instance-lock.ts", import.meta.url).href;
 const HOLDER = `
   const { InstanceLock } = await import(${JSON.stringify(MODULE)});

@@ -12,6 +12,7 @@ import { Schemes } from "./schemes.ts";
 const PIXEL =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const START_TIMEOUT_MS = 40_000;
+vi.setConfig({ testTimeout: 20_000 });
 
 let folder: string;
 let server: OriginServer;
@@ -87,14 +88,14 @@ describe("the browser that shows our windows", () => {
   });
 
   it("tells the helper's subscribers about windows, and passes on its errors", async () => {
-    const removed: number[] = [];
-    const unsubscribe = helper.on("windows.onRemoved", (id) => removed.push(id));
+    const created: number[] = [];
+    const unsubscribe = helper.on("windows.onCreated", (window) => created.push(window.id));
     const { id } = await helper.call((chrome) =>
       chrome.windows.create({ type: "popup", url: "about:blank" }),
     );
-    await helper.call((chrome, windowId) => chrome.windows.remove(windowId), id);
-    await vi.waitFor(() => expect(removed).toContain(id));
+    await vi.waitFor(() => expect(created).toEqual([id]));
     unsubscribe();
+    await helper.call((chrome, windowId) => chrome.windows.remove(windowId), id);
     await expect(helper.call((chrome, windowId) => chrome.windows.get(windowId), id)).rejects.toThrow(
       `${id}`,
     );

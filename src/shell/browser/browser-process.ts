@@ -31,7 +31,6 @@ export class BrowserProcess {
 
   readonly #process: ChildProcess;
   readonly #ended: Promise<void>;
-  readonly #lostListeners = new Set<() => void>();
   #isClosing = false;
 
   private constructor(process: ChildProcess, browser: Browser, session: CDPSession, isHeadless: boolean) {
@@ -40,7 +39,6 @@ export class BrowserProcess {
     this.session = session;
     this.isHeadless = isHeadless;
     this.#ended = new Promise((resolve) => process.once("exit", () => resolve()));
-    browser.once("disconnected", () => this.#reportLoss());
   }
 
   /** Rejects with a `BrowserStartError`. */
@@ -68,9 +66,10 @@ export class BrowserProcess {
   }
 
   /** Called when the browser ends without our doing. */
-  onLost(listener: () => void): () => void {
-    this.#lostListeners.add(listener);
-    return () => this.#lostListeners.delete(listener);
+  onLost(listener: () => void): void {
+    this.browser.once("disconnected", () => {
+      if (!this.#isClosing) listener();
+    });
   }
 
   /** Ends the browser with all its windows; what pages have stored is kept. */
@@ -82,11 +81,6 @@ export class BrowserProcess {
     const overdue = setTimeout(() => this.#process.kill("SIGKILL"), CLOSE_TIMEOUT_MS);
     await this.#ended;
     clearTimeout(overdue);
-  }
-
-  #reportLoss(): void {
-    if (this.#isClosing) return;
-    for (const listener of [...this.#lostListeners]) listener();
   }
 }
 

@@ -16,3 +16,8 @@ it.each([
 ])("%j of 100 bytes", (header, expected) => {
   expect(parseByteRange(header, 100)).toEqual(expected);
 });
+
+it("A player that asks for all that follows gets a piece", () => {
+  expect(parseByteRange("bytes=5-", 10 ** 9)).toEqual({ start: 5, end: 2 ** 20 + 4 });
+  expect(parseByteRange("bytes=5-99999999", 10 ** 9)).toEqual({ start: 5, end: 99999999 });
+});

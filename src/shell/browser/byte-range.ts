@@ -5,6 +5,12 @@ export interface ByteRange {
 }
 
 /**
+ * A player asks for all that follows, and holds the connection as long as it has enough. Six of them would hold
+ * up everything else, so each gets a piece at a time.
+ */
+const OPEN_PART_BYTES = 1024 * 1024;
+
+/**
  * The part that a `Range` header asks for: undefined means the whole file (several parts at once are answered
  * so too), "unsatisfiable" that it begins behind the file's end.
  */
@@ -21,7 +27,7 @@ export function parseByteRange(
     return length === 0 ? "unsatisfiable" : { start: size - length, end: size - 1 };
   }
   const start = Number(first);
-  const end = last ? Math.min(Number(last), size - 1) : size - 1;
+  const end = Math.min(last ? Number(last) : start + OPEN_PART_BYTES - 1, size - 1);
   if (start >= size) return "unsatisfiable";
   return end < start ? undefined : { start, end };
 }

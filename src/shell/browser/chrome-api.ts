@@ -3,13 +3,10 @@ export interface ChromeApi {
   readonly windows: {
     create(options: ChromeWindowCreation): Promise<ChromeWindow>;
     get(windowId: number): Promise<ChromeWindow>;
-    getAll(): Promise<ChromeWindow[]>;
     update(windowId: number, changes: ChromeWindowUpdate): Promise<ChromeWindow>;
     remove(windowId: number): Promise<void>;
   };
   readonly tabs: {
-    query(filter: { windowId?: number }): Promise<ChromeTab[]>;
-    getZoom(tabId: number): Promise<number>;
     setZoom(tabId: number, factor: number): Promise<void>;
   };
   readonly system: {
@@ -22,21 +19,20 @@ export interface ChromeApi {
   readonly notifications: {
     create(id: string, options: ChromeNotification): Promise<string>;
     clear(id: string): Promise<boolean>;
-    getPermissionLevel(): Promise<"granted" | "denied">;
   };
 }
 
-/** The browser's own events, each with the arguments of its listeners. */
+/** The browser's own events, each with what it tells first. */
 export interface ChromeEvents {
-  "windows.onBoundsChanged": [window: ChromeWindow];
-  "windows.onCreated": [window: ChromeWindow];
-  "windows.onRemoved": [windowId: number];
-  /** −1 when no window of the browser is focused. */
-  "windows.onFocusChanged": [windowId: number];
-  "tabs.onZoomChange": [change: { tabId: number; oldZoomFactor: number; newZoomFactor: number }];
-  "system.display.onDisplayChanged": [];
-  "notifications.onClicked": [notificationId: string];
-  "notifications.onClosed": [notificationId: string, byUser: boolean];
+  "windows.onBoundsChanged": ChromeWindow;
+  "windows.onCreated": ChromeWindow;
+  /** The focused window's id, −1 when no window of the browser has the focus. */
+  "windows.onFocusChanged": number;
+  "tabs.onZoomChange": { readonly tabId: number; readonly newZoomFactor: number };
+  "system.display.onDisplayChanged": undefined;
+  /** The notification's id, as in the next one. */
+  "notifications.onClicked": string;
+  "notifications.onClosed": string;
 }
 
 export type ChromeWindowState = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -50,7 +46,6 @@ export interface ChromeRectangle {
 
 export interface ChromeWindowUpdate extends Partial<ChromeRectangle> {
   readonly focused?: boolean;
-  readonly drawAttention?: boolean;
   readonly state?: ChromeWindowState;
 }
 
@@ -66,13 +61,7 @@ export interface ChromeWindow extends ChromeRectangle {
   readonly focused: boolean;
   readonly state: ChromeWindowState;
   readonly type: string;
-  readonly tabs?: readonly ChromeTab[];
-}
-
-export interface ChromeTab {
-  readonly id: number;
-  readonly windowId: number;
-  readonly url?: string;
+  readonly tabs?: readonly { readonly id: number }[];
 }
 
 export interface ChromeDisplay {

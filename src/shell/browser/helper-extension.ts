@@ -1,8 +1,12 @@
 import { fileURLToPath } from "node:url";
 import type { CDPSession } from "puppeteer-core";
+import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
+import type { Subscribe } from "../api/notice.ts";
+import { NoticeHub } from "../notices/notice-hub.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import { BrowserStartError } from "./browser-start-error.ts";
 import type { ChromeApi, ChromeEvents } from "./chrome-api.ts";
+import { evaluate } from "./evaluate.ts";
 
 const FOLDER = fileURLToPath(new URL("./helper", import.meta.url));
 const BINDING = "reportToKestrune";
@@ -10,7 +14,6 @@ const BINDING = "reportToKestrune";
 const EVENT_NAMES: Record<keyof ChromeEvents, true> = {
   "windows.onBoundsChanged": true,
   "windows.onCreated": true,
-  "windows.onRemoved": true,
   "windows.onFocusChanged": true,
   "tabs.onZoomChange": true,
   "system.display.onDisplayChanged": true,
@@ -22,22 +25,22 @@ type HelperWork<Args extends unknown[], Result> = (
   chrome: ChromeApi,
   ...args: Args
 ) => Result | Promise<Result>;
-type Listener = (...args: unknown[]) => void;
 
 /** Reaches what only the browser's extensions may do: place windows, zoom, ask for displays and more. */
 export class HelperExtension {
   readonly #process: BrowserProcess;
-  readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #events: NoticeHub<ChromeEvents>;
   #worker: Promise<CDPSession>;
 
-  private constructor(process: BrowserProcess) {
+  private constructor(process: BrowserProcess, logger: NamedLogger | undefined) {
     this.#process = process;
+    this.#events = new NoticeHub(logger);
     this.#worker = this.#startWorker();
   }
 
   /** Rejects with a `BrowserStartError` when the browser's policies forbid the helper. */
-  static async install(process: BrowserProcess): Promise<HelperExtension> {
-    const helper = new HelperExtension(process);
+  static async install(process: BrowserProcess, logger?: NamedLogger): Promise<HelperExtension> {
+    const helper = new HelperExtension(process, logger);
     await helper.#worker;
     return helper;
   }
@@ -47,16 +50,11 @@ export class HelperExtension {
    * as JSON: `helper.call((chrome, id) => chrome.windows.get(id), windowId)`.
    */
   async call<Args extends unknown[], Result>(work: HelperWork<Args, Result>, ...args: Args): Promise<Result> {
-    return evaluate(await this.#worker, work, args);
+    return callIn(await this.#worker, work, args);
   }
 
-  on<Name extends keyof ChromeEvents>(
-    name: Name,
-    listener: (...args: ChromeEvents[Name]) => void,
-  ): () => void {
-    const listeners = this.#listeners.get(name) ?? new Set();
-    this.#listeners.set(name, listeners.add(listener as Listener));
-    return () => listeners.delete(listener as Listener);
+  get on(): Subscribe<ChromeEvents> {
+    return this.#events.on;
   }
 
   async #startWorker(): Promise<CDPSession> {
@@ -68,12 +66,14 @@ export class HelperExtension {
     );
     const worker = (await target.worker())!.client;
     worker.once("Inspector.targetCrashed", () => this.#replace(worker));
-    worker.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === BINDING) this.#deliver(JSON.parse(payload));
+    worker.on("Runtime.bindingCalled", (report) => {
+      if (report.name !== BINDING) return;
+      const [name, detail] = JSON.parse(report.payload);
+      this.#events.emit(name, detail);
     });
     await worker.send("Runtime.enable");
     await worker.send("Runtime.addBinding", { name: BINDING });
-    await evaluate(worker, reportEvents, [BINDING, Object.keys(EVENT_NAMES)]);
+    await callIn(worker, reportEvents, [BINDING, Object.keys(EVENT_NAMES)]);
     return worker;
   }
 
@@ -84,24 +84,14 @@ export class HelperExtension {
     // Rejects the calls that the crash left without an answer.
     crashed.detach().catch(() => {});
   }
-
-  #deliver([name, args]: [string, unknown[]]): void {
-    for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(...args);
-  }
 }
 
-async function evaluate<Args extends unknown[], Result>(
+function callIn<Args extends unknown[], Result>(
   worker: CDPSession,
   work: HelperWork<Args, Result>,
   args: Args,
 ): Promise<Result> {
-  const { result, exceptionDetails } = await worker.send("Runtime.evaluate", {
-    expression: `(${work})(chrome, ...${JSON.stringify(args)})`,
-    awaitPromise: true,
-    returnByValue: true,
-  });
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-  return result.value;
+  return evaluate(worker, `(${work})(chrome, ...${JSON.stringify(args)})`) as Promise<Result>;
 }
 
 /** Runs in the helper. */
@@ -110,7 +100,7 @@ function reportEvents(chrome: ChromeApi, binding: string, names: string[]): void
   for (const name of names) {
     // biome-ignore lint/suspicious/noExplicitAny: a walk along the name, as in "system.display.onDisplayChanged".
     const event = name.split(".").reduce((owner: any, key) => owner[key], chrome);
-    event.addListener((...args: unknown[]) => report(JSON.stringify([name, args])));
+    event.addListener((detail: unknown) => report(JSON.stringify([name, detail])));
   }
 }
 

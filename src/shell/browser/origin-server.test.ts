@@ -78,11 +78,7 @@ describe("OriginServer", () => {
   it("serves the application's pages before any scheme is handled", async () => {
     const page = await get(pathOf("pages/main/index.html"));
     expect(page).toMatchObject({ status: 200, text: "<p>Ours</p>" });
-    expect(page.headers).toMatchObject({
-      "content-type": "text/html",
-      "cache-control": "no-cache",
-      "content-security-policy": expect.stringContaining("allow-same-origin"),
-    });
+    expect(page.headers).toMatchObject({ "content-type": "text/html", "cache-control": "no-cache" });
     const etag = String(page.headers.etag);
     expect((await get(pathOf("pages/main/index.html"), admitted({ "if-none-match": etag }))).status).toBe(
       304,
@@ -105,6 +101,7 @@ describe("OriginServer", () => {
     expect(server.isOwnPage(`${PAGE_ORIGIN}${pathOf("pages/main/index.html")}#/route`)).toBe(true);
     expect(server.isOwnPage(`${PAGE_ORIGIN}${pathOf("pages")}/..%2Fvault%2Fa.html`)).toBe(false);
     expect(server.isOwnPage(`https://example.org${pathOf("pages/main/index.html")}`)).toBe(false);
+    expect(server.isOwnPage(`${PAGE_ORIGIN}/~pass${pathOf("pages/main/index.html")}`)).toBe(false);
   });
 
   it("serves parts of files", async () => {

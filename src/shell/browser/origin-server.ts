@@ -20,9 +20,6 @@ export interface OriginServerOptions {
   readonly logger?: NamedLogger;
 }
 
-// Without "allow-popups", so that the page can only ask for a new window.
-const OWN_DOCUMENT_POLICY =
-  "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
 // Without "allow-same-origin": imported documents reach neither our storage nor our files.
 const FOREIGN_DOCUMENT_POLICY = "sandbox allow-scripts";
 
@@ -69,9 +66,13 @@ export class OriginServer {
     this.#ownPaths.set(path, serve);
   }
 
-  /** Whether an address, in either form, is that of one of the application's own pages. */
+  /**
+   * Whether an address, in either form, is that of one of the application's own pages. With a pass in it, an
+   * imported document has led there.
+   */
   isOwnPage(address: string): boolean {
-    return this.#ownFileAt(fromPageAddress(address)) !== undefined;
+    const hasPass = address.startsWith(`${PAGE_ORIGIN}/~`);
+    return !hasPass && this.#ownFileAt(fromPageAddress(address)) !== undefined;
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -149,17 +150,12 @@ async function isReallyBelow(folder: string, path: string): Promise<boolean> {
 }
 
 function ownHeaders(path: string): AnswerHeaders {
-  const type = contentTypeOf(path);
-  if (mayHoldScripts(type)) {
-    return {
-      "content-type": type,
-      "content-security-policy": OWN_DOCUMENT_POLICY,
-      "cache-control": "no-cache",
-    };
-  }
   // The build puts a hash of their content into the names of all files in "assets".
   const isHashed = path.includes(`${sep}assets${sep}`);
-  return { "content-type": type, "cache-control": isHashed ? "max-age=31536000, immutable" : "no-cache" };
+  return {
+    "content-type": contentTypeOf(path),
+    "cache-control": isHashed ? "max-age=31536000, immutable" : "no-cache",
+  };
 }
 
 // A deleted vault's files must not live on in the browser's cache.

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync, readlinkSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -10,16 +10,20 @@ const PATIENCE_MS = 5_000;
  * Two browsers in one profile could destroy that.
  */
 export async function waitForPreviousBrowser(profile: string): Promise<void> {
-  const pid = ownerOf(profile);
-  if (pid === undefined) return;
   const patienceEnds = Date.now() + PATIENCE_MS;
+  const pid = ownerOf(profile);
+  if (pid === undefined) {
+    // On Windows this file lives exactly as long as the browser.
+    while (existsSync(join(profile, "lockfile")) && Date.now() < patienceEnds) await sleep(50);
+    return;
+  }
   while (isBrowserOf(profile, pid)) {
     if (Date.now() > patienceEnds) process.kill(pid, "SIGKILL");
     await sleep(50);
   }
 }
 
-/** The browser names itself there as "<host>-<process id>"; on Windows it keeps no such link. */
+/** The browser names itself there as "<host>-<process id>", but not on Windows. */
 function ownerOf(profile: string): number | undefined {
   try {
     return Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1)) || undefined;

@@ -48,11 +48,12 @@ export class BrowserFilePicker {
     const { session: browser } = this.#process;
     const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
     const page = browser.connection()!.session(sessionId)!;
-    const { result } = await page.send("Runtime.evaluate", {
-      expression: OPEN_PICKER,
-      awaitPromise: true,
-      userGesture: true,
-    });
+    const { result } = await page.send(
+      "Runtime.evaluate",
+      { expression: OPEN_PICKER, awaitPromise: true, userGesture: true },
+      // The user takes any time.
+      { timeout: 0 },
+    );
     return pathsOf(page, result.objectId!);
   }
 }

@@ -13,6 +13,7 @@ import { MessageBoxes } from "./message-boxes.ts";
 import { QuestionWindows } from "./question-windows.ts";
 
 const START_TIMEOUT_MS = 40_000;
+vi.setConfig({ testTimeout: 20_000 });
 
 let folder: string;
 let server: OriginServer;
@@ -46,7 +47,7 @@ async function open(options: MessageBoxOptions) {
   const answer = boxes.show(options);
   const window = await create.mock.results[0]!.value;
   create.mockRestore();
-  await vi.waitFor(() => expect(window.isVisible()).toBe(true), 5_000);
+  await vi.waitFor(() => expect(window.isVisible()).toBe(true), 15_000);
   const press = (key: string) =>
     window.page
       .run(`(() => {

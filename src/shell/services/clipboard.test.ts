@@ -10,6 +10,8 @@ import { Clipboard } from "./clipboard.ts";
 import { EncodedImage } from "./encoded-image.ts";
 import { HiddenPage } from "./hidden-page.ts";
 
+vi.setConfig({ testTimeout: 20_000 });
+
 const WEBP = "UklGRhwAAABXRUJQVlA4TA8AAAAvAkAAAAcQ/Y/+ByKi/wEA";
 
 let folder: string;

@@ -27,30 +27,35 @@ export class Displays implements ShellDisplays {
   }
 
   nearest(bounds: Bounds): Display {
-    return nearestDisplay(bounds, this.#primaryFirst);
+    return nearestDisplay(bounds, this.#primaryFirst)!;
   }
 
   async #refresh(): Promise<void> {
-    const found = await this.#helper.call((chrome) => chrome.system.display.getInfo());
+    const found = await readDisplays(this.#helper);
     // While displays are being switched there may be none for a moment.
-    if (found.length === 0) return;
-    this.#primaryFirst = found
-      .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
-      .map(({ id, workArea: { left, top, width, height } }) => ({
-        id,
-        workArea: { x: left, y: top, width, height },
-      }));
+    if (found.length > 0) this.#primaryFirst = found;
   }
 }
 
+/** The primary display comes first. */
+export async function readDisplays(helper: HelperExtension): Promise<Display[]> {
+  const displays = await helper.call((chrome) => chrome.system.display.getInfo());
+  return displays
+    .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+    .map(({ id, workArea: { left, top, width, height } }) => ({
+      id,
+      workArea: { x: left, y: top, width, height },
+    }));
+}
+
 /** The display that shows most of the bounds or, when none shows any, the one closest to them. */
-export function nearestDisplay(bounds: Bounds, displays: readonly Display[]): Display {
+export function nearestDisplay(bounds: Bounds, displays: readonly Display[]): Display | undefined {
   const distances = displays.map(({ workArea }) => {
     const gapX = gapBetween(bounds.x, bounds.width, workArea.x, workArea.width);
     const gapY = gapBetween(bounds.y, bounds.height, workArea.y, workArea.height);
     return gapX < 0 && gapY < 0 ? -gapX * gapY : Math.hypot(Math.max(gapX, 0), Math.max(gapY, 0));
   });
-  return displays[distances.indexOf(Math.min(...distances))]!;
+  return displays[distances.indexOf(Math.min(...distances))];
 }
 
 /** Negative when the two stretches overlap: then it is how much they share. */

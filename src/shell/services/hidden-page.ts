@@ -1,6 +1,7 @@
 import type { CDPSession } from "puppeteer-core";
 import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import type { BrowserProcess } from "../browser/browser-process.ts";
+import { evaluate } from "../browser/evaluate.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
 
 /** An empty page of our origin without a window. It opens at first use. */
@@ -24,13 +25,7 @@ export class HiddenPage {
       this.#page = undefined;
       throw error;
     });
-    const { result, exceptionDetails } = await page.send("Runtime.evaluate", {
-      expression: `(${work})(...${JSON.stringify(args)})`,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return evaluate(page, `(${work})(...${JSON.stringify(args)})`) as Promise<Result>;
   }
 
   async #open(): Promise<CDPSession> {

@@ -2,6 +2,7 @@ import type { CDPSession, Protocol } from "puppeteer-core";
 import { fromPageAddress } from "../../../shared/page-address.ts";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { LoadFailure, OpenRequest, PageNotices, ShellPage } from "../api/page.ts";
+import { evaluate } from "../browser/evaluate.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
 import { cancellable } from "../notices/cancellable.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
@@ -123,11 +124,7 @@ export class BrowserPage implements ShellPage {
 
   async run(script: string): Promise<unknown> {
     if (this.#isCrashed) throw new Error("The page has crashed.");
-    const { result, exceptionDetails } = await this.#orGone(
-      this.#session.send("Runtime.evaluate", { expression: script, awaitPromise: true, returnByValue: true }),
-    );
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return this.#orGone(evaluate(this.#session, script));
   }
 
   async addStyle(css: string): Promise<void> {
@@ -240,9 +237,6 @@ export class BrowserPage implements ShellPage {
     session.on("Page.javascriptDialogOpening", ({ type }) => this.#answerDialog(type));
     session.on("Page.javascriptDialogClosed", () => {
       this.#hasOpenDialog = false;
-    });
-    session.on("Page.windowOpen", ({ url, windowName, windowFeatures }) => {
-      this.#reportOpenRequest({ url, frameName: windowName, features: windowFeatures.join() });
     });
     session.on("Inspector.targetCrashed", () => {
       this.#isCrashed = true;

@@ -10,6 +10,8 @@ const FOCUS_ARRIVES_WITHIN_MS = 300;
 
 export interface BrowserWindowOptions {
   readonly id: number;
+  /** The browser's own id of the window. */
+  readonly browserWindowId: number;
   readonly page: BrowserPage;
   readonly createPlace: (onChange: (change: "move" | "resize") => void) => WindowPlace;
   readonly showsItself: boolean;
@@ -25,6 +27,7 @@ export interface BrowserWindowOptions {
 
 export class BrowserWindow implements ShellWindow {
   readonly id: number;
+  readonly browserWindowId: number;
   readonly page: BrowserPage;
 
   readonly #options: BrowserWindowOptions;
@@ -38,6 +41,7 @@ export class BrowserWindow implements ShellWindow {
   constructor(options: BrowserWindowOptions) {
     this.#options = options;
     this.id = options.id;
+    this.browserWindowId = options.browserWindowId;
     this.page = options.page;
     this.#notices = new NoticeHub(options.logger);
     this.#place = options.createPlace((change) => this.#notices.emit(change, undefined));

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { BridgeChannel } from "../../../shared/channels/bridge.ts";
+import { toPageAddress } from "../../../shared/page-address.ts";
 import type { ShellPage } from "../api/page.ts";
 import type { PageOptions } from "../api/window.ts";
 import { BrowserProcess } from "../browser/browser-process.ts";
@@ -47,7 +48,15 @@ beforeAll(async () => {
      <a href="other.html">other</a><a href="mailto:ada@example.org">mail</a><iframe src="other.html"></iframe>`,
   );
   writeFileSync(join(folder, "pages/other.html"), "<!doctype html><title>other</title>");
-  writeFileSync(join(folder, "vault/letter.html"), "<!doctype html><title>letter</title>");
+  writeFileSync(
+    join(folder, "vault/letter.html"),
+    `<!doctype html><title>letter</title><a href="https://example.org/">link</a>
+     <script>
+       open("https://example.org/");
+       document.links[0].dispatchEvent(new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true }));
+       parent.postMessage("shown", "*");
+     </script>`,
+  );
   const schemes = new Schemes();
   schemes.handle("kestrune", ({ url }) => ({
     status: 200,
@@ -230,6 +239,19 @@ describe("Navigation", () => {
       frameName: "child",
       features: "width=800,minWidth=300",
     });
+  });
+
+  it("to a new window is not even reported when an imported document asks without the user", async () => {
+    const { page } = await open(addressOf("pages/index.html"));
+    const onRequest = vi.fn();
+    page.on("open-request", onRequest);
+    const letter = JSON.stringify(toPageAddress(addressOf("vault/letter.html")));
+    const shown = await page.run(`new Promise((resolve) => {
+      addEventListener("message", ({ data }) => resolve(data));
+      document.querySelector("iframe").src = ${letter};
+    })`);
+    expect(shown).toBe("shown");
+    expect(onRequest).not.toHaveBeenCalled();
   });
 
   it("fails with the browser's number, and the next one still works", async () => {

@@ -6,13 +6,14 @@ import type { BrowserProcess } from "../browser/browser-process.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
 import type { OriginServer } from "../browser/origin-server.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
+import { readDisplays } from "../services/displays.ts";
 import { BrowserPage, type BrowserPageOptions } from "./browser-page.ts";
 import { BrowserWindow } from "./browser-window.ts";
 import { watchDocumentRequests } from "./document-requests.ts";
 import { LargeMessages } from "./large-messages.ts";
 import { placeOnScreen } from "./place-on-screen.ts";
 import type { Requests } from "./requests.ts";
-import { toRectangle, WindowPlace, workAreas } from "./window-place.ts";
+import { toRectangle, WindowPlace } from "./window-place.ts";
 
 export interface BrowserWindowsOptions {
   readonly process: BrowserProcess;
@@ -55,7 +56,7 @@ export class BrowserWindows implements ShellWindows {
 
   async create(options: WindowOptions): Promise<BrowserWindow> {
     const { helper, logger, process } = this.#options;
-    const bounds = placeOnScreen(options, await workAreas(helper));
+    const bounds = placeOnScreen(options, await readDisplays(helper));
     const { target, browserWindowId, tabId } = await this.#openBlank(bounds);
     const id = ++this.#lastId;
     const page = await this.#openPage(target, { windowId: id, tabId, page: options.page }).catch((error) => {
@@ -64,6 +65,7 @@ export class BrowserWindows implements ShellWindows {
     });
     const window = new BrowserWindow({
       id,
+      browserWindowId,
       page,
       logger,
       isHeadless: process.isHeadless,
@@ -185,7 +187,16 @@ export class BrowserWindows implements ShellWindows {
     this.#windows.set(target, window);
     if (listed === false) this.#unlisted.add(window);
     else window.on("focus", () => this.#noteFocused(window));
-    if (modal && parent instanceof BrowserWindow) window.on("closed", parent.page.blockInput());
+    if (modal && parent instanceof BrowserWindow) this.#keepInFront(window, parent);
+  }
+
+  /** The parent can't be used, and brings the window forward instead of itself. */
+  #keepInFront(window: BrowserWindow, parent: BrowserWindow): void {
+    window.on("closed", parent.page.blockInput());
+    const stopFollowing = this.#options.helper.on("windows.onFocusChanged", (focusedId) => {
+      if (focusedId === parent.browserWindowId) window.focus();
+    });
+    window.on("closed", stopFollowing);
   }
 
   #noteFocused(window: BrowserWindow): void {

@@ -56,7 +56,7 @@ function guardDocument(binding: string): void {
     const command = commandOf(event);
     if (!command) return;
     event.preventDefault();
-    report({ kind: "command", command });
+    if (event.isTrusted) report({ kind: "command", command });
   }
 
   // The page still hears of the keys; only the browser doesn't act on them.
@@ -89,6 +89,8 @@ function guardDocument(binding: string): void {
       .find((element) => element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement);
     if (!link?.href) return;
     event.preventDefault();
+    // A script can make such a click, too.
+    if (!event.isTrusted) return;
     report({ kind: "open-request", url: link.href, frameName: link.target, features: "" });
   }
   addEventListener("click", askForWindow, true);

@@ -1,8 +1,8 @@
 import type { CDPSession } from "puppeteer-core";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 
-const ASKS_EVERY_MS = 5_000;
-const ANSWER_TAKES_AT_MOST_MS = 10_000;
+const LOOKS_EVERY_MS = 5_000;
+const PATIENCE_LOOKS = 2;
 
 export interface HangWatchOptions {
   readonly session: CDPSession;
@@ -15,33 +15,42 @@ export interface HangWatchOptions {
 export class HangWatch {
   readonly #options: HangWatchOptions;
   #timer: NodeJS.Timeout | undefined;
-  #isAsking = false;
+  #awaitsAnswer = false;
+  /** Counted instead of timed: an answer may lie unread while the machine slept or we were busy. */
+  #looksInVain = 0;
 
   constructor(options: HangWatchOptions) {
     this.#options = options;
   }
 
   start(): void {
-    this.#timer ??= setInterval(() => void this.#ask(), ASKS_EVERY_MS).unref();
+    this.#timer ??= setInterval(() => this.#look(), LOOKS_EVERY_MS).unref();
   }
 
   stop(): void {
     clearInterval(this.#timer);
     this.#timer = undefined;
+    this.#looksInVain = 0;
   }
 
-  async #ask(): Promise<void> {
-    const { session, isExcused, logger } = this.#options;
-    if (this.#isAsking || isExcused()) return;
-    this.#isAsking = true;
-    try {
-      await session.send("Runtime.evaluate", { expression: "0" }, { timeout: ANSWER_TAKES_AT_MOST_MS });
-    } catch {
-      if (!this.#timer || isExcused()) return;
-      logger.error("A page no longer answered; its running script was stopped");
-      await session.send("Runtime.terminateExecution").catch(() => {});
-    } finally {
-      this.#isAsking = false;
-    }
+  #look(): void {
+    if (!this.#awaitsAnswer) this.#ask();
+    else if (this.#options.isExcused()) this.#looksInVain = 0;
+    else if (++this.#looksInVain === PATIENCE_LOOKS) this.#stopScript();
+  }
+
+  #ask(): void {
+    this.#awaitsAnswer = true;
+    const settle = () => {
+      this.#awaitsAnswer = false;
+      this.#looksInVain = 0;
+    };
+    this.#options.session.send("Runtime.evaluate", { expression: "0" }, { timeout: 0 }).then(settle, settle);
+  }
+
+  #stopScript(): void {
+    const { session, logger } = this.#options;
+    logger.error("A page no longer answered; its running script was stopped");
+    session.send("Runtime.terminateExecution").catch(() => {});
   }
 }

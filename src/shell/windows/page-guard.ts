@@ -20,6 +20,12 @@ export class PageGuard {
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === this.#binding) this.#listener(JSON.parse(payload));
     });
+    // Imported documents may not reach the user's programs by merely being shown.
+    session.on("Page.windowOpen", ({ url, windowName, windowFeatures, userGesture }) => {
+      if (!userGesture) return;
+      const features = windowFeatures.join();
+      this.#listener({ kind: "open-request", url, frameName: windowName, features });
+    });
     // Frames of other sites run in processes of their own.
     session.on("sessionattached", (frame) => void this.#installInFrame(frame));
     await Promise.all([

@@ -10,8 +10,7 @@ const QUESTION_FOLLOWS_WITHIN_MS = 1_000;
 
 /** A load that the main part has asked for. */
 interface OwnLoad {
-  /** Absent for a reload. */
-  readonly address?: string;
+  readonly url: string;
   loaderId?: string;
   readonly end: PromiseWithResolvers<void>;
 }
@@ -78,16 +77,15 @@ export class PageNavigation {
 
   async load(url: string): Promise<void> {
     const address = new URL(toPageAddress(url)).href;
-    const load = this.#begin(address);
+    const load = this.#begin(fromPageAddress(address));
     await this.#prepare(address);
     const { errorText, loaderId } = await this.#session.send("Page.navigate", { url: address });
     if (errorText === "net::ERR_ABORTED") {
       // Nothing else will load: the page stays as it was.
-      load.end.reject(new LoadError("ERR_ABORTED", fromPageAddress(address)));
+      load.end.reject(new LoadError("ERR_ABORTED", load.url));
     } else if (errorText && this.#failure?.error.description !== "ERR_FILE_NOT_FOUND") {
       // More exact than what was heard on the way.
-      const error = new LoadError(errorText.replace("net::", ""), fromPageAddress(address));
-      this.#failure = { loaderId, error };
+      this.#failure = { loaderId, error: new LoadError(errorText.replace("net::", ""), load.url) };
     } else if (!loaderId) {
       load.end.resolve();
     }
@@ -95,7 +93,7 @@ export class PageNavigation {
   }
 
   async reload(): Promise<void> {
-    const load = this.#begin();
+    const load = this.#begin(this.#url);
     await this.#session.send("Page.reload");
     return load.end.promise;
   }
@@ -134,9 +132,9 @@ export class PageNavigation {
     this.#failure = { loaderId: this.#started?.loaderId, error };
   }
 
-  #begin(address?: string): OwnLoad {
-    this.#ownLoad?.end.reject(new LoadError("ERR_ABORTED", this.#ownLoad.address ?? this.#url));
-    const load: OwnLoad = { address, end: Promise.withResolvers() };
+  #begin(url: string): OwnLoad {
+    this.#ownLoad?.end.reject(new LoadError("ERR_ABORTED", this.#ownLoad.url));
+    const load: OwnLoad = { url, end: Promise.withResolvers() };
     load.end.promise.catch(() => {});
     this.#ownLoad = load;
     return load;

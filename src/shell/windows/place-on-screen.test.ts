@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { placeOnScreen } from "./place-on-screen.ts";
 
-const LEFT = { x: 0, y: 20, width: 1600, height: 980 };
-const RIGHT = { x: 1600, y: 0, width: 1920, height: 1080 };
+const LEFT = { id: "left", workArea: { x: 0, y: 20, width: 1600, height: 980 } };
+const RIGHT = { id: "right", workArea: { x: 1600, y: 0, width: 1920, height: 1080 } };
 
 it.each([
   [
@@ -17,9 +17,9 @@ it.each([
     { x: 1600, y: 680, width: 500, height: 400 },
   ],
   [
-    "on the first screen when its own is gone",
+    "on the nearest screen when its own is gone",
     { x: 5000, y: 50, width: 400, height: 300 },
-    { x: 1200, y: 50, width: 400, height: 300 },
+    { x: 3120, y: 50, width: 400, height: 300 },
   ],
   [
     "no larger than the screen",

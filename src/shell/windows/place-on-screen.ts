@@ -1,15 +1,17 @@
+import type { Display } from "../api/shell.ts";
 import type { Bounds, WindowOptions } from "../api/window.ts";
+import { nearestDisplay } from "../services/displays.ts";
 
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
-/** Where a window with these options goes: whole on the screen that shows most of it, centred if nothing else is said. */
+/** Where a window with these options goes: whole on the nearest display, centred if nothing else is said. */
 export function placeOnScreen(
   { x, y, width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height, center }: WindowOptions,
-  workAreas: readonly Bounds[],
+  displays: readonly Display[],
 ): Bounds {
-  const [primary = { x: 0, y: 0, width, height }] = workAreas;
   const isPlaced = !center && x !== undefined && y !== undefined;
-  const area = isPlaced ? largestOverlap({ x, y, width, height }, workAreas, primary) : primary;
+  const display = isPlaced ? nearestDisplay({ x, y, width, height }, displays) : displays[0];
+  const area = display?.workArea ?? { x: 0, y: 0, width, height };
   const size = { width: Math.min(width, area.width), height: Math.min(height, area.height) };
   const wished = isPlaced
     ? { x, y }
@@ -20,17 +22,6 @@ export function placeOnScreen(
     width: Math.round(size.width),
     height: Math.round(size.height),
   };
-}
-
-function largestOverlap(bounds: Bounds, areas: readonly Bounds[], fallback: Bounds): Bounds {
-  const best = areas.toSorted((one, other) => overlap(bounds, other) - overlap(bounds, one))[0];
-  return best && overlap(bounds, best) > 0 ? best : fallback;
-}
-
-function overlap(one: Bounds, other: Bounds): number {
-  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
-  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
-  return Math.max(width, 0) * Math.max(height, 0);
 }
 
 function clamp(value: number, lowest: number, highest: number): number {

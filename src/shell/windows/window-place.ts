@@ -7,6 +7,7 @@ import type {
   ChromeWindowUpdate,
 } from "../browser/chrome-api.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
+import { readDisplays } from "../services/displays.ts";
 import { placeOnScreen } from "./place-on-screen.ts";
 
 /** Window managers send false positions while a window is on its way. */
@@ -86,7 +87,7 @@ export class WindowPlace {
     this.#state = "normal";
     this.#changeBounds(bounds);
     this.#enqueue(async () => {
-      const place = placeOnScreen(bounds, await workAreas(this.#options.helper));
+      const place = placeOnScreen(bounds, await readDisplays(this.#options.helper));
       this.#changeBounds(place);
       await this.#apply(toRectangle(place));
     });
@@ -153,13 +154,6 @@ export class WindowPlace {
     if (earlier.x !== bounds.x || earlier.y !== bounds.y) this.#options.onChange("move");
     if (earlier.width !== bounds.width || earlier.height !== bounds.height) this.#options.onChange("resize");
   }
-}
-
-export async function workAreas(helper: HelperExtension): Promise<Bounds[]> {
-  const displays = await helper.call((chrome) => chrome.system.display.getInfo());
-  return displays
-    .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
-    .map(({ workArea: { left, top, width, height } }) => ({ x: left, y: top, width, height }));
 }
 
 export function toRectangle({ x, y, width, height }: Bounds): ChromeRectangle {

@@ -1,0 +1,31 @@
+import type { CDPSession } from "puppeteer-core";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { HangWatch } from "./hang-watch.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function watch(answer: () => Promise<unknown>) {
+  const stopScript = vi.fn(async () => {});
+  const send = (method: string) => (method === "Runtime.terminateExecution" ? stopScript() : answer());
+  const isExcused = vi.fn(() => false);
+  const logger = { ...console, error: vi.fn() };
+  new HangWatch({ session: { send } as unknown as CDPSession, isExcused, logger }).start();
+  return { stopScript, isExcused };
+}
+
+it("A script that never ends is stopped, unless a dialog holds up the page", async () => {
+  const { stopScript, isExcused } = watch(() => new Promise(() => {}));
+  isExcused.mockReturnValue(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(stopScript).not.toHaveBeenCalled();
+  isExcused.mockReturnValue(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(stopScript).toHaveBeenCalledOnce();
+});
+
+it("A page that answers late is left alone", async () => {
+  const { stopScript } = watch(() => new Promise((resolve) => setTimeout(resolve, 9_000)));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(stopScript).not.toHaveBeenCalled();
+});
