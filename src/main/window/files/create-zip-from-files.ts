@@ -1,6 +1,6 @@
 import { dirname, join, relative, sep } from "node:path";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import type { FileFolderItem } from "./file-folder-item.ts";
+import type { FileFolderItem } from "../../libs/file-folder-item.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.interface.zip");
 

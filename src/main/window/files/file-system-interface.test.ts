@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { FileFolderItem } from "../../libs/file-folder-item.ts";
 import { FakeDesktop } from "../testing/fake-desktop.ts";
-import type { FileFolderItem } from "./file-folder-item.ts";
 import { FileSystemInterface } from "./file-system-interface.ts";
 import { formatFileSize } from "./format-file-size.ts";
 import { readDirectoryTree } from "./read-directory-tree.ts";

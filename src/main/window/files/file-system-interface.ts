@@ -5,6 +5,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getAppFacade } from "../../core/platform/app-facade.ts";
 import { type CommonUserPathType, getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
+import { type FileFolderItem, readFileFolderItem } from "../../libs/file-folder-item.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -12,7 +13,6 @@ import { type SaveDialogOptions, showSaveDialog } from "../dialogs/show-save-dia
 import { findApplicationData } from "./application-data-location.ts";
 import { getCommonPath } from "./common-path.ts";
 import { createZipFromFiles } from "./create-zip-from-files.ts";
-import { type FileFolderItem, readFileFolderItem } from "./file-folder-item.ts";
 import {
   type FileFolderFilter,
   type FileFolderSort,

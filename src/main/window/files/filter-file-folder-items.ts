@@ -1,4 +1,4 @@
-import type { FileFolderItem } from "./file-folder-item.ts";
+import type { FileFolderItem } from "../../libs/file-folder-item.ts";
 
 export interface FileFolderPattern {
   readonly regex: RegExp;

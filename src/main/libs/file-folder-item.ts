@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import { basename, dirname, extname, normalize } from "node:path";
-import { hasErrorCode } from "../../libs/has-error-code.ts";
+import { hasErrorCode } from "./has-error-code.ts";
 
 /** A file or folder as the older handlers and the window know it. */
 export interface FileFolderItem {
