@@ -7,6 +7,11 @@ import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../core/platform/platform-shell.ts";
 import { messageOf } from "../libs/message-of.ts";
 import { wait } from "../libs/wait.ts";
+import { ExternalServiceHandlers } from "../window/handlers/external-services/external-service-handlers.ts";
+import { FilesystemHandlers } from "../window/handlers/filesystem/filesystem-handlers.ts";
+import { SettingsHandlers } from "../window/handlers/settings/settings-handlers.ts";
+import { SystemHandlers } from "../window/handlers/system/system-handlers.ts";
+import { SystemUtilityHandlers } from "../window/handlers/system/system-utility-handlers.ts";
 import { PRODUCT_SCHEME } from "../window/links/product-scheme.ts";
 import type { ProtocolManager } from "../window/links/protocol-manager.ts";
 import { MAIN_WINDOW_NAME, MAIN_WINDOW_OPTIONS } from "../window/window-create-options.ts";
@@ -57,7 +62,13 @@ export class ApplicationStartup {
 
   readonly appState = { isReady: false };
   /** The older request handlers, in the order in which they are registered. */
-  readonly handlerSequence: readonly HandlerFamily[] = [];
+  readonly handlerSequence: readonly HandlerFamily[] = [
+    SystemHandlers,
+    FilesystemHandlers,
+    SettingsHandlers,
+    ExternalServiceHandlers,
+    SystemUtilityHandlers,
+  ];
   readonly #eventManager: EventManager;
   readonly #windowManager: WindowManager;
   readonly #protocolManager: ProtocolManager;

@@ -4,10 +4,15 @@ import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/f
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
+import type { AgentSubsystem } from "../../services/agent/agent-subsystem.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
+import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llama-status-store.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { ImportV2Subsystem } from "../../services/import/import-v2-subsystem.ts";
+import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
+import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
 import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
 import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
@@ -23,7 +28,9 @@ import type { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import type { VectorInfrastructure } from "../../services/vectors/vector-infrastructure.ts";
 import type { ApplicationStartup } from "../../startup/application-startup.ts";
 import type { AppLifecycleHandler } from "../../startup/life/app-lifecycle-handler.ts";
+import type { RuntimeShutdownBarrier } from "../../startup/life/runtime-shutdown-barrier.ts";
 import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
+import type { UserDataCleaner } from "../../window/user-data/user-data-cleaner.ts";
 import type { WindowManager } from "../../window/window-manager.ts";
 import type { CentralEventBus } from "../event-bus/central-event-bus.ts";
 import type { EventManager } from "../events/event-manager.ts";
@@ -49,6 +56,8 @@ export const ServiceTokens = {
   ProtocolManager: new ServiceToken<ProtocolManager>("ProtocolManager"),
   ApplicationStartup: new ServiceToken<ApplicationStartup>("ApplicationStartup"),
   AppLifecycleHandler: new ServiceToken<AppLifecycleHandler>("AppLifecycleHandler"),
+  RuntimeShutdownBarrier: new ServiceToken<RuntimeShutdownBarrier>("RuntimeShutdownBarrier"),
+  UserDataCleaner: new ServiceToken<UserDataCleaner>("UserDataCleaner"),
   // database
   DatabaseConnection: new ServiceToken("DatabaseConnection"),
   SettingsService: new ServiceToken<SettingsService>("SettingsService"),
@@ -58,11 +67,12 @@ export const ServiceTokens = {
   SecretStore: new ServiceToken<SecretStore>("SecretStore"),
   SecretRepository: new ServiceToken<SecretRepository>("SecretRepository"),
   // agent and models
-  AgentService: new ServiceToken("agent-service"),
+  AgentService: new ServiceToken<AgentSubsystem>("agent-service"),
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
   ModelCatalogSubsystem: new ServiceToken("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken("managed-llama-server-runtime"),
-  LocalLlamaStatusStore: new ServiceToken<{ clear(): void }>("local-llama-status-store"),
+  LocalLlamaStatusStore: new ServiceToken<LocalLlamaStatusStore>("local-llama-status-store"),
+  UtilityModelInspector: new ServiceToken<UtilityModelInspector>("utility-model-inspector"),
   AttachmentProcessor: new ServiceToken("AttachmentProcessor"),
   SchemaRegistry: new ServiceToken("schema-registry"),
   // actions and records
@@ -80,7 +90,7 @@ export const ServiceTokens = {
   UserService: new ServiceToken<UserService>("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),
   SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),
-  AutoUpdateSubsystem: new ServiceToken("auto-update-subsystem"),
+  AutoUpdateSubsystem: new ServiceToken<AutoUpdateSubsystem>("auto-update-subsystem"),
   WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
   ImportV2Subsystem: new ServiceToken<ImportV2Subsystem>("import-v2-subsystem"),
   ExportV2Subsystem: new ServiceToken("export-v2-subsystem"),
@@ -96,7 +106,7 @@ export const ServiceTokens = {
   ShellSubsystem: new ServiceToken<ShellSubsystem>("shell-subsystem"),
   ArchiveSubsystem: new ServiceToken<ArchiveSubsystem>("archive-subsystem"),
   InboxSubsystem: new ServiceToken("inbox-subsystem"),
-  LinkPreviewSubsystem: new ServiceToken("link-preview-subsystem"),
+  LinkPreviewSubsystem: new ServiceToken<LinkPreviewSubsystem>("link-preview-subsystem"),
   SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
   EmbeddingSubsystem: new ServiceToken("embedding-subsystem"),
   FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),

@@ -177,7 +177,8 @@ describe("WorkerPoolSubsystem", () => {
     it("has them released before their threads end", async () => {
       await start();
       const clear = vi.fn();
-      DIContainer.getInstance().bind(ServiceTokens.LocalLlamaStatusStore, { clear }, { type: "singleton" });
+      const store = { clear, getSnapshot: vi.fn() };
+      DIContainer.getInstance().bind(ServiceTokens.LocalLlamaStatusStore, store, { type: "singleton" });
       await pool.runTask(order("localEmbed"));
       await pool.shutdown();
       expect(clear).toHaveBeenCalledOnce();

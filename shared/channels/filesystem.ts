@@ -1,0 +1,62 @@
+/** What the window asks about files and folders of this computer. */
+export const FilesystemIpcChannel = {
+  SELECT_FOLDER: "select-folder",
+  SELECT_AND_SAVE_EMBEDDING_MODEL: "local-embedding:select-and-save-gguf-file",
+  SELECT_AND_SAVE_GEMMA_MODEL: "local-gemma:select-and-save-gguf-file",
+  SELECT_AND_SAVE_UTILITY_MODEL: "local-gguf-utility:select-and-save-gguf-file",
+  SELECT_UTILITY_MODEL: "local-gguf-utility:select-gguf-file",
+  VALIDATE_AND_SAVE_UTILITY_MODEL: "local-gguf-utility:validate-and-save-gguf-file",
+  GET_EMBEDDING_STATUS: "local-embedding:get-status",
+  CLEAR_EMBEDDING_STATUS: "local-embedding:clear-status",
+  /** Answers a `PathValidation`. */
+  VALIDATE_PATH: "validate-path",
+  /** Answers a `FileMetadata`. */
+  GET_FILE_METADATA: "get-file-metadata",
+  /** Puts the file's content on the clipboard. */
+  COPY_FILE: "copy-file",
+  CHOOSE_IMAGE: "choose-image",
+  /** Lets the user save a copy of a file. */
+  SAVE_FILE: "save-file",
+  SHOW_SAVE_DIALOG: "dialog:showSaveDialog",
+  WRITE_FILE: "fs:writeFile",
+  ASK_FOR_PERMISSION: "ask-for-permission",
+  ACCESS_PERMISSION: "access-permission",
+  GET_WINDOW_URL: "fs:getWindowUrl",
+  LIST_DIRECTORY_TREE: "filesystem:list-directory-tree",
+  LIST_DATASTORE_RESOURCES: "filesystem:list-datastore-resources",
+  LIST_EVENT_FILES: "filesystem:list-event-files",
+  GET_CSV_PREVIEW: "filesystem:get-csv-preview",
+} as const;
+
+/** A file or folder with everything below it. */
+export interface PathNode {
+  readonly name: string;
+  readonly path: string;
+  /** Bytes; a folder's own, without its content. */
+  readonly size: number;
+  readonly createdAt: Date;
+  readonly updatedAt: Date;
+  readonly isDirectory: boolean;
+  /** Of folders only. */
+  readonly children?: PathNode[];
+}
+
+export interface PathValidation {
+  readonly validPath: boolean;
+  readonly fullPath: string;
+  /** Empty when there is nothing at the path. */
+  readonly metadata: PathNode | Record<string, never>;
+}
+
+export interface FileMetadata extends Omit<PathNode, "children"> {
+  /** The name's ending without its dot. */
+  readonly type: string;
+  readonly lastModifiedDate: Date;
+}
+
+/** What came of choosing a local model's file. Without an error the user chose none. */
+export interface ModelFileAnswer {
+  readonly ok: boolean;
+  readonly path?: string;
+  readonly error?: string;
+}

@@ -1,0 +1,65 @@
+import { type Dirent, readdirSync, realpathSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { PathNode } from "../../../shared/channels/filesystem.ts";
+
+interface OpenFolder {
+  readonly path: string;
+  /** Tells one folder from another, whichever links lead to it. */
+  readonly realPath: string;
+  readonly children: PathNode[];
+}
+
+/**
+ * Describes a folder with everything below it, synchronously: for threads of their own. Links are followed, but each
+ * folder is entered only once, at its own place if that lies in the tree: links in circles end, and links to links
+ * don't multiply. What can't be read is left out.
+ */
+export function readFolderTree(path: string): PathNode {
+  const root = describePath(path);
+  const { children } = root;
+  const folders: OpenFolder[] = children ? [{ path, realPath: realpathSync(path), children }] : [];
+  const linkedFolders: OpenFolder[] = [];
+  const entered = new Set<string>();
+  for (let folder = folders.pop(); folder; folder = folders.pop() ?? linkedFolders.shift()) {
+    if (entered.has(folder.realPath)) continue;
+    entered.add(folder.realPath);
+    for (const entry of orElse([], () => readdirSync(folder.path, { withFileTypes: true }))) {
+      readEntry(folder, entry, entry.isSymbolicLink() ? linkedFolders : folders);
+    }
+  }
+  return root;
+}
+
+function readEntry(parent: OpenFolder, entry: Dirent, folders: OpenFolder[]): void {
+  const path = join(parent.path, entry.name);
+  orElse(undefined, () => {
+    const node = describePath(path);
+    parent.children.push(node);
+    if (!node.children) return;
+    const realPath = entry.isSymbolicLink() ? realpathSync(path) : join(parent.realPath, entry.name);
+    folders.push({ path, realPath, children: node.children });
+  });
+}
+
+/** A folder comes without its content. */
+function describePath(path: string): PathNode {
+  const status = statSync(path);
+  const isDirectory = status.isDirectory();
+  return {
+    name: basename(path),
+    path,
+    size: status.size,
+    createdAt: status.ctime,
+    updatedAt: status.mtime,
+    isDirectory,
+    ...(isDirectory && { children: [] }),
+  };
+}
+
+function orElse<Result>(fallback: Result, read: () => Result): Result {
+  try {
+    return read();
+  } catch {
+    return fallback;
+  }
+}

@@ -1,0 +1,5 @@
+/** What others need of the subsystem that runs the application's assistant. */
+export interface AgentSubsystem {
+  /** Lets the assistant find its models anew. Never fails. */
+  refreshProviders(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
+}

@@ -1,0 +1,48 @@
+export interface TokenVerificationEntry {
+  readonly buildUrl: (token: string) => string;
+  readonly buildHeaders: (token: string) => Record<string, string>;
+  /** The HTTP status that only a valid token gets. */
+  readonly expectedStatus: number;
+}
+
+/** How a service can be asked whether it takes a token. */
+export function getTokenVerificationEntry(service: string): TokenVerificationEntry | undefined {
+  const readwiseApi = process.env.KESTRUNE_READWISE_API_URL;
+  if (service.toLowerCase() !== "readwise" || !readwiseApi) return undefined;
+  return {
+    buildUrl: () => new URL("/api/v2/auth/", readwiseApi).href,
+    buildHeaders: (token) => ({ Authorization: `Token ${token}` }),
+    expectedStatus: 204,
+  };
+}
+
+export interface TokenVerdict {
+  readonly valid: boolean;
+  readonly error?: string;
+}
+
+const TIMEOUT_MS = 5_000;
+const INVALID: TokenVerdict = { valid: false, error: "Token is invalid or expired" };
+
+/** Fails only when the service can't be reached. */
+export async function verifyToken(token: string, entry: TokenVerificationEntry): Promise<TokenVerdict> {
+  const headers = toHeaders(entry.buildHeaders(token));
+  if (!headers) return INVALID;
+  const timeout = AbortSignal.timeout(TIMEOUT_MS);
+  try {
+    const response = await fetch(entry.buildUrl(token), { headers, signal: timeout });
+    return response.status === entry.expectedStatus ? { valid: true } : INVALID;
+  } catch (error) {
+    if (timeout.aborted) return { valid: false, error: "Verification timed out" };
+    throw error;
+  }
+}
+
+// A token that no header can carry is none. The error would repeat it.
+function toHeaders(fields: Record<string, string>): Headers | undefined {
+  try {
+    return new Headers(fields);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,48 @@
+import { access } from "node:fs/promises";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
+import { rmdirWithRetry, unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
+
+/** Everything that the application keeps, or its main database of old. */
+export type DeletionType = "all" | "kestrune.db";
+
+/** Afterwards the application can only quit. */
+export async function deleteData(type: DeletionType): Promise<void> {
+  switch (type) {
+    case "all": {
+      const folder = getCommonUserPath("config");
+      console.info(`Deleting all data:\n${folder}`);
+      await stopEverything();
+      await rmdirWithRetry(folder);
+      return confirmGone(folder);
+    }
+    case "kestrune.db": {
+      const file = getCommonUserPath("kestrune.db");
+      console.info(`Deleting the main SQLite database:\n${file}`);
+      await unlinkWithRetry(file);
+      return confirmGone(file);
+    }
+    default:
+      throw new Error("Invalid Deletion type");
+  }
+}
+
+// Whatever still runs would write its files anew.
+async function stopEverything(): Promise<void> {
+  const container = DIContainer.getInstance();
+  if (container.hasBinding(ServiceTokens.RuntimeShutdownBarrier)) {
+    await container.resolve(ServiceTokens.RuntimeShutdownBarrier).run("delete-all-data");
+  }
+  // Windows deletes no open file.
+  if (process.platform === "win32") await OTelLoggerFactory.getInstance().cleanup();
+}
+
+async function confirmGone(path: string): Promise<void> {
+  const isThere = await access(path).then(
+    () => true,
+    () => false,
+  );
+  if (isThere) throw new Error(`Still there after its deletion: ${path}`);
+}
