@@ -20,6 +20,7 @@ import { ProtocolManager } from "../../window/links/protocol-manager.ts";
 import { WindowManager } from "../../window/window-manager.ts";
 import { ApplicationStartup } from "../application-startup.ts";
 import { AppLifecycleHandler } from "../life/app-lifecycle-handler.ts";
+import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
 import { loadDevelopmentConfig } from "./load-development-config.ts";
 
@@ -82,6 +83,7 @@ function bindCoreServices(container: DIContainer): void {
   container.bind(ServiceTokens.WindowManager, WindowManager, SINGLETON);
   container.bind(ServiceTokens.ProtocolManager, ProtocolManager, SINGLETON);
   container.bind(ServiceTokens.AppLifecycleHandler, AppLifecycleHandler, SINGLETON);
+  container.bind(ServiceTokens.RuntimeShutdownBarrier, getRuntimeShutdownBarrier(), SINGLETON);
   container.bind(ServiceTokens.ApplicationStartup, ApplicationStartup, SINGLETON);
   container.bind(ServiceTokens.EncryptionService, EncryptionService, SINGLETON);
   container.bind(ServiceTokens.SecretStore, SecretStore, SINGLETON);
