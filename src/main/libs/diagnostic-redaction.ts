@@ -12,6 +12,7 @@ const SAFE_KEYS: ReadonlySet<string> = new Set([
   "datasourceName",
   "datastoreGuid",
   "datastoreId",
+  "datastoreName",
   "eventType",
   "executionId",
   "failureCategory",
@@ -124,9 +125,14 @@ function redactDiagnosticValue(value: unknown, key: string, depth: number): unkn
 }
 
 function redactDiagnosticString(value: string, key: string): string {
-  if (SAFE_KEYS.has(key)) return value;
+  if (SAFE_KEYS.has(key) || isInterruption(value, key)) return value;
   const kind = classifySensitiveString(value, key) ?? "string";
   return kind === "mime" ? mimeFamily(value) : marker(kind, value);
+}
+
+// By this reason the user learns that an import did not fail by itself. Other reasons can quote what was imported.
+function isInterruption(value: string, key: string): boolean {
+  return key === "reason" && value === "interrupted";
 }
 
 function classifySensitiveString(value: string, key = ""): SensitiveKind | undefined {

@@ -5,6 +5,8 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
+import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
 import { getFlagCache } from "../../services/settings/flag-cache.ts";
@@ -49,15 +51,24 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
     token: ServiceTokens.ArchiveSubsystem,
     create: () => new ArchiveSubsystem(bus()),
   },
+  {
+    name: "EventStoreSubsystem",
+    create: () =>
+      new EventStoreSubsystem(bus(), () =>
+        resolve(ServiceTokens.DatabaseInfra).connectionManager.getRawConnection(EVENT_STORE_DATABASE),
+      ),
+  },
 ];
 
 const running = new Map<string, Subsystem>();
+let stopRecording: (() => Promise<void>) | undefined;
 
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
   barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
   await initializeReceiptStores(container, logger);
+  await recordEvents();
   await startScheduler();
   for (const line of SUBSYSTEMS) {
     if (barrier.isRunning() || barrier.isComplete()) return;
@@ -76,6 +87,12 @@ async function shutdownSubsystemEnvironment(): Promise<void> {
     }
     running.delete(name);
   }
+}
+
+// Each subsystem that starts later registers its events, and finds nowhere to do so if this comes after it.
+async function recordEvents(): Promise<void> {
+  stopRecording ??= await startEventStore(container);
+  if (stopRecording) getRuntimeShutdownBarrier().stopLast("event-store", stopRecording);
 }
 
 // It is bound with the core services, and has a place of its own in the shutdown.

@@ -85,7 +85,7 @@ const indexEventRefs: SchemaMigration = {
   up(connection) {
     indexJsonField(connection, "idx_events_refs_actionid", "refs", "$.actionId");
     indexJsonField(connection, "idx_events_refs_runmode", "refs", "$.runMode");
-    indexJsonField(connection, "idx_events_data_toolname", "data", "$.gen_ai.tool.name");
+    indexJsonField(connection, "idx_events_data_toolname", "data", '$."gen_ai.tool.name"');
   },
 };
 
