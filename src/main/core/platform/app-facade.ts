@@ -53,14 +53,18 @@ export interface WorkerFacadeConfig {
 
 let cached: { readonly app: AppFacade } | undefined;
 
-/** Reads the desktop's folders once, before any service starts. */
-export async function initializeAppFacade(): Promise<{
+/** Reads the desktop's folders once, before any service starts. A worker thread gets them from the main part. */
+export async function initializeAppFacade(workerConfig?: WorkerFacadeConfig): Promise<{
   initialized: true;
   facade: { readonly app: AppFacade };
   source: "cache" | "main";
 }> {
   if (cached) return { initialized: true, facade: cached, source: "cache" };
-  if (isWorkerThread()) throw new Error(FACADE_ERRORS.WORKER_NO_CONFIG);
+  if (isWorkerThread()) {
+    if (!workerConfig) throw new Error(FACADE_ERRORS.WORKER_NO_CONFIG);
+    cached = { app: createAppFacade(workerConfig.app) };
+    return { initialized: true, facade: cached, source: "main" };
+  }
   const { application } = getPlatformShell();
   const app = createAppFacade({
     name: application.name,

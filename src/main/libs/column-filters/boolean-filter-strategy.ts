@@ -1,4 +1,3 @@
-import { isRecord } from "../parse-record.ts";
 import { toText } from "./cell-readers.ts";
 import type { ColumnFilterStrategy } from "./column-filter-strategy.ts";
 
@@ -7,7 +6,7 @@ const NO = ["", "0", "false"];
 /** The filter is yes or no, alone or as its `value`. The database keeps both as numbers; an empty cell means no. */
 export const booleanFilterStrategy: ColumnFilterStrategy = {
   apply(value: unknown, filter?: { readonly value?: unknown } | boolean | null): boolean {
-    const wanted = toText(isRecord(filter) ? filter.value : filter);
+    const wanted = toText(typeof filter === "object" ? filter?.value : filter);
     return wanted === "" || isYes(wanted) === isYes(value);
   },
 };

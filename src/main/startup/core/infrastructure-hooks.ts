@@ -1,6 +1,7 @@
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { setupIpcInvokeChannels } from "../../window/setup-ipc-invoke-channels.ts";
 import { bootstrapInfrastructure } from "../bootstrap/bootstrap-infrastructure.ts";
 import type { InfrastructureHooks } from "../steps/infrastructure-init-step.ts";
 import { setupSubsystemEnvironment } from "./subsystem-environment.ts";
@@ -42,7 +43,7 @@ export const infrastructureHooks: InfrastructureHooks = {
 
   setupSubsystemEnvironment,
 
-  // The application has no shortcuts outside its windows, and each subsystem answers its own requests.
+  // The application has no shortcuts outside its windows.
   async registerGlobalShortcuts() {},
-  setupIpcInvokeChannels() {},
+  setupIpcInvokeChannels,
 };

@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from "node:fs";
+import { readdirSync, type Stats, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { formatFileSize } from "./format-file-size.ts";
 
@@ -22,8 +22,22 @@ export function readDirectoryTree(path: string, humanReadable = false): Director
 /** A link back to a folder that holds it has no children, or the tree would never end. */
 function readNode(path: string, humanReadable: boolean, parents: readonly string[]): DirectoryTreeNode {
   const status = statSync(path);
+  const node = describeNode(path, status, humanReadable);
+  if (!node.isDirectory) return node;
+  const folder = `${status.dev}:${status.ino}`;
+  const names = parents.includes(folder) ? [] : readdirSync(path);
+  const children = names.map((name) => readNode(join(path, name), humanReadable, [...parents, folder]));
+  return { ...node, children };
+}
+
+/** A file or folder without what it holds. */
+export function describeNode(
+  path: string,
+  status: Stats,
+  humanReadable: boolean,
+): Omit<DirectoryTreeNode, "children"> {
   const { size, ctime, mtime } = status;
-  const node = {
+  return {
     name: basename(path),
     path,
     size: humanReadable ? formatFileSize(size) : size,
@@ -31,9 +45,4 @@ function readNode(path: string, humanReadable: boolean, parents: readonly string
     updatedAt: humanReadable ? mtime.toLocaleString() : mtime,
     isDirectory: status.isDirectory(),
   };
-  if (!node.isDirectory) return node;
-  const folder = `${status.dev}:${status.ino}`;
-  const names = parents.includes(folder) ? [] : readdirSync(path);
-  const children = names.map((name) => readNode(join(path, name), humanReadable, [...parents, folder]));
-  return { ...node, children };
 }

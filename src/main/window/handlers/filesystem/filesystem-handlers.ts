@@ -24,10 +24,10 @@ import { registerColumnFilterStrategies } from "../../../libs/column-filters/reg
 import { messageOf } from "../../../libs/message-of.ts";
 import type { LocalLlamaStatus } from "../../../services/embeddings/local-llama-status-store.ts";
 import { SystemCapabilities } from "../../../services/platform-capabilities/system-capabilities.ts";
+import { copyFileToClipboard } from "../../files/copy-file-to-clipboard.ts";
 import { FileDialog } from "../../files/file-dialog.ts";
 import { PRODUCT_SCHEME } from "../../links/product-scheme.ts";
 import { readRequest } from "../read-request.ts";
-import { copyFileToClipboard } from "./copy-file-to-clipboard.ts";
 import { requestFullDiskAccess } from "./full-disk-access.ts";
 import { LocalModelFiles } from "./local-model-files.ts";
 import { locateSourcePath } from "./locate-source-path.ts";
@@ -153,8 +153,8 @@ export class FilesystemHandlers extends BaseIpcHandler {
   async #copyFile(payload: unknown) {
     try {
       const { path } = readRequest(PathSchema, payload);
-      const type = await copyFileToClipboard(path, this.fileSystem, this.logger);
-      if (type) return { success: true, type };
+      const content = await copyFileToClipboard(path, this.logger);
+      if (content) return { success: true, type: content === "text" ? "text" : "image" };
       return { success: false, error: "Unsupported file type for clipboard operation" };
     } catch (error) {
       this.logger.error(`Failed to copy file to clipboard: ${messageOf(error)}`, { error });

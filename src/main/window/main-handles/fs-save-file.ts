@@ -1,0 +1,57 @@
+import { copyFile } from "node:fs/promises";
+import { extname } from "node:path";
+import { z } from "zod";
+import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
+import { readFileFolderItem } from "../../libs/file-folder-item.ts";
+import { FileDialog } from "../files/file-dialog.ts";
+import { readRequest } from "../handlers/read-request.ts";
+import { mainHandlesLogger } from "./main-handles-logger.ts";
+
+export interface SaveFileAnswer {
+  readonly success: boolean;
+  readonly canceled?: boolean;
+  readonly message: string;
+  /** Where the copy is, or the source when there is none. */
+  readonly payload: { readonly path: string };
+}
+
+const SaveSchema = z.object({ path: z.string().min(1), defaultName: z.string().nullish() });
+const SCOPE = { scope: "MainHandles" };
+
+/** Lets the user save a copy of a file. */
+export async function fsSaveFile(payload: unknown): Promise<SaveFileAnswer> {
+  const { path, defaultName } = readRequest(SaveSchema, payload);
+  mainHandlesLogger.debug("Saving file path received", { path });
+  const { name } = await readFileFolderItem(path);
+  const proposedName = cleanFileName(defaultName ?? "") || name;
+  const extension = (extname(proposedName) || extname(name)).slice(1);
+  const choice = await FileDialog.showSaveDialog({
+    title: "Save File",
+    nameFieldLabel: "File Name",
+    defaultPath: proposedName,
+    filters: [
+      { name: extension.toUpperCase() || "File", extensions: [extension || "*"] },
+      { name: "All Files", extensions: ["*"] },
+    ],
+    properties: ["createDirectory", "showOverwriteConfirmation"],
+  });
+  if (!choice) {
+    mainHandlesLogger.error("Save dialog failed before a destination was selected", SCOPE);
+    return { success: false, canceled: false, message: "Save dialog failed", payload: { path } };
+  }
+  if (choice.canceled || !choice.filePath) {
+    mainHandlesLogger.info("No file selected in save dialog", SCOPE);
+    return { success: false, canceled: true, message: "No file selected", payload: { path } };
+  }
+  // The user has agreed to lose the file that is there.
+  await replaceContent(choice.filePath, (temporary) => copyFile(path, temporary));
+  return { success: true, message: "File saved", payload: { path: choice.filePath } };
+}
+
+/** Empty when nothing is left that every system takes as a name. */
+function cleanFileName(name: string): string {
+  return name
+    .replace(/[\p{Cc}<>:"/\\|?*]+/gu, " ")
+    .replace(/^[\s.]+|[\s.]+$/g, "")
+    .replace(/\s+/g, " ");
+}

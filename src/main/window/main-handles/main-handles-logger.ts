@@ -1,0 +1,3 @@
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+
+export const mainHandlesLogger = OTelLoggerFactory.getLogger("MainHandles");
