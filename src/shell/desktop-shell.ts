@@ -29,6 +29,8 @@ export interface DesktopShellOptions {
   readonly logger?: NamedLogger;
   /** The last moment to choose another user-data folder. */
   readonly prepare?: (application: ShellApplication) => void;
+  /** Called while the browser starts, when there is time to load more. */
+  readonly onWaitingForBrowser?: () => void;
   /** Where a development server offers the application's pages. */
   readonly developmentOrigin?: string;
 }
@@ -60,6 +62,7 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
     userDataFolder: application.getPath("userData"),
     origin: server,
     isPackaged: application.isPackaged,
+    onWaiting: options.onWaitingForBrowser,
   });
   browser.onLost(() => application.quit());
 

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, connect, type Page } from "puppeteer-core";
+import type { Browser, Page } from "puppeteer-core";
+import { connectBrowser, forgetPort } from "./connect-browser.ts";
 import { until } from "./until.ts";
 
 export interface ApplicationOptions {
@@ -32,7 +33,7 @@ export class Application {
 
   constructor(options: ApplicationOptions = {}) {
     this.userDataFolder = options.userDataFolder ?? join(this.#temporaryFolder, "user-data");
-    if (existsSync(this.#portFile)) rmSync(this.#portFile);
+    forgetPort(this.#profile);
     this.process = spawn(process.execPath, [ENTRY, ...(options.arguments ?? [])], {
       env: this.#environment(options),
       stdio: ["ignore", "pipe", "pipe"],
@@ -79,16 +80,17 @@ export class Application {
     rmSync(this.#temporaryFolder, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  get #portFile(): string {
-    return join(this.userDataFolder, "browser/DevToolsActivePort");
+  get #profile(): string {
+    return join(this.userDataFolder, "browser");
   }
 
   async #connect(): Promise<Browser> {
     const hasEnded = () => this.process.exitCode !== null || this.process.signalCode !== null;
-    await until(() => existsSync(this.#portFile) || hasEnded(), START_TIMEOUT_MS);
-    if (hasEnded()) throw new Error(`The application has ended. It said:\n${this.output}`);
-    const port = await until(() => /^\d+(?=\n)/.exec(readFileSync(this.#portFile, "utf8"))?.[0]);
-    return connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+    try {
+      return await connectBrowser(this.#profile, hasEnded);
+    } catch (cause) {
+      throw new Error(`The application shows no window. It said:\n${this.output}`, { cause });
+    }
   }
 
   #environment({ display, environment }: ApplicationOptions): NodeJS.ProcessEnv {

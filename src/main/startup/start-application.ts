@@ -8,10 +8,13 @@ import { configureDevelopmentDockIcon } from "./core/configure-development-dock-
 /** Starts the browser first, since it takes longest, and loads everything else meanwhile. */
 export async function startApplication(): Promise<void> {
   try {
-    const [shell, { initializeApplication }] = await Promise.all([
-      createDesktopShell({ prepare: applyE2EUserDataOverride }),
-      import("./core/initialize-application.ts"),
-    ]);
+    const load = () => import("./core/initialize-application.ts");
+    const shell = await createDesktopShell({
+      prepare: applyE2EUserDataOverride,
+      // Any earlier, loading would keep this process too busy to start the browser.
+      onWaitingForBrowser: () => void load().catch(() => {}),
+    });
+    const { initializeApplication } = await load();
     providePlatformShell(shell);
     configureDevelopmentDockIcon();
     await initializeApplication();

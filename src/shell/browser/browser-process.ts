@@ -16,6 +16,8 @@ export interface BrowserProcessOptions {
   };
   /** Closes the door through which tests reach the browser. */
   readonly isPackaged: boolean;
+  /** Called while the browser still starts, when there is nothing left to do but wait for it. */
+  readonly onWaiting?: () => void;
 }
 
 const START_TIMEOUT_MS = 30_000;
@@ -53,7 +55,7 @@ export class BrowserProcess {
     const child = spawn(findBrowser(), flags, { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
     const failure = watchForFailure(child);
     try {
-      const browser = await Promise.race([connect(child), failure.promise]);
+      const browser = await Promise.race([connect(child, options.onWaiting), failure.promise]);
       const session = await browser.target().createCDPSession();
       await Promise.all([admitToOrigin(session, options.origin.cookie), grantOnlyOurPermissions(session)]);
       return new BrowserProcess(child, browser, session, isHeadless);
@@ -89,11 +91,12 @@ function debuggingPortOfTests(): string | undefined {
 }
 
 // Puppeteer takes longer to import than all else here: that happens while the browser starts.
-async function connect(child: ChildProcess): Promise<Browser> {
+async function connect(child: ChildProcess, onWaiting?: () => void): Promise<Browser> {
   const [{ Puppeteer }, { PipeTransport }] = await Promise.all([
     import("puppeteer-core/internal/common/Puppeteer.js"),
     import("puppeteer-core/internal/node/PipeTransport.js"),
   ]);
+  onWaiting?.();
   const [, , , toBrowser, fromBrowser] = child.stdio;
   const transport = new PipeTransport(
     toBrowser as NodeJS.WritableStream,
