@@ -1,6 +1,425 @@
-import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { constants, existsSync } from "node:fs";
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import { ImportV2EventType } from "../../../../shared/channels/import.ts";
+import { VaultEventType, VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import type { ServiceToken } from "../../core/container/service-token.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
+import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
+import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
+import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
+import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import type { ActionRegistry } from "../action-registry/action-registry.ts";
+import { ActiveVault } from "./active-vault.ts";
+import { VaultDashboard } from "./dashboard/vault-dashboard.ts";
+import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
+import { VaultManifests } from "./manifest/vault-manifests.ts";
+import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
+import { scanOrphanedVaults } from "./scan/scan-orphaned-vaults.ts";
+import { scanVaultData } from "./scan/scan-vault-data.ts";
+import { validateUserPathStrict } from "./validate-user-path.ts";
+import {
+  buildVaultIdentityActions,
+  buildVaultManagementActions,
+  type VaultHandlers,
+} from "./vault-actions.ts";
+import {
+  type CreateVaultRequest,
+  type DeleteVaultRequest,
+  DeleteVaultRequestSchema,
+  type SetActiveVaultRequest,
+  type UpdateVaultPathRequest,
+  type VaultActivation,
+  type VaultChange,
+  type VaultDeletion,
+  vaultChannelConfig,
+} from "./vault-channel-config.ts";
+import { VaultDatabases } from "./vault-databases.ts";
 
-/** What others need of the subsystem that keeps the user's vaults. */
-export interface VaultSubsystem {
-  getVaultService(): VaultService;
+type ServiceName = keyof typeof ServiceTokens;
+type Service<Name extends ServiceName> = (typeof ServiceTokens)[Name]["service"];
+
+/** Keeps the user's vaults: which there are, which one is active and where their data lies. */
+export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig> implements VaultHandlers {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.vault");
+  readonly #vaultService: VaultService;
+  readonly #vaultsBasePath: string;
+  readonly #vaultsDataPath: string;
+  readonly #deletionsInFlight = new Set<string>();
+  readonly #databases: VaultDatabases;
+  readonly #activeVault: ActiveVault;
+  readonly #dashboard: VaultDashboard;
+  readonly #manifests: VaultManifests;
+  #actionRegistry: ActionRegistry | undefined;
+  #actionIds: readonly string[] = [];
+
+  constructor(eventBus: CentralEventBus, vaultService: VaultService, appDataPath: string) {
+    super(eventBus, {
+      subsystemName: "vault-subsystem",
+      channelConfig: vaultChannelConfig,
+      options: { enableCrossService: false, trace: isDevelopmentMode() },
+    });
+    this.#vaultService = vaultService;
+    this.#vaultsBasePath = join(appDataPath, "config", "vaults");
+    this.#vaultsDataPath = join(appDataPath, "vaults-data");
+    this.#databases = new VaultDatabases({
+      vaults: vaultService,
+      logger: this.#logger,
+      isImportingInto: (vaultId) => this.#resolve("ImportV2Subsystem")?.isImportingInto(vaultId) ?? false,
+    });
+    this.#activeVault = new ActiveVault({
+      vaults: vaultService,
+      databases: this.#databases,
+      logger: this.#logger,
+      announce: (vault) => this.publish(VaultEventType.VAULT_SELECTED, { vault, timestamp: Date.now() }),
+      isBeingDeleted: (vaultId) => this.#deletionsInFlight.has(vaultId),
+    });
+    this.#dashboard = new VaultDashboard(async (vaultId) => {
+      const vault = await this.#findUsableVault(vaultId);
+      return vault && this.#databases.getVaultConnection(vaultId);
+    }, this.#logger);
+    this.#manifests = new VaultManifests(vaultService, this.#logger);
+  }
+
+  override async initialize(): Promise<void> {
+    await super.initialize();
+    this.#answerRequests();
+    this.#registerActions();
+    for (const event of [
+      ImportV2EventType.OPERATION_COMPLETED,
+      ImportV2EventType.UPDATE_OPERATION_COMPLETED,
+    ]) {
+      this.subscribe<{ vaultId: string }>(event, ({ vaultId }) => this.#manifests.refresh(vaultId));
+    }
+    void this.#putInOrder();
+  }
+
+  override async shutdown(): Promise<void> {
+    for (const actionId of this.#actionIds) this.#actionRegistry?.deregister(actionId);
+    this.#actionIds = [];
+    await super.shutdown();
+  }
+
+  getVaultService(): VaultService {
+    return this.#vaultService;
+  }
+
+  /** Reads no database: null until a vault was activated since the start. */
+  getActiveVaultId(): string | null {
+    return this.#activeVault.id;
+  }
+
+  /** The active vault's id. Activates the user's vault if none is active yet. */
+  async resolveActiveVaultId(): Promise<string | null> {
+    if (this.#activeVault.id !== null) return this.#activeVault.id;
+    try {
+      const userId = await this.#getActiveUserId();
+      return userId ? await this.#activeVault.resolve(userId) : null;
+    } catch (error) {
+      this.#logger.error("Failed to resolve active vault from database", { error });
+      return null;
+    }
+  }
+
+  /** For those who change the vault's packages of imported data otherwise than by an import. */
+  refreshVaultManifest(vaultId: string): Promise<void> {
+    return this.#manifests.refresh(vaultId);
+  }
+
+  async hasVault(vaultId: string): Promise<boolean> {
+    return (await this.#vaultService.getVault(vaultId)) !== null;
+  }
+
+  async handleCreateVault({ userId, name, dataPath }: CreateVaultRequest): Promise<VaultChange> {
+    let folder: string | undefined;
+    try {
+      await this.#refuseOtherUser(userId);
+      folder = dataPath ? await this.#validateLocation(dataPath) : undefined;
+    } catch (error) {
+      return { success: false, error: messageOf(error) || "Invalid path" };
+    }
+    try {
+      const { id } = await this.#vaultService.createVault(userId, name, folder);
+      await this.#databases.ensureVaultMigrated(id);
+      await this.#activeVault.settle(userId);
+      void this.#manifests.refresh(id);
+      return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
+    } catch (error) {
+      const message = messageOf(error);
+      const isTaken = message.includes("UNIQUE constraint");
+      return { success: false, error: isTaken ? LOCATION_TAKEN : `Could not create vault: ${message}` };
+    }
+  }
+
+  async handleSetActiveVault({ vaultId }: SetActiveVaultRequest): Promise<VaultActivation> {
+    const vault = await this.#findUsableVault(vaultId);
+    if (vault) return this.#activeVault.activate(vault);
+    return { success: false, error: "not-found", details: { message: `Vault not found: ${vaultId}` } };
+  }
+
+  /** Moves no file: the user has done so, or begins anew in another place. */
+  async handleUpdateVaultDataPath({ vaultId, newPath }: UpdateVaultPathRequest): Promise<VaultChange> {
+    try {
+      const { dataPath } = await this.#getOwnVault(vaultId);
+      const path = await this.#validateLocation(newPath, dataPath);
+      await access(path, constants.R_OK | constants.W_OK);
+      await this.#databases.keepFoldersOf(vaultId, path);
+      await this.#vaultService.updateVaultDataPath(vaultId, path);
+      void this.#manifests.refresh(vaultId);
+      return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  async handleDeleteVault({ vaultId, deleteFiles }: DeleteVaultRequest): Promise<VaultDeletion> {
+    const refuse = (error: string) => ({ success: false, error, newActiveVaultId: this.#activeVault.id });
+    if (this.#deletionsInFlight.has(vaultId)) return refuse("Deletion already in progress");
+    this.#deletionsInFlight.add(vaultId);
+    try {
+      if (await this.#belongsToOther(vaultId)) return refuse(`Vault not found: ${vaultId}`);
+      return await this.#deleteVault(vaultId, deleteFiles);
+    } finally {
+      this.#deletionsInFlight.delete(vaultId);
+      await this.#settleActiveVault();
+    }
+  }
+
+  async #deleteVault(vaultId: string, deleteFiles: boolean): Promise<VaultDeletion> {
+    const result = await deleteVaultProcedure(this.#vaultService, vaultId, deleteFiles, {
+      databaseApi: createSystemDatabaseAPI(),
+      dataGridConnectionManager: VaultConnectionManager.getInstance(),
+      vectorInfra: this.#resolve("VectorInfrastructure"),
+      workerPool: this.#resolve("WorkerPoolSubsystem"),
+      schedulerCleanup: this.#resolve("SchedulerSubsystem"),
+    });
+    const { success, error, warnings, databaseDeleted, metadataDeleted } = result;
+    if (this.#activeVault.id === vaultId) {
+      const isDamaged = databaseDeleted || metadataDeleted || !(await this.hasVault(vaultId));
+      if (isDamaged) await this.#activeVault.replace(await this.#getActiveUserId());
+    }
+    const newActiveVaultId = this.#activeVault.id;
+    if (success) {
+      this.publish(VaultEventType.VAULT_DELETED, { vaultId, newActiveVaultId, timestamp: Date.now() });
+    }
+    return {
+      success,
+      error,
+      ...(warnings.length > 0 && { warnings: [...warnings] }),
+      newActiveVaultId,
+    };
+  }
+
+  #answerRequests(): void {
+    const dashboard = this.#dashboard;
+    this.onIpcEvent(VaultIpcChannel.GET_USER_VAULTS, ({ userId }) => this.#listVaults(userId));
+    this.onIpcEvent(VaultIpcChannel.GET_VAULT_INFO, async ({ vaultId }) => ({
+      vault: (await this.#findUsableVault(vaultId)) ?? null,
+      stats: {},
+    }));
+    this.onIpcEvent(VaultIpcChannel.GET_ACTIVE_VAULT, () => this.#getActiveVault());
+    this.onIpcEvent(VaultIpcChannel.SET_ACTIVE_VAULT, (request) => this.handleSetActiveVault(request));
+    this.onIpcEvent(VaultIpcChannel.RENAME_VAULT, ({ vaultId, newName }) =>
+      this.#renameVault(vaultId, newName.trim()),
+    );
+    this.onIpcEvent(VaultIpcChannel.SCAN_ORPHANED, async ({ userId }) => {
+      await this.#refuseOtherUser(userId);
+      return { orphanedVaults: await scanOrphanedVaults(this.#places, userId) };
+    });
+    this.onIpcEvent(VaultIpcChannel.CLAIM_ORPHANED, ({ vaultId, name, userId }) =>
+      this.#claimOrphanedVault(vaultId, name, userId),
+    );
+    this.onIpcEvent(VaultIpcChannel.CREATE_VAULT, (request) => this.handleCreateVault(request));
+    this.onIpcEvent(VaultIpcChannel.UPDATE_VAULT_PATH, (request) => this.handleUpdateVaultDataPath(request));
+    this.onIpcEvent(VaultIpcChannel.DASHBOARD_STATS, ({ vaultId }) => dashboard.getDashboardStats(vaultId));
+    this.onIpcEvent(VaultIpcChannel.DATASOURCE_BREAKDOWN, ({ vaultId }) =>
+      dashboard.getDatasourceBreakdown(vaultId),
+    );
+    this.onIpcEvent(VaultIpcChannel.DATASTORE_BREAKDOWN, ({ vaultId }) =>
+      dashboard.getDatastoreBreakdown(vaultId),
+    );
+    this.onIpcEvent(VaultIpcChannel.ACTIVITY_TREND, ({ vaultId, days }) =>
+      dashboard.getActivityTrend(vaultId, days),
+    );
+    this.onIpcEvent(VaultIpcChannel.ACTIVITY_FEED, async ({ vaultId, filters, pagination }) => {
+      this.#logger.debug("Activity feed handler invoked", { vaultId, filters, pagination });
+      const feed = await dashboard.getActivityFeed(vaultId, { filters, pagination });
+      const { events, totalCount, hasMore } = feed;
+      this.#logger.debug("Activity feed handler completed", { events: events.length, totalCount, hasMore });
+      return feed;
+    });
+    this.onIpcEvent(VaultIpcChannel.DELETE_VAULT, (request) =>
+      this.handleDeleteVault(DeleteVaultRequestSchema.parse(request)),
+    );
+    this.onIpcEvent(VaultIpcChannel.SCAN_ORPHANED_DATA, async ({ userId }) => {
+      await this.#refuseOtherUser(userId);
+      return { orphanedVaultData: await scanVaultData(this.#places, userId) };
+    });
+    this.onIpcEvent(VaultIpcChannel.REHYDRATE_START, ({ vaultId }) => ({
+      accepted: false,
+      message: isValidVaultId(vaultId)
+        ? "Vaults cannot be rebuilt from their folders yet"
+        : `Invalid vault ID format: ${vaultId}`,
+    }));
+    this.onIpcEvent(VaultIpcChannel.REHYDRATE_CANCEL, () => ({
+      success: false,
+      message: "No active rehydration for this vault",
+    }));
+    this.onIpcEvent(VaultIpcChannel.REHYDRATE_ACTIVATE, ({ vaultId, userId }) =>
+      this.#activateRebuiltVault(vaultId, userId),
+    );
+  }
+
+  async #listVaults(userId: string) {
+    await this.#refuseOtherUser(userId);
+    const records = await this.#vaultService.getUserVaults(userId);
+    const vaults = await Promise.all(records.map(({ id }) => this.#vaultService.getVaultInfo(id)));
+    await this.#activeVault.load(userId);
+    return { vaults };
+  }
+
+  async #getActiveVault() {
+    try {
+      const userId = await this.#getActiveUserId();
+      if (userId) await this.#activeVault.load(userId);
+    } catch (error) {
+      this.#logger.error("Failed to load active vault from database", { error });
+    }
+    const { id } = this.#activeVault;
+    return { vault: id === null ? null : await this.#vaultService.getVaultInfo(id).catch(() => null) };
+  }
+
+  async #renameVault(vaultId: string, newName: string): Promise<VaultChange> {
+    try {
+      const { name: oldName } = await this.#getOwnVault(vaultId);
+      await this.#vaultService.updateVaultName(vaultId, newName);
+      const vault = await this.#vaultService.getVaultInfo(vaultId);
+      this.publish(VaultEventType.VAULT_RENAMED, { vaultId, oldName, newName, timestamp: Date.now() });
+      void this.#manifests.refresh(vaultId);
+      return { success: true, vault };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  /** The vault stays inactive. */
+  async #claimOrphanedVault(vaultId: string, name: string, userId: string): Promise<VaultChange> {
+    try {
+      await this.#refuseOtherUser(userId);
+      if (isValidVaultId(vaultId) && !existsSync(this.#vaultService.getVaultDatabasePath(vaultId))) {
+        throw new Error(`Vault database not found: ${vaultId}`);
+      }
+      const { id, path } = await this.#vaultService.claimVault(vaultId, name, userId);
+      await this.#databases.ensureVaultMigrated(id);
+      await this.#databases.keepFoldersOf(id, path);
+      await this.#activeVault.settle(userId);
+      return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  async #activateRebuiltVault(vaultId: string, userId: string) {
+    try {
+      await this.#refuseOtherUser(userId);
+      await this.#activeVault.activateRebuilt(vaultId, userId);
+      return { success: true };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  get #places() {
+    return {
+      vaultsBasePath: this.#vaultsBasePath,
+      vaultsDataPath: this.#vaultsDataPath,
+      vaultService: this.#vaultService,
+    };
+  }
+
+  async #getActiveUserId(): Promise<string | undefined> {
+    return (await this.#resolve("UserService")?.getActiveUser())?.id;
+  }
+
+  async #refuseOtherUser(userId: string): Promise<void> {
+    const activeUserId = await this.#getActiveUserId();
+    if (activeUserId && activeUserId !== userId)
+      throw new Error("Only the active user's vaults are available");
+  }
+
+  async #belongsToOther(vaultId: string): Promise<boolean> {
+    const vault = await this.#vaultService.getVaultInfo(vaultId).catch(() => undefined);
+    const activeUserId = await this.#getActiveUserId();
+    return Boolean(vault?.ownerId && activeUserId && vault.ownerId !== activeUserId);
+  }
+
+  /** Fails in the same words for a missing vault and for another user's. */
+  async #getOwnVault(vaultId: string): Promise<VaultInfo> {
+    const isOpen = !this.#deletionsInFlight.has(vaultId) && !(await this.#belongsToOther(vaultId));
+    if (!isOpen) throw new Error(`Vault not found: ${vaultId}`);
+    return this.#vaultService.getVaultInfo(vaultId);
+  }
+
+  #findUsableVault(vaultId: string): Promise<VaultInfo | undefined> {
+    return this.#getOwnVault(vaultId).catch(() => undefined);
+  }
+
+  async #validateLocation(rawPath: string, ownDataPath?: string): Promise<string> {
+    const path = await validateUserPathStrict(rawPath);
+    const dataPaths = (await this.#vaultService.db.getVaultPaths()).filter((other) => other !== ownDataPath);
+    await refuseForeignLocation(path, [this.#vaultsBasePath, ...dataPaths]);
+    return path;
+  }
+
+  #resolve<Name extends ServiceName>(name: Name): Service<Name> | undefined {
+    const container = DIContainer.getInstance();
+    const token = ServiceTokens[name] as ServiceToken<Service<Name>>;
+    try {
+      return container.hasBinding(token) ? container.resolve(token) : undefined;
+    } catch (error) {
+      this.#logger.warn(`[VaultSubSystem] Could not resolve ${name} from DI`, { error: messageOf(error) });
+      return undefined;
+    }
+  }
+
+  #registerActions(): void {
+    this.#actionRegistry = this.#resolve("ActionRegistry");
+    if (!this.#actionRegistry) return;
+    const actions: ActionDefinition[] = [
+      ...buildVaultManagementActions(this),
+      ...buildVaultIdentityActions({ vaultService: this.#vaultService }),
+    ];
+    for (const action of actions) this.#actionRegistry.register(action);
+    this.#actionIds = actions.map(({ id }) => id);
+    this.#logger.info(`[VaultSubSystem] Registered ${actions.length} vault domain actions`);
+  }
+
+  /** Makes up for what an earlier run has left undone. The start does not wait for it. */
+  async #putInOrder(): Promise<void> {
+    await this.#settleActiveVault();
+    const userId = await this.#getActiveUserId().catch(() => undefined);
+    if (userId) {
+      await this.#manifests.backfill(userId);
+    } else {
+      this.#logger.info("[VaultSubSystem] Vault manifest backfill skipped — no active user", {
+        event: "vault-manifest-backfill-skipped-no-user",
+      });
+    }
+  }
+
+  async #settleActiveVault(): Promise<void> {
+    try {
+      const userId = await this.#getActiveUserId();
+      if (userId) await this.#activeVault.settle(userId);
+    } catch (error) {
+      this.#logger.error("[VaultSubSystem] Could not settle which vault is active", { error });
+    }
+  }
 }

@@ -56,11 +56,9 @@ describe("RuntimeShutdownBarrier", () => {
       order.push("vectors");
       throw new Error("offline");
     };
-    container.bind(
-      ServiceTokens.VectorInfrastructure,
-      { provider: { disconnect }, shutdown() {} },
-      { type: "singleton" },
-    );
+    container.bind(ServiceTokens.VectorInfrastructure, { provider: { disconnect }, shutdown() {} } as never, {
+      type: "singleton",
+    });
 
     const barrier = new RuntimeShutdownBarrier();
     barrier.stopFirst("intake", async () => void order.push("intake"));

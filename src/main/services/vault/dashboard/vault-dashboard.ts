@@ -1,0 +1,223 @@
+import { type RawBuilder, sql } from "kysely";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
+import { countMatchingEvents, readFeedPage, toFeedEvent } from "./activity-feed-query.ts";
+import type {
+  ActivityFeed,
+  ActivityFeedRequest,
+  ActivityTrend,
+  ActivityTrendPoint,
+  DatasourceBreakdown,
+  DatastoreBreakdown,
+  VaultDashboardStats,
+} from "./dashboard-records.ts";
+
+const MS_PER_DAY = 86_400_000;
+
+const NO_STATS: VaultDashboardStats = {
+  totalBlocks: 0,
+  totalDatastores: 0,
+  totalDatasources: 0,
+  recentActivity: 0,
+  blocksAddedToday: 0,
+  blocksChangedToday: 0,
+};
+const NO_ACTIVITY = { added: 0, updated: 0, deleted: 0 };
+
+type TrendRow = Pick<ActivityTrendPoint, "date" | "added" | "updated" | "deleted">;
+/** Gives nothing for a vault that cannot be read, or not by who asks. */
+export type ConnectToVault = (vaultId: string) => Promise<QueryConnection | undefined>;
+
+/** What a vault holds and what happened in it. A vault that cannot be read counts as empty. */
+export class VaultDashboard {
+  readonly #connect: ConnectToVault;
+  readonly #logger: NamedLogger;
+
+  constructor(connect: ConnectToVault, logger: NamedLogger) {
+    this.#connect = connect;
+    this.#logger = logger;
+  }
+
+  getDashboardStats(vaultId: string): Promise<VaultDashboardStats> {
+    return this.#answer("Failed to get dashboard stats", { vaultId }, NO_STATS, async () => {
+      const watch = new StopWatch();
+      const vault = await this.#connect(vaultId);
+      const connMs = watch.lap();
+      if (!vault) return NO_STATS;
+      const now = Date.now();
+      const today = localMidnight(now).getTime();
+      const [stats] = await readInThread(
+        vault,
+        sql<VaultDashboardStats>`SELECT
+          (SELECT count(*) FROM block) AS totalBlocks,
+          (SELECT count(*) FROM datastore) AS totalDatastores,
+          (SELECT count(*) FROM datasource) AS totalDatasources,
+          (SELECT count(*) FROM event WHERE ctime >= ${now - MS_PER_DAY}) AS recentActivity,
+          (SELECT coalesce(sum(added_blocks), 0) FROM event JOIN event_import ON event_id = _id
+            WHERE ctime >= ${today}) AS blocksAddedToday,
+          (SELECT coalesce(sum(changed_blocks), 0) FROM event JOIN event_update ON event_id = _id
+            WHERE ctime >= ${today}) AS blocksChangedToday`,
+      );
+      const queryMs = watch.lap();
+      this.#logger.debug("getDashboardStats timing", { vaultId, connMs, queryMs, totalMs: watch.total() });
+      return stats!;
+    });
+  }
+
+  getDatasourceBreakdown(vaultId: string): Promise<DatasourceBreakdown> {
+    const nothing = { items: [], totalBlocks: 0 };
+    return this.#answer("Failed to get datasource breakdown", { vaultId }, nothing, async () => {
+      const rows = await this.#read(
+        vaultId,
+        sql<{ id: number; name: string; blockCount: number }>`
+          SELECT datasource._id AS id, datasource.name, coalesce(sum(
+            (SELECT count(*) FROM block WHERE block.datastore = datastore._id)), 0) AS blockCount
+          FROM datasource LEFT JOIN datastore ON datastore.datasource = datasource._id
+          GROUP BY datasource._id ORDER BY blockCount DESC, datasource._id`,
+      );
+      const items = rows.map(({ id, name, blockCount }) => ({
+        datasourceId: id,
+        datasourceName: name,
+        datasourceType: "import" as const,
+        blockCount,
+        datastoreName: null,
+      }));
+      return { items, totalBlocks: sumOf(items, "blockCount") };
+    });
+  }
+
+  getDatastoreBreakdown(vaultId: string): Promise<DatastoreBreakdown> {
+    const nothing = { items: [], totalBlocks: 0 };
+    return this.#answer("Failed to get datastore breakdown", { vaultId }, nothing, async () => {
+      const items = await this.#read(
+        vaultId,
+        sql<DatastoreBreakdown["items"][number]>`
+          SELECT _id AS datastoreId, guid AS datastoreGuid, name AS datastoreName, status AS datastoreStatus,
+            (SELECT count(*) FROM block WHERE block.datastore = datastore._id) AS blockCount,
+            coalesce((SELECT max(mtime) FROM block WHERE block.datastore = datastore._id), ${Date.now()}) AS lastModified
+          FROM datastore WHERE status = 'active' ORDER BY blockCount DESC, _id`,
+      );
+      return { items, totalBlocks: sumOf(items, "blockCount") };
+    });
+  }
+
+  /** Covers this many days, of which today is the last. */
+  getActivityTrend(vaultId: string, days = 7): Promise<ActivityTrend> {
+    const nothing = { items: [], totalAdded: 0, totalUpdated: 0, totalDeleted: 0 };
+    return this.#answer("Failed to get activity trend", { vaultId, days }, nothing, async () => {
+      const vault = await this.#connect(vaultId);
+      if (!vault) return nothing;
+      const now = Date.now();
+      const midnights = Array.from({ length: days }, (_, index) => localMidnight(now, index + 1 - days));
+      const firstMidnight = midnights[0]?.getTime() ?? now;
+      const rows = await readInThread(
+        vault,
+        sql<TrendRow>`
+          SELECT strftime('%Y-%m-%d', event.ctime / 1000, 'unixepoch', 'localtime') AS date,
+            coalesce(sum(event_import.added_blocks), 0) + coalesce(sum(event_update.added_blocks), 0) AS added,
+            coalesce(sum(event_update.changed_blocks), 0) AS updated,
+            coalesce(sum(event_update.deleted_blocks), 0) + coalesce(sum(event_delete.deleted_blocks), 0) AS deleted
+          FROM event
+          LEFT JOIN event_import ON event_import.event_id = event._id
+          LEFT JOIN event_update ON event_update.event_id = event._id
+          LEFT JOIN event_delete ON event_delete.event_id = event._id
+          WHERE event.ctime >= ${firstMidnight}
+          GROUP BY date ORDER BY date`,
+      );
+      const activity = new Map(rows.map((row) => [row.date, row]));
+      const items = midnights.map((midnight) => {
+        const date = toLocalDate(midnight);
+        return { ...NO_ACTIVITY, ...activity.get(date), date, timestamp: midnight.getTime() };
+      });
+      return {
+        items,
+        totalAdded: sumOf(items, "added"),
+        totalUpdated: sumOf(items, "updated"),
+        totalDeleted: sumOf(items, "deleted"),
+      };
+    });
+  }
+
+  getActivityFeed(vaultId: string, { filters, pagination }: ActivityFeedRequest): Promise<ActivityFeed> {
+    const nothing = { events: [], totalCount: 0, hasMore: false };
+    return this.#answer("Failed to get activity feed", { vaultId }, nothing, async () => {
+      const watch = new StopWatch();
+      const vault = await this.#connect(vaultId);
+      const connMs = watch.lap();
+      if (!vault) return nothing;
+      if (!pagination) throw new Error("The request names no page");
+      const [[count], rows] = await Promise.all([
+        readInThread(vault, countMatchingEvents(filters)),
+        readInThread(vault, readFeedPage(filters, pagination)),
+      ]);
+      const queryMs = watch.lap();
+      const events = rows.map(toFeedEvent);
+      const transformMs = watch.lap();
+      this.#logger.debug("getActivityFeed timing", {
+        vaultId,
+        connMs,
+        queryMs,
+        transformMs,
+        totalMs: watch.total(),
+        eventCount: events.length,
+      });
+      const { totalCount } = count!;
+      return { events, totalCount, hasMore: pagination.offset + events.length < totalCount };
+    });
+  }
+
+  async #read<Row>(vaultId: string, query: RawBuilder<Row>): Promise<Row[]> {
+    const vault = await this.#connect(vaultId);
+    return vault ? readInThread(vault, query) : [];
+  }
+
+  async #answer<Answer>(
+    failure: string,
+    details: Readonly<Record<string, unknown>>,
+    nothing: Answer,
+    read: () => Promise<Answer>,
+  ): Promise<Answer> {
+    try {
+      return await read();
+    } catch (error) {
+      this.#logger.error(failure, { error, ...details });
+      return nothing;
+    }
+  }
+}
+
+/** Measures steps in milliseconds, to one decimal place. */
+class StopWatch {
+  readonly #startedAt = performance.now();
+  #lapStartedAt = this.#startedAt;
+
+  lap(): number {
+    const startedAt = this.#lapStartedAt;
+    this.#lapStartedAt = performance.now();
+    return rounded(this.#lapStartedAt - startedAt);
+  }
+
+  total(): number {
+    return rounded(performance.now() - this.#startedAt);
+  }
+}
+
+function rounded(milliseconds: number): number {
+  return Math.round(milliseconds * 10) / 10;
+}
+
+function sumOf<Key extends string>(items: readonly Readonly<Record<Key, number>>[], key: Key): number {
+  return items.reduce((sum, item) => sum + item[key], 0);
+}
+
+/** The start of a day so many days from then. Days are not always 24 hours long. */
+function localMidnight(time: number, daysLater = 0): Date {
+  const date = new Date(time);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater);
+}
+
+function toLocalDate(date: Date): string {
+  const twoDigits = (part: number) => String(part).padStart(2, "0");
+  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+}

@@ -1,0 +1,195 @@
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { describe, expect, it, vi } from "vitest";
+import { VaultEventType } from "../../../../../shared/channels/vault.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { bind, startVaults } from "../testing/start-vaults.ts";
+
+const UUID = "0b3f9a52-6d5e-4c1f-9a77-3f1d2c4b5a69";
+
+function write(...path: string[]): string {
+  const file = join(...path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, "text");
+  return file;
+}
+
+/** Of a linked folder, what it leads to. */
+function filesBelow(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => !entry.isDirectory())
+    .map(({ parentPath, name }) => join(parentPath, name).slice(folder.length + 1))
+    .sort();
+}
+
+describe("a deletion with files", () => {
+  it("removes the vault's database and its own folder", async () => {
+    const { create, events, subsystem } = await startVaults();
+    const [one, two] = [await create("One"), await create("Two")];
+    await subsystem.resolveActiveVaultId();
+    write(one.dataPath, "datastores", "a", "events", "1", "blocks.csv");
+    write(one.dataPath, "Inbox", "letter.pdf");
+    expect(await subsystem.handleDeleteVault({ vaultId: one.id, deleteFiles: true })).toEqual({
+      success: true,
+      error: undefined,
+      newActiveVaultId: two.id,
+    });
+    expect(existsSync(dirname(one.databasePath))).toBe(false);
+    await vi.waitFor(() => expect(existsSync(one.dataPath)).toBe(false));
+    expect(existsSync(two.databasePath)).toBe(true);
+    expect(events.slice(-2)).toMatchObject([
+      [VaultEventType.VAULT_SELECTED, { vault: { id: two.id } }],
+      [VaultEventType.VAULT_DELETED, { vaultId: one.id, newActiveVaultId: two.id }],
+    ]);
+  });
+
+  it("touches nothing in a folder of the user that the vault has not made", async () => {
+    const { create, subsystem, vaults } = await startVaults();
+    const documents = join(tempFolder(), "C\\Documents");
+    const elsewhere = tempFolder();
+    const kept = [
+      write(documents, "taxes.pdf"),
+      write(documents, "datastores", "warehouse", "plan.pdf"),
+      write(documents, "augmentation", "thesis.db"),
+      write(documents, "link-previews", "mine.png"),
+      write(elsewhere, "photo.jpg"),
+    ];
+    const vault = await create("One", documents);
+    const inner = await vaults.createVault("anna", "Inner", join(documents, "datastores", "inner"));
+    kept.push(write(inner.path, "blocks.csv"), write(documents, "Inbox", "letter.pdf"));
+    symlinkSync(elsewhere, join(documents, ".kestrune"));
+    write(documents, "datastores", "a", "events", "1", "blocks.csv");
+    write(documents, ".import-staging", "a", "1", "metadata.json");
+    write(documents, "augmentation", `${UUID}.db`);
+    write(documents, "link-previews", `${"a1".repeat(32)}.png`);
+    await subsystem.refreshVaultManifest(vault.id);
+
+    expect(await subsystem.handleDeleteVault({ vaultId: vault.id, deleteFiles: true })).toMatchObject({
+      success: true,
+    });
+    const inDocuments = kept.filter((path) => path.startsWith(documents));
+    await vi.waitFor(() =>
+      expect(filesBelow(documents)).toEqual(
+        [
+          ...inDocuments.map((path) => path.slice(documents.length + 1)),
+          ".kestrune",
+          ".kestrune/photo.jpg",
+        ].sort(),
+      ),
+    );
+    for (const path of kept) expect(existsSync(path)).toBe(true);
+  });
+
+  it("removes a folder of its own elsewhere", async () => {
+    const { create, subsystem } = await startVaults();
+    const folder = join(tempFolder(), "Vault");
+    const vault = await create("One", folder);
+    write(folder, "datastores", "a", "events", "1", "blocks.csv");
+    await subsystem.refreshVaultManifest(vault.id);
+    await subsystem.handleDeleteVault({ vaultId: vault.id, deleteFiles: true });
+    await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
+  });
+
+  it("removes the vault's vectors first, and nothing if that fails", async () => {
+    const { create, subsystem } = await startVaults();
+    const { id: vaultId, databasePath } = await create("One");
+    const dropCollection = vi.fn().mockRejectedValueOnce(new Error("locked")).mockResolvedValue(true);
+    bind(ServiceTokens.WorkerPoolSubsystem, {});
+    bind(ServiceTokens.VectorInfrastructure, {
+      provider: { name: "lancedb" },
+      collectionManager: { resolve: (id: string, type: string) => `v-${id}-${type}` },
+      assertAvailable() {},
+      dropCollection,
+    });
+    const remove = () => subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+    expect(await remove()).toMatchObject({ error: "Failed to delete vault vector collections: locked" });
+    expect(existsSync(databasePath)).toBe(true);
+    expect(await remove()).toMatchObject({ success: true });
+    const bareId = vaultId.replace("vault-", "");
+    expect(dropCollection.mock.calls.slice(3).map(([, , name]) => name)).toEqual(
+      ["blocks", "resources", "annotations"].map((type) => `v-${bareId}-${type}`),
+    );
+  });
+});
+
+it("a deletion without files forgets the vault only", async () => {
+  const { create, subsystem } = await startVaults();
+  const { id: vaultId, databasePath, dataPath } = await create("One");
+  expect(await subsystem.handleDeleteVault({ vaultId, deleteFiles: false })).toMatchObject({ success: true });
+  expect(await subsystem.hasVault(vaultId)).toBe(false);
+  expect([databasePath, dataPath].every((path) => existsSync(path))).toBe(true);
+});
+
+it("only one deletion of a vault runs at a time", async () => {
+  const { create, subsystem } = await startVaults();
+  const { id: vaultId } = await create("One");
+  const remove = () => subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+  const [first, second] = await Promise.all([remove(), remove()]);
+  expect(first).toMatchObject({ success: true });
+  expect(second).toMatchObject({ success: false, error: "Deletion already in progress" });
+  expect(await remove()).toMatchObject({ error: `Vault not found: ${vaultId}` });
+});
+
+describe("scheduled imports of the vault", () => {
+  it("are gone with it, and others stay", async () => {
+    const { create, scheduler, subsystem } = await startVaults();
+    const { id: vaultId } = await create("One");
+    scheduler.add("upper", vaultId.toUpperCase());
+    scheduler.add("other", "vault-0");
+    scheduler.add("odd", 7);
+    await subsystem.handleDeleteVault({ vaultId, deleteFiles: false });
+    expect([...scheduler.tasks.keys()]).toEqual(["other", "odd"]);
+    expect(scheduler.tasks.get("other")).toMatchObject({ enabled: true });
+  });
+
+  it.each([
+    ["run already", "Scheduled import two is currently running"],
+    ["start meanwhile", "Vault deletion failed: Scheduled import two is currently running"],
+    ["outlive the database", "Failed to delete vault database: .*"],
+  ])("are as before when they %s", async (occasion, error) => {
+    const { api, create, scheduler, subsystem } = await startVaults();
+    const { id: vaultId, databasePath } = await create("One");
+    scheduler.add("one", vaultId);
+    scheduler.add("off", vaultId, false);
+    scheduler.add("two", vaultId);
+    if (occasion === "run already") scheduler.executing.add("two");
+    if (occasion === "start meanwhile") {
+      vi.spyOn(scheduler, "disableTask").mockImplementation(async (taskId) => {
+        scheduler.tasks.get(taskId)!.enabled = false;
+        if (taskId === "two") scheduler.executing.add(taskId);
+      });
+    }
+    if (occasion === "outlive the database") {
+      vi.spyOn(api.infra.connectionManager, "getDatabasePath").mockImplementation(() => {
+        throw new Error("no disk");
+      });
+    }
+    const result = await subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+    expect(result).toMatchObject({ success: false, error: expect.stringMatching(`^${error}$`) });
+    expect([...scheduler.tasks.values()].map(({ enabled }) => enabled)).toEqual([true, false, true]);
+    expect(scheduler.blocked.size).toBe(0);
+    expect(existsSync(databasePath)).toBe(true);
+    expect(await subsystem.hasVault(vaultId)).toBe(true);
+  });
+
+  it("stay switched off when the vault has lost its database but not its record", async () => {
+    const { api, create, scheduler, subsystem, vaults } = await startVaults();
+    const { id: vaultId } = await create("One");
+    scheduler.add("one", vaultId);
+    vi.spyOn(vaults, "deleteVault").mockRejectedValue(new Error("busy"));
+    api
+      .get("actors.db")
+      .run("CREATE TRIGGER keep BEFORE DELETE ON vaults BEGIN SELECT raise(ABORT, 'no'); END");
+    expect(await subsystem.handleDeleteVault({ vaultId, deleteFiles: true })).toMatchObject({
+      error: "Vault deletion failed: busy",
+    });
+    expect(scheduler.tasks.get("one")).toMatchObject({ enabled: false });
+    expect(scheduler.blocked.size).toBe(0);
+
+    api.get("actors.db").run("DROP TRIGGER keep");
+    expect(await subsystem.handleDeleteVault({ vaultId, deleteFiles: true })).toMatchObject({
+      success: true,
+    });
+  });
+});

@@ -1,0 +1,252 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { VaultConnectionManager } from "../../../database/connection/vault-connection-manager.ts";
+import type { DatabaseAPI } from "../../../database/database-api.ts";
+import { deleteVaultDatabase } from "../../../database/vault/delete-vault-database.ts";
+import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
+import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import { dropVaultVectorCollections } from "./drop-vault-vector-collections.ts";
+import { findVaultFiles, removeVaultFiles, type VaultFiles } from "./vault-files.ts";
+import {
+  describeRunningImport,
+  findVaultImportTasks,
+  restoreVaultImportTasks,
+  type SchedulerCleanup,
+  type SuspendedTasks,
+  suspendVaultImportTasks,
+  unblockTasks,
+} from "./vault-import-tasks.ts";
+
+export interface VaultDeletionServices {
+  readonly databaseApi: DatabaseAPI;
+  /** The connections that are found by the path of a database. */
+  readonly dataGridConnectionManager: Pick<VaultConnectionManager, "closeConnection">;
+  readonly vectorInfra?: VectorInfrastructure;
+  readonly workerPool?: WorkerPoolSubsystem;
+  readonly schedulerCleanup?: SchedulerCleanup | null;
+}
+
+export interface DeleteVaultResult {
+  readonly success: boolean;
+  readonly error?: string;
+  readonly databaseDeleted: boolean;
+  readonly metadataDeleted: boolean;
+  readonly warnings: readonly string[];
+}
+
+/**
+ * Removes a vault's record and its scheduled imports, and with `deleteFiles` all that it has stored. A vault into which
+ * a scheduled import runs stays; a deletion that stops early leaves the schedules as they were.
+ */
+export async function deleteVaultProcedure(
+  vaultService: VaultService,
+  vaultId: string,
+  deleteFiles: boolean,
+  services: VaultDeletionServices,
+): Promise<DeleteVaultResult> {
+  if (!(await vaultService.getVault(vaultId))) {
+    const error = `Vault not found: ${vaultId}`;
+    return { success: false, error, databaseDeleted: false, metadataDeleted: false, warnings: [] };
+  }
+  return new VaultDeletion(vaultService, vaultId, deleteFiles, services).run();
+}
+
+/** Ends the deletion with an error text that needs no introduction. */
+class DeletionRefusal extends Error {}
+
+class VaultDeletion {
+  readonly #logger: NamedLogger = OTelLoggerFactory.getLogger("kestrune.services.vault.deletion");
+  readonly #vaults: VaultService;
+  readonly #vaultId: string;
+  readonly #deleteFiles: boolean;
+  readonly #services: VaultDeletionServices;
+  readonly #warnings: string[] = [];
+  #tasks: SuspendedTasks = { blockedTaskIds: [], suspendedTaskIds: [] };
+  #databaseDeleted = false;
+  #metadataDeleted = false;
+
+  constructor(vaults: VaultService, vaultId: string, deleteFiles: boolean, services: VaultDeletionServices) {
+    this.#vaults = vaults;
+    this.#vaultId = vaultId;
+    this.#deleteFiles = deleteFiles;
+    this.#services = services;
+  }
+
+  async run(): Promise<DeleteVaultResult> {
+    const vaultId = this.#vaultId;
+    const deleteFiles = this.#deleteFiles;
+    const databasePath = this.#vaults.getVaultDatabasePath(vaultId);
+    const dataPath = await this.#findDataPath();
+    this.#logger.info("Starting vault deletion", { vaultId, deleteFiles, databasePath, dataPath });
+    const scheduler = this.#services.schedulerCleanup;
+    if (!scheduler) return this.#finish("SchedulerSubsystem unavailable for vault deletion");
+    try {
+      const taskIds = findVaultImportTasks(scheduler, vaultId);
+      const running = taskIds.find((taskId) => scheduler.isTaskExecuting(taskId));
+      if (running) return this.#finish(describeRunningImport(running));
+      this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
+
+      // Which files are whose is known only as long as there is a database.
+      const files = deleteFiles && dataPath ? await this.#findFiles(dataPath) : undefined;
+      await this.#closeConnections(databasePath);
+      if (deleteFiles) {
+        await this.#dropVectors();
+        await this.#deleteDatabase();
+      }
+      await this.#deleteRecord();
+      await this.#unregisterTasks(scheduler, taskIds);
+      if (files) void this.#removeFiles(files, dataPath);
+    } catch (error) {
+      await this.#releaseTasks(scheduler);
+      if (error instanceof DeletionRefusal) return this.#finish(error.message);
+      return this.#finish(`Vault deletion failed: ${messageOf(error)}`);
+    }
+    this.#logger.info("Vault deletion complete", { vaultId, deleteFiles, warnings: this.#warnings.length });
+    return this.#finish();
+  }
+
+  #finish(error?: string): DeleteVaultResult {
+    return {
+      success: error === undefined,
+      ...(error !== undefined && { error }),
+      databaseDeleted: this.#databaseDeleted,
+      metadataDeleted: this.#metadataDeleted,
+      warnings: this.#warnings,
+    };
+  }
+
+  async #findDataPath(): Promise<string | undefined> {
+    try {
+      return await this.#vaults.getVaultDataPath(this.#vaultId);
+    } catch {
+      this.#warnings.push("Could not resolve vault data path");
+      return undefined;
+    }
+  }
+
+  async #findFiles(dataPath: string): Promise<VaultFiles | undefined> {
+    try {
+      const paths = await this.#vaults.db.getVaultPaths();
+      return await findVaultFiles({
+        vaultId: this.#vaultId,
+        dataPath,
+        defaultDataPath: join(this.#vaults.config.appDataPath, "vaults-data", this.#vaultId),
+        keptDatastores: this.#readKeptDatastores(),
+        otherDataPaths: paths.filter((path) => path !== dataPath),
+      });
+    } catch (error) {
+      this.#warnOfLeftFiles(dataPath, error);
+      return undefined;
+    }
+  }
+
+  #readKeptDatastores(): string[] | undefined {
+    try {
+      if (!existsSync(this.#vaults.getVaultDatabasePath(this.#vaultId))) return undefined;
+      return listKeptDatastoreFolders(this.#services.databaseApi.vault(this.#vaultId));
+    } catch (error) {
+      const details = { vaultId: this.#vaultId, error: messageOf(error) };
+      this.#logger.warn("Datastore folders outside the application's own folder will stay", details);
+      return undefined;
+    }
+  }
+
+  async #closeConnections(databasePath: string): Promise<void> {
+    const { dataGridConnectionManager, databaseApi } = this.#services;
+    try {
+      dataGridConnectionManager.closeConnection(databasePath);
+    } catch (error) {
+      this.#logger.warn("Failed to close DataGrid connection (may not exist)", { error: messageOf(error) });
+    }
+    const { blocks, semantic, vectors } = vaultDatabaseNames(this.#vaultId);
+    for (const name of [blocks, semantic, vectors]) {
+      try {
+        await databaseApi.infra.connectionManager.closeConnection(name);
+      } catch (error) {
+        this.#logger.debug(`Primary CM close skipped for ${name}`, { error: messageOf(error) });
+      }
+    }
+  }
+
+  async #dropVectors(): Promise<void> {
+    try {
+      const dropped = await dropVaultVectorCollections(this.#vaultId, this.#services, this.#logger);
+      if (dropped.length === 0) return;
+      const provider = this.#services.vectorInfra?.provider.name;
+      this.#logger.info("Deleted vault vector collections", { provider, count: dropped.length });
+    } catch (error) {
+      throw new DeletionRefusal(`Failed to delete vault vector collections: ${messageOf(error)}`);
+    }
+  }
+
+  async #deleteDatabase(): Promise<void> {
+    try {
+      await deleteVaultDatabase(this.#services.databaseApi, this.#vaultId, true);
+      this.#databaseDeleted = true;
+    } catch (error) {
+      throw new DeletionRefusal(`Failed to delete vault database: ${messageOf(error)}`);
+    }
+  }
+
+  async #deleteRecord(): Promise<void> {
+    try {
+      await this.#vaults.deleteVault(this.#vaultId);
+    } catch (error) {
+      if (!this.#deleteRecordDirectly()) throw error;
+      this.#logger.warn("VaultService metadata delete failed; used direct actors.db fallback", {
+        error: messageOf(error),
+      });
+    }
+    this.#metadataDeleted = true;
+  }
+
+  #deleteRecordDirectly(): boolean {
+    try {
+      const actors = this.#services.databaseApi.get("actors.db");
+      return actors.run("DELETE FROM vaults WHERE id = ?", this.#vaultId).changes > 0;
+    } catch {
+      return false;
+    }
+  }
+
+  async #unregisterTasks(scheduler: SchedulerCleanup, taskIds: readonly string[]): Promise<void> {
+    const failure = `Vault ${this.#vaultId} metadata was deleted, but scheduler cleanup`;
+    try {
+      for (const taskId of taskIds) await scheduler.unregisterTask(taskId);
+    } catch (error) {
+      throw new DeletionRefusal(`${failure} failed: ${messageOf(error)}`);
+    }
+    const remaining = findVaultImportTasks(scheduler, this.#vaultId);
+    if (remaining.length > 0) {
+      throw new DeletionRefusal(`${failure} is incomplete. Remaining task(s): ${remaining.join(", ")}`);
+    }
+  }
+
+  /** After a failure. Schedules of a vault that has lost its data must not start again. */
+  async #releaseTasks(scheduler: SchedulerCleanup): Promise<void> {
+    const { blockedTaskIds, suspendedTaskIds } = this.#tasks;
+    if (this.#databaseDeleted || this.#metadataDeleted) unblockTasks(scheduler, blockedTaskIds);
+    else await restoreVaultImportTasks(scheduler, blockedTaskIds, suspendedTaskIds, this.#logger);
+  }
+
+  // There can be many, so nobody waits for it.
+  async #removeFiles(files: VaultFiles, dataPath: string | undefined): Promise<void> {
+    try {
+      await removeVaultFiles(createSystemFileSystemAPI(), files);
+    } catch (error) {
+      this.#warnOfLeftFiles(dataPath, error);
+    }
+  }
+
+  #warnOfLeftFiles(dataPath: string | undefined, error: unknown): void {
+    const details = { vaultId: this.#vaultId, dataPath, error: messageOf(error) };
+    this.#logger.warn("Background content directory cleanup failed", details);
+  }
+}

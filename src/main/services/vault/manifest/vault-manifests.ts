@@ -1,0 +1,63 @@
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
+import { backfillMissingVaultManifests } from "./backfill-missing-vault-manifests.ts";
+import { updateVaultManifest } from "./derive-vault-manifest.ts";
+
+/** Keeps the manifests in the data folders of registered vaults. */
+export class VaultManifests {
+  readonly #vaults: VaultService;
+  readonly #logger: NamedLogger;
+  readonly #waiting = new Set<string>();
+  #lastRefresh: Promise<void> = Promise.resolve();
+
+  constructor(vaults: VaultService, logger: NamedLogger) {
+    this.#vaults = vaults;
+    this.#logger = logger;
+  }
+
+  /** Describes the vault's folder as it is now. Never fails. */
+  refresh(vaultId: string): Promise<void> {
+    if (this.#waiting.has(vaultId)) return this.#lastRefresh;
+    this.#waiting.add(vaultId);
+    // Of two at once, the older description could be written last.
+    this.#lastRefresh = this.#lastRefresh.then(async () => {
+      this.#waiting.delete(vaultId);
+      try {
+        const vault = await this.#vaults.getVault(vaultId);
+        const dbSchemaVersion = String(CURRENT_VAULT_SCHEMA_VERSION);
+        if (vault) await updateVaultManifest(vault.path, { vaultId, vaultName: vault.name, dbSchemaVersion });
+      } catch (error) {
+        const details = { vaultId, error: messageOf(error) };
+        this.#logger.warn("[VaultSubSystem] Could not update the vault's manifest", details);
+      }
+    });
+    return this.#lastRefresh;
+  }
+
+  /** Gives the user's vaults a manifest where they have none. Never fails. */
+  async backfill(userId: string): Promise<void> {
+    try {
+      await backfillMissingVaultManifests({
+        listVaults: async () =>
+          (await this.#vaults.getUserVaults(userId)).map(({ id, path }) => ({ id, dataPath: path })),
+        manifestExists: ({ dataPath }) =>
+          access(join(dataPath, VAULT_DATA_ENTRIES.manifest)).then(
+            () => true,
+            () => false,
+          ),
+        rebuildManifest: ({ id, dataPath }) => updateVaultManifest(dataPath, { vaultId: id }),
+        logger: this.#logger,
+      });
+    } catch (error) {
+      this.#logger.warn("[VaultSubSystem] Vault manifest backfill pass failed", {
+        event: "vault-manifest-backfill-pass-failed",
+        error: messageOf(error),
+      });
+    }
+  }
+}

@@ -1,0 +1,125 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import type { Shell } from "../../../../shell/api/shell.ts";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
+import { DatabaseAPI } from "../../../database/database-api.ts";
+import { initializeActorsDatabase } from "../../../database/initialize-actors-database.ts";
+import { addUser } from "../../../database/testing/temp-actors-database.ts";
+import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { appContext } from "../../../database/testing/test-contexts.ts";
+import { VaultDatabaseSQLite } from "../../../database/vault/vault-database-sqlite.ts";
+import { FileAccessInterface } from "../../../filesystem/access/file-access-interface.ts";
+import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
+import { QuotaTracker } from "../../../filesystem/quota/quota-tracker.ts";
+import { VFS } from "../../../filesystem/registry/vfs.ts";
+import { VaultService } from "../../../filesystem/vaults/vault-service.ts";
+import { FakeRequestHub } from "../../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
+import { VaultSubsystem } from "../vault-subsystem.ts";
+
+/** Starts the vaults of a new installation. Anna uses the application; Ben has an account too. */
+export async function startVaults() {
+  const appDataPath = tempFolder();
+  const databaseFolder = join(appDataPath, "config", "database");
+  const vaultsBasePath = join(appDataPath, "config", "vaults");
+  for (const folder of [databaseFolder, vaultsBasePath]) mkdirSync(folder, { recursive: true });
+  const infrastructure = tempInfrastructure({ appDataPath: databaseFolder, vaultsBasePath });
+  const api = new DatabaseAPI(appContext(), infrastructure);
+  await initializeActorsDatabase(api);
+  addUser(api, "anna", true);
+  addUser(api, "ben");
+
+  const eventBus = new CentralEventBus();
+  const vaults = new VaultService(new VaultDatabaseSQLite(infrastructure.connectionManager), { appDataPath });
+  const vfs = new VFS();
+  vfs.registerProvider("system", new SystemStorageAdapter());
+  const scheduler = new FakeScheduler();
+  bind(ServiceTokens.DatabaseInfra, infrastructure);
+  bind(ServiceTokens.ContextInfra, { appContext: api.context });
+  const fai = new FileAccessInterface(vfs, eventBus);
+  bind(ServiceTokens.FileSystemInfra, { vfs, eventBus, fai, quotaTracker: new QuotaTracker() });
+  bind(ServiceTokens.UserService, { getActiveUser: async () => ({ id: "anna" }) });
+  bind(ServiceTokens.SchedulerSubsystem, scheduler);
+
+  const requests = new FakeRequestHub();
+  providePlatformShell({ requests } as unknown as Shell);
+  const events: [type: string, data: Record<string, unknown>][] = [];
+  eventBus.subscribe(({ type, data }) => {
+    if (type.startsWith("vault:")) events.push([type, data as Record<string, unknown>]);
+  });
+  const subsystem = new VaultSubsystem(eventBus, vaults, appDataPath);
+  await subsystem.initialize();
+  onTestFinished(async () => {
+    await subsystem.refreshVaultManifest("");
+    await subsystem.shutdown();
+    providePlatformShell(undefined);
+    DIContainer.getInstance().reset();
+  });
+
+  /** The answer's data, or the message of its failure. */
+  const ask = async (channel: string, request: object = {}) => {
+    const answer = await requests.invoke(channel, request);
+    const { data, error } = answer as { data: Record<string, unknown>; error?: { message: string } };
+    return error ? error.message : data;
+  };
+  const create = async (name: string, dataPath?: string) => {
+    const { vault, error } = await subsystem.handleCreateVault({ userId: "anna", name, dataPath });
+    if (!vault) throw new Error(error);
+    return vault;
+  };
+  const countActive = (ownerId: string) =>
+    api.get("actors.db").all("SELECT id FROM vaults WHERE active = 1 AND owner_id = ?", ownerId).length;
+  return { api, appDataPath, ask, countActive, create, eventBus, events, scheduler, subsystem, vaults };
+}
+
+export function bind(token: Parameters<DIContainer["bind"]>[0], service: object): void {
+  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
+}
+
+/** Keeps tasks as the scheduler does, but runs none. */
+export class FakeScheduler {
+  readonly tasks = new Map<string, Pick<ScheduledTaskConfig, "id" | "enabled" | "actionInput">>();
+  readonly blocked = new Set<string>();
+  readonly executing = new Set<string>();
+
+  add(id: string, vaultId: unknown, enabled = true): void {
+    this.tasks.set(id, { id, enabled, actionInput: { vaultId } });
+  }
+
+  getTasksByKind(kind: string) {
+    return kind === "import" ? [...this.tasks.values()] : [];
+  }
+
+  getTask(taskId: string) {
+    return this.tasks.get(taskId);
+  }
+
+  isTaskExecuting(taskId: string): boolean {
+    return this.executing.has(taskId);
+  }
+
+  blockTaskExecution(taskId: string): void {
+    this.blocked.add(taskId);
+  }
+
+  unblockTaskExecution(taskId: string): void {
+    this.blocked.delete(taskId);
+  }
+
+  async disableTask(taskId: string): Promise<void> {
+    this.tasks.get(taskId)!.enabled = false;
+  }
+
+  async enableTask(taskId: string): Promise<void> {
+    this.tasks.get(taskId)!.enabled = true;
+  }
+
+  async unregisterTask(taskId: string): Promise<void> {
+    this.tasks.delete(taskId);
+  }
+}

@@ -1,0 +1,123 @@
+import { existsSync } from "node:fs";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
+import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { keepDatastoreFolders, listDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import {
+  runVaultMigrationSteps,
+  vaultNeedsMigration,
+} from "../../database/vault/migrations/run-vault-migration-steps.ts";
+import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
+
+/** An event's own record follows its base row, so a young row without one may still be under way. */
+const UNFINISHED_EVENT_MS = 60_000;
+
+const DELETE_UNFINISHED_EVENTS = `
+  DELETE FROM event WHERE ctime < ? AND _id NOT IN (
+    SELECT event_id FROM event_import
+    UNION ALL SELECT event_id FROM event_update
+    UNION ALL SELECT event_id FROM event_delete
+    UNION ALL SELECT event_id FROM event_reparse
+    UNION ALL SELECT event_id FROM event_export
+    UNION ALL SELECT event_id FROM event_rewind
+    UNION ALL SELECT event_id FROM event_rehydration)`;
+
+interface VaultDatabasesParts {
+  readonly vaults: VaultService;
+  readonly logger: NamedLogger;
+  /** Whether this process is importing into the vault. */
+  readonly isImportingInto: (vaultId: string) => boolean;
+}
+
+/** Makes the databases of vaults ready for use. */
+export class VaultDatabases {
+  readonly #vaults: VaultService;
+  readonly #logger: NamedLogger;
+  readonly #isImportingInto: (vaultId: string) => boolean;
+  readonly #orphanCleanedVaults = new Set<string>();
+
+  constructor({ vaults, logger, isImportingInto }: VaultDatabasesParts) {
+    this.#vaults = vaults;
+    this.#logger = logger;
+    this.#isImportingInto = isImportingInto;
+  }
+
+  /** Gives nothing when the vault has no database or it cannot be opened. */
+  getVaultConnection(vaultId: string): QueryConnection | undefined {
+    // Opening a missing database would create an empty file in its place.
+    if (!existsSync(this.#vaults.getVaultDatabasePath(vaultId))) return undefined;
+    try {
+      return createSystemDatabaseAPI().vault(vaultId);
+    } catch (error) {
+      this.#logger.error("[VaultSubSystem] Could not open the vault's database", { vaultId, error });
+      return undefined;
+    }
+  }
+
+  /** Creates the vault's database if it has none, and brings an older one to the newest version. */
+  async ensureVaultMigrated(vaultId: string): Promise<void> {
+    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
+    const databaseApi = createSystemDatabaseAPI();
+    if (vaultNeedsMigration(databaseApi, vaultId)) {
+      this.#logger.info(`Running migrations for vault: ${vaultId}`);
+      const result = await runVaultMigrationSteps(databaseApi, vaultId);
+      const { success, previousVersion, currentVersion, migrationsApplied, error } = result;
+      if (success) {
+        this.#logger.info(`Vault ${vaultId} migrated from v${previousVersion} to v${currentVersion}`, {
+          migrationsApplied,
+        });
+      } else {
+        this.#logger.error(`Vault migration failed for ${vaultId}`, { error });
+      }
+    }
+    await this.cleanupOrphanedEvents(vaultId);
+  }
+
+  /** Removes, once in the process, events that a crash has left without their own record. Never fails. */
+  async cleanupOrphanedEvents(vaultId: string): Promise<void> {
+    if (this.#orphanCleanedVaults.has(vaultId)) return;
+    const vault = this.getVaultConnection(vaultId);
+    // An import writes its event at the start and the event's record at the end, which may be hours later.
+    if (!vault || this.#isImportingInto(vaultId)) return;
+    try {
+      const { changes } = vault.run(DELETE_UNFINISHED_EVENTS, Date.now() - UNFINISHED_EVENT_MS);
+      if (changes > 0) this.#logger.warn(`Cleaned up ${changes} orphaned event(s) in vault ${vaultId}`);
+    } catch (error) {
+      this.#logger.error(`Failed to clean up orphaned events in vault ${vaultId}`, { error });
+    }
+    this.#orphanCleanedVaults.add(vaultId);
+  }
+
+  /** Before the vault gets another data folder: what lies there already is not the vault's to tidy away. */
+  async keepFoldersOf(vaultId: string, dataPath: string): Promise<void> {
+    const folders = await listDatastoreFolders(dataPath);
+    if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
+    const vault = createSystemDatabaseAPI().vault(vaultId);
+    const known = new Set(vault.all<{ guid: string }>("SELECT guid FROM datastore").map(({ guid }) => guid));
+    vault.transaction(() =>
+      keepDatastoreFolders(
+        vault,
+        folders.filter((name) => !known.has(name)),
+      ),
+    );
+  }
+
+  // A process that was killed while it created the database leaves a file without tables.
+  #hasTables(vaultId: string): boolean {
+    if (!existsSync(this.#vaults.getVaultDatabasePath(vaultId))) return false;
+    return createSystemDatabaseAPI().vault(vaultId).get("SELECT 1 FROM sqlite_master") !== undefined;
+  }
+
+  async #createDatabase(vaultId: string): Promise<void> {
+    const dataPath = await this.#vaults.getVaultDataPath(vaultId);
+    // On a drive that is not connected now there may be imports, which could not be noted.
+    if (!existsSync(dataPath)) throw new Error(`The vault's folder cannot be reached: ${dataPath}`);
+    const folders = await listDatastoreFolders(dataPath);
+    await initializeVaultDatabase(createSystemDatabaseAPI(), vaultId, {
+      overwrite: true,
+      fill: (vault) => keepDatastoreFolders(vault, folders),
+    });
+    this.#logger.info("[VaultSubSystem] Created vault database", { vaultId, keptFolders: folders.length });
+  }
+}

@@ -1,0 +1,232 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { describe, expect, it, vi } from "vitest";
+import { VaultEventType, VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { addVault } from "../../database/testing/temp-actors-database.ts";
+import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
+import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { startVaults } from "./testing/start-vaults.ts";
+import { VaultDatabases } from "./vault-databases.ts";
+
+const TAKEN = "This location is already used by another vault.";
+
+describe("a new vault", () => {
+  it("has a database in its newest form, and leaves alone what lies in its folder already", async () => {
+    const { api, create, events } = await startVaults();
+    await create("First");
+    const folder = tempFolder();
+    mkdirSync(join(folder, "datastores", "older"), { recursive: true });
+    const { id, active } = await create("Notes", folder);
+    expect(active).toBe(false);
+    expect(events).toEqual([]);
+    expect(api.vaultRaw(id).pragma("user_version", { simple: true })).toBe(CURRENT_VAULT_SCHEMA_VERSION);
+    expect(listKeptDatastoreFolders(api.vault(id))).toEqual(["older"]);
+    await vi.waitFor(() =>
+      expect(JSON.parse(readFileSync(join(folder, "vault-metadata.json"), "utf8"))).toMatchObject({
+        vaultId: id,
+        vaultName: "Notes",
+      }),
+    );
+  });
+
+  it("never lies in a place of another vault, however the path is written", async () => {
+    const { appDataPath, create } = await startVaults();
+    const folder = tempFolder();
+    const { id } = await create("One", folder);
+    const link = join(tempFolder(), "link");
+    symlinkSync(dirname(folder), link);
+    const places = [
+      folder,
+      `${folder}/sub/..`,
+      join(folder, "datastores", "one"),
+      folder.replace(dirname(folder), link),
+      join(appDataPath, "config", "vaults", id),
+    ];
+    for (const place of places) await expect(create("Two", place)).rejects.toThrow(TAKEN);
+    await expect(create("Two", link)).rejects.toThrow("Symbolic links are not allowed as vault data paths");
+    await expect(create("Two", "/etc/vault")).rejects.toThrow("SECURITY VIOLATION: write operation blocked");
+    await expect(create("Two", "notes")).rejects.toThrow("Path must be absolute");
+  });
+});
+
+describe("the active vault", () => {
+  it("is the one used last, and announced", async () => {
+    const { ask, create, events, subsystem } = await startVaults();
+    const [one, two] = [await create("One"), await create("Two")];
+    expect(subsystem.getActiveVaultId()).toBeNull();
+    expect(await ask(VaultIpcChannel.GET_ACTIVE_VAULT)).toMatchObject({
+      vault: { id: one.id, active: true },
+    });
+    expect(await ask(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId: two.id })).toMatchObject({ success: true });
+    expect(await subsystem.resolveActiveVaultId()).toBe(two.id);
+    expect(events.map(([type, { vault }]) => [type, vault])).toEqual([
+      [VaultEventType.VAULT_SELECTED, expect.objectContaining({ id: one.id })],
+      [VaultEventType.VAULT_SELECTED, expect.objectContaining({ id: two.id })],
+    ]);
+  });
+
+  it("stays when another cannot be activated", async () => {
+    const { api, create, subsystem } = await startVaults();
+    const [one, two] = [await create("One"), await create("Two")];
+    await subsystem.resolveActiveVaultId();
+    addVault(api, "vault-0", "ben");
+    addVault(api, "vault-1", "ben");
+    api.get("actors.db").run("UPDATE vaults SET owner_id = NULL WHERE id = 'vault-1'");
+    rmSync(two.dataPath, { recursive: true });
+    const activate = (vaultId: string) => subsystem.handleSetActiveVault({ vaultId });
+    expect(await activate(two.id)).toEqual({
+      success: false,
+      error: "unavailable",
+      details: { message: "Data directory is not accessible", path: two.dataPath, vaultName: "Two" },
+    });
+    expect(await activate("vault-0")).toMatchObject({ error: "not-found" });
+    expect(await activate("vault-1")).toMatchObject({ error: "orphaned" });
+    expect(subsystem.getActiveVaultId()).toBe(one.id);
+  });
+
+  it("is always exactly one, in memory as on disk, whatever happens at the same time", async () => {
+    const { api, ask, countActive, create, subsystem } = await startVaults();
+    const ids = await Promise.all(
+      ["One", "Two", "Three", "Four"].map(async (name) => (await create(name)).id),
+    );
+    const remove = (vaultId: string) => subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+    const activate = (vaultId: string) => subsystem.handleSetActiveVault({ vaultId });
+    await Promise.all([
+      subsystem.resolveActiveVaultId(),
+      activate(ids[1]!),
+      remove(ids[1]!),
+      activate(ids[2]!),
+      remove(ids[0]!),
+      ask(VaultIpcChannel.GET_ACTIVE_VAULT),
+    ]);
+    const stored = () => api.get("actors.db").all("SELECT id FROM vaults WHERE active = 1");
+    expect(stored()).toEqual([{ id: await subsystem.resolveActiveVaultId() }]);
+    await remove(subsystem.getActiveVaultId()!);
+    expect(stored()).toEqual([{ id: subsystem.getActiveVaultId() }]);
+    await remove(subsystem.getActiveVaultId()!);
+    expect(subsystem.getActiveVaultId()).toBeNull();
+    await create("Five");
+    expect(countActive("anna")).toBe(1);
+  });
+
+  it("is found again after a crash between the deletion and the choice of the next", async () => {
+    const { api, ask, countActive, create, subsystem } = await startVaults();
+    const [one, two] = [await create("One"), await create("Two")];
+    api.get("actors.db").run("DELETE FROM vaults WHERE id = ?", one.id);
+    expect(countActive("anna")).toBe(0);
+    await ask(VaultIpcChannel.GET_USER_VAULTS, { userId: "anna" });
+    expect(subsystem.getActiveVaultId()).toBe(two.id);
+    expect(countActive("anna")).toBe(1);
+  });
+});
+
+describe("events that a crash has left without their record", () => {
+  it("are removed once, but never during an import", async () => {
+    const { api, create, subsystem } = await startVaults();
+    const { id } = await create("One");
+    let isImporting = true;
+    const vault = api.vault(id);
+    const add = (guid: string, age: number) =>
+      vault.run("INSERT INTO event (guid, type, ctime) VALUES (?, 7, ?)", guid, Date.now() - age);
+    const guids = () =>
+      vault.all<{ guid: string }>("SELECT guid FROM event ORDER BY _id").map(({ guid }) => guid);
+    // The creation has tidied this vault already; after a new start nobody has.
+    const databases = new VaultDatabases({
+      vaults: subsystem.getVaultService(),
+      logger: OTelLoggerFactory.getLogger("kestrune.test"),
+      isImportingInto: () => isImporting,
+    });
+    add("lost", 61_000);
+    add("young", 1000);
+    const { lastInsertRowid } = add("rebuilt", 61_000);
+    vault.run(
+      `INSERT INTO event_rehydration (event_id, datastores_succeeded, datastores_failed, total_blocks, duration_ms)
+       VALUES (?, 1, 0, 1, 1)`,
+      lastInsertRowid,
+    );
+    await databases.cleanupOrphanedEvents(id);
+    expect(guids()).toHaveLength(3);
+    isImporting = false;
+    await databases.cleanupOrphanedEvents(id);
+    expect(guids()).toEqual(["young", "rebuilt"]);
+  });
+});
+
+describe("requests of the window", () => {
+  it("concern the active user's vaults only", async () => {
+    const { api, ask, create, vaults } = await startVaults();
+    await create("Mine");
+    const { id: vaultId, path } = await vaults.createVault("ben", "Secret");
+    const missing = `Vault not found: ${vaultId}`;
+    const refused = { success: false, error: missing };
+    const ofOthers = "Only the active user's vaults are available";
+    expect(await ask(VaultIpcChannel.GET_VAULT_INFO, { vaultId })).toEqual({ vault: null, stats: {} });
+    expect(await ask(VaultIpcChannel.RENAME_VAULT, { vaultId, newName: "Mine" })).toEqual(refused);
+    expect(await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath: tempFolder() })).toEqual(refused);
+    expect(await ask(VaultIpcChannel.DELETE_VAULT, { vaultId, deleteFiles: true })).toMatchObject(refused);
+    expect(await ask(VaultIpcChannel.GET_USER_VAULTS, { userId: "ben" })).toBe(ofOthers);
+    expect(await ask(VaultIpcChannel.CREATE_VAULT, { userId: "ben", name: "Theirs" })).toEqual({
+      success: false,
+      error: ofOthers,
+    });
+    expect(existsSync(path)).toBe(true);
+    expect(api.get("actors.db").all("SELECT name FROM vaults WHERE owner_id = 'ben'")).toEqual([
+      { name: "Secret" },
+    ]);
+  });
+
+  it("rename a vault", async () => {
+    const { ask, create, events } = await startVaults();
+    const { id: vaultId } = await create("Old");
+    const answer = await ask(VaultIpcChannel.RENAME_VAULT, { vaultId, newName: "  New " });
+    expect(answer).toMatchObject({ success: true, vault: { name: "New" } });
+    expect(events).toEqual([
+      [VaultEventType.VAULT_RENAMED, expect.objectContaining({ vaultId, oldName: "Old", newName: "New" })],
+    ]);
+  });
+
+  it("move a vault to a folder and note what lies there", async () => {
+    const { api, ask, create } = await startVaults();
+    const { id: vaultId } = await create("One");
+    const newPath = tempFolder();
+    mkdirSync(join(newPath, "datastores", "older"), { recursive: true });
+    expect(await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath })).toMatchObject({
+      success: true,
+      vault: { dataPath: newPath },
+    });
+    expect(listKeptDatastoreFolders(api.vault(vaultId))).toEqual(["older"]);
+    const missing = await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath: join(newPath, "no") });
+    expect(missing).toMatchObject({ success: false, error: expect.stringContaining("ENOENT") });
+  });
+
+  it("find a vault that was forgotten, and take it back", async () => {
+    const { ask, create, subsystem } = await startVaults();
+    await create("Kept");
+    const { id: vaultId, databasePath } = await create("Forgotten");
+    await subsystem.handleDeleteVault({ vaultId, deleteFiles: false });
+    expect(await ask(VaultIpcChannel.SCAN_ORPHANED, { userId: "anna" })).toMatchObject({
+      orphanedVaults: [{ vaultId, databasePath, hasDataFolder: true }],
+    });
+    const claim = (id: string) =>
+      ask(VaultIpcChannel.CLAIM_ORPHANED, { vaultId: id, name: "Found", userId: "anna" });
+    expect(await claim("../../escaped")).toMatchObject({ success: false, error: /Invalid vault ID format/ });
+    expect(await claim("vault-0")).toMatchObject({
+      success: false,
+      error: "Vault database not found: vault-0",
+    });
+    expect(await claim(vaultId)).toMatchObject({ success: true, vault: { id: vaultId, active: false } });
+  });
+
+  it("cannot rebuild a vault yet, and say so", async () => {
+    const { ask } = await startVaults();
+    const request = { vaultId: "vault-0", userId: "anna" };
+    expect(await ask(VaultIpcChannel.REHYDRATE_START, request)).toMatchObject({ accepted: false });
+    expect(await ask(VaultIpcChannel.REHYDRATE_CANCEL, request)).toEqual({
+      success: false,
+      message: "No active rehydration for this vault",
+    });
+    expect(await ask(VaultIpcChannel.REHYDRATE_ACTIVATE, request)).toMatchObject({ success: false });
+  });
+});
