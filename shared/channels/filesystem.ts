@@ -60,3 +60,21 @@ export interface ModelFileAnswer {
   readonly path?: string;
   readonly error?: string;
 }
+
+/** One file or folder in the flat list of a tree. */
+export interface FileSystemUIEntry {
+  readonly id: string;
+  readonly name: string;
+  /** What a stored file was called before. */
+  readonly originalName?: string;
+  readonly path: string;
+  /** The ids of the folders above, the topmost first. */
+  readonly pathAncestry: readonly string[];
+  readonly isDirectory: boolean;
+  readonly size: number;
+  /** Milliseconds since the epoch. */
+  readonly mtime: number;
+  readonly extension: string;
+  readonly mimeType?: string;
+  readonly depth: number;
+}

@@ -18,17 +18,20 @@ import {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
 import { replaceContent } from "../../../filesystem/atomic/replace-content.ts";
+import { getFileSystemInfrastructure } from "../../../filesystem/infrastructure/initialize-file-system.ts";
 import { buildLocalFileUrl } from "../../../filesystem/paths/local-file-url.ts";
 import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { registerColumnFilterStrategies } from "../../../libs/column-filters/register-column-filter-strategies.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { LocalLlamaStatus } from "../../../services/embeddings/local-llama-status-store.ts";
 import { SystemCapabilities } from "../../../services/platform-capabilities/system-capabilities.ts";
+import { DatastoreFileBrowser } from "../../datastore-files/datastore-file-browser.ts";
 import { copyFileToClipboard } from "../../files/copy-file-to-clipboard.ts";
 import { FileDialog } from "../../files/file-dialog.ts";
 import { PRODUCT_SCHEME } from "../../links/product-scheme.ts";
 import { readRequest } from "../read-request.ts";
 import { requestFullDiskAccess } from "./full-disk-access.ts";
+import { getExecutionContext } from "./get-execution-context.ts";
 import { LocalModelFiles } from "./local-model-files.ts";
 import { locateSourcePath } from "./locate-source-path.ts";
 import { readTreeForWindow } from "./read-tree-for-window.ts";
@@ -73,6 +76,11 @@ export class FilesystemHandlers extends BaseIpcHandler {
   readonly logger = OTelLoggerFactory.getLogger("kestrune.handlers.filesystem");
   readonly fileSystem = globalThis.INTERFACE_API.INTERFACE_FILE_SYSTEM;
   readonly #modelFiles = new LocalModelFiles(this.logger);
+  readonly #datastoreFiles = new DatastoreFileBrowser(
+    getExecutionContext,
+    getFileSystemInfrastructure,
+    this.logger,
+  );
 
   constructor(config: HandlerConfig) {
     super(config);
@@ -121,6 +129,14 @@ export class FilesystemHandlers extends BaseIpcHandler {
     this.#answer(channels.ACCESS_PERMISSION, () =>
       this.#orNothing("Failed to check full disk access", () => requestFullDiskAccess(this.logger)),
     );
+    const datastores = this.#datastoreFiles;
+    this.#answer(channels.GET_WINDOW_URL, (file) => datastores.getWindowUrl(file));
+    this.#answer(channels.LIST_DIRECTORY_TREE, (folder) => datastores.listDirectoryTree(folder));
+    this.#answer(channels.LIST_DATASTORE_RESOURCES, (datastore) =>
+      datastores.listDatastoreResources(datastore),
+    );
+    this.#answer(channels.LIST_EVENT_FILES, (event) => datastores.listEventFiles(event));
+    this.#answer(channels.GET_CSV_PREVIEW, (event) => datastores.getCsvPreview(event));
   }
 
   #answer(channel: string, handler: (payload: unknown) => unknown): void {
