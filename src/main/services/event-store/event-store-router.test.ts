@@ -40,7 +40,10 @@ it("stores a burst step by step, complete and in order", async () => {
   const onPersist = vi.fn();
   const { publish, stored } = await openTestStore(["note.saved", "export.completed"], { onPersist });
   const numbers = Array.from({ length: 3000 }, (_, n) => n);
-  for (const n of numbers) publish(n % 7 ? "note.saved" : "export.completed", { n });
+  for (const n of numbers) {
+    publish(n % 7 ? "note.saved" : "export.completed", { n });
+    if (n === 1500) publish("note.saved", { runId: Object.create(null) });
+  }
   const told = onPersist.mock.calls.length;
   expect(stored(NUMBER).length).toBeLessThan(numbers.length);
   await vi.waitFor(() => expect(stored(NUMBER)).toEqual(numbers), 20_000);

@@ -9,10 +9,11 @@ import type { PersistableEventRegistry } from "./persistable-event-registry.ts";
 
 const FLUSH_INTERVAL_MS = 100;
 const FLUSH_AT_ROWS = 10;
-/** How long events are stored in one turn of the event loop. The rest of a burst waits for the next turns. */
-const TURN_BUDGET_MS = 8;
-/** So many events of a burst are written at a time. */
-const BATCH_EVENTS = 20;
+/** So many events are stored as they come in one turn of the event loop. The rest of a burst waits for the next turns. */
+const MAX_EVENTS_PER_TURN = 50;
+/** How long the next turns may take, and how many events they write at a time. */
+const CATCH_UP_MS = 5;
+const CATCH_UP_BATCH = 20;
 /** Only reached when nothing could be written for very long. */
 const MAX_WAITING_EVENTS = 1_000_000;
 
@@ -36,7 +37,7 @@ export class EventStoreRouter implements EventRouter {
   /** Events that came faster than they can be written, or while nothing can be written at all. */
   #waiting: BusEvent[] = [];
   #nextTurn: NodeJS.Immediate | undefined;
-  #spentMs = 0;
+  #storedInTurn = 0;
   #hasUntoldNews = false;
   #lostEvents = 0;
 
@@ -65,7 +66,7 @@ export class EventStoreRouter implements EventRouter {
     const domainType = this.#registry.resolve(event.type);
     if (domainType === null) return;
     const isBehind = this.#waiting.length > 0 || this.#writer.pendingCount >= FLUSH_AT_ROWS;
-    if (isBehind || this.#spentMs >= TURN_BUDGET_MS) this.#postpone(event);
+    if (isBehind || this.#storedInTurn >= MAX_EVENTS_PER_TURN) this.#postpone(event);
     else this.#store(event, domainType);
   }
 
@@ -83,12 +84,21 @@ export class EventStoreRouter implements EventRouter {
   }
 
   #store(event: BusEvent, domainType: string): void {
+    this.#storedInTurn += 1;
+    this.#scheduleTurn();
+    this.#buffer(event, domainType);
     const isLifecycle = isLifecycleType(domainType);
-    this.#spendTime(() => {
-      this.#writer.buffer(mapToStoreEvent(event, domainType));
-      if (isLifecycle || this.#writer.pendingCount >= FLUSH_AT_ROWS) this.#writer.flush();
-    });
+    if (isLifecycle || this.#writer.pendingCount >= FLUSH_AT_ROWS) this.#writer.flush();
     if (isLifecycle) this.#options.onPersist?.();
+  }
+
+  // Whatever a publisher put into its event, the others are stored.
+  #buffer(event: BusEvent, domainType: string): void {
+    try {
+      this.#writer.buffer(mapToStoreEvent(event, domainType));
+    } catch (error) {
+      this.#logger.error("An event can't be stored", { error, id: event.id, type: domainType });
+    }
   }
 
   // Only the reference is kept, which takes no time: nobody changes what has been published.
@@ -102,34 +112,32 @@ export class EventStoreRouter implements EventRouter {
     }
   }
 
-  #spendTime(work: () => void): void {
-    const startedAt = performance.now();
-    work();
-    this.#spentMs += performance.now() - startedAt;
-    this.#nextTurn ??= setImmediate(() => this.#startTurn());
-  }
-
-  #startTurn(): void {
-    this.#nextTurn = undefined;
-    this.#spentMs = 0;
-    this.#catchUp();
+  #scheduleTurn(): void {
+    this.#nextTurn ??= setImmediate(() => {
+      this.#nextTurn = undefined;
+      this.#storedInTurn = 0;
+      this.#catchUp();
+    });
   }
 
   #catchUp(): void {
-    while (this.#waiting.length > 0 && this.#spentMs < TURN_BUDGET_MS) {
+    const endsAt = performance.now() + CATCH_UP_MS;
+    while (this.#waiting.length > 0) {
       // The timer tries again.
       if (this.#writer.pendingCount >= FLUSH_AT_ROWS || this.#options.isDatabaseBehind?.()) return;
-      this.#spendTime(() => {
-        this.#bufferWaiting(BATCH_EVENTS);
-        this.#writer.flush();
-      });
+      if (performance.now() >= endsAt) {
+        this.#scheduleTurn();
+        return;
+      }
+      this.#bufferWaiting(CATCH_UP_BATCH);
+      this.#writer.flush();
     }
   }
 
   #bufferWaiting(count: number): void {
     for (const event of this.#waiting.splice(0, count)) {
       const domainType = this.#registry.resolve(event.type)!;
-      this.#writer.buffer(mapToStoreEvent(event, domainType));
+      this.#buffer(event, domainType);
       this.#hasUntoldNews ||= isLifecycleType(domainType);
     }
   }

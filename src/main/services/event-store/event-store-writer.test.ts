@@ -5,6 +5,7 @@ import { RedactorRegistry } from "../action-registry/redactor-registry.ts";
 import { EventBlobReader } from "./event-blob-reader.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
 import { EventStoreWriter } from "./event-store-writer.ts";
+import { redactToolCallContent } from "./redact-tool-call-content.ts";
 
 async function openWriter() {
   const { connection } = await applicationDatabase("eventstore");
@@ -113,4 +114,15 @@ it("moves large payloads aside, and leaves by what the event is recognised", asy
   const truncated = connection.get<{ data: string }>("SELECT data FROM events WHERE id = 'b'")!;
   expect(JSON.parse(truncated.data)).toMatchObject({ ...short, truncated: true, size });
   expect(new EventBlobReader(connection.raw).getPayload(seq)).toBeNull();
+});
+
+it("hides the content of written files, and nothing else", () => {
+  const args = { path: "a.txt", content: "Grüße" };
+  expect(redactToolCallContent({ toolName: "fs.workspace.write", args, step: 1 })).toEqual({
+    toolName: "fs.workspace.write",
+    args: { path: "a.txt", content: "[REDACTED]", contentBytes: 7, contentRedacted: true },
+    step: 1,
+  });
+  const other = { toolName: "note.write", args };
+  expect(redactToolCallContent(other)).toBe(other);
 });

@@ -129,9 +129,7 @@ export class EventStoreWriter {
     if (!this.#connection.open) {
       logger.warn(
         "EventStoreWriter: flush aborted — connection closed mid-flush; retaining buffered events",
-        {
-          count,
-        },
+        { count },
       );
     } else if (isSqliteBusyError(error)) {
       logger.debug("EventStoreWriter: flush put off — database busy; retaining buffered events", { count });

@@ -77,6 +77,6 @@ it("has lost nothing but the last moment when the application is killed", { time
     .getConnection(EVENT_STORE_DATABASE)
     .all<{ n: number }>("SELECT json_extract(data, '$.n') AS n FROM events ORDER BY seq");
   await connectionManager.closeAllConnections();
-  expect(stored.length).toBeGreaterThanOrEqual(lastNamed - 7);
+  expect(stored.length).toBeGreaterThanOrEqual(lastNamed);
   expect(stored.map(({ n }) => n)).toEqual(stored.map((_, index) => index + 1));
 });

@@ -1,5 +1,5 @@
 // Started by a test as a process of its own: node doomed-process.ts FOLDER. It publishes numbered events until it is
-// killed, seven in each turn of the event loop, and names the last of each turn.
+// killed, and names each seventh, which has to be stored by then.
 import { writeSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { DIContainer } from "../../../core/container/di-container.ts";
