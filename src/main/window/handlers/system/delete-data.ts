@@ -13,14 +13,14 @@ export async function deleteData(type: DeletionType): Promise<void> {
   switch (type) {
     case "all": {
       const folder = getCommonUserPath("config");
-      console.info(`Deleting all data:\n${folder}`);
+      process.stdout.write(`Deleting all data:\n${folder}\n`);
       await stopEverything();
       await rmdirWithRetry(folder);
       return confirmGone(folder);
     }
     case "kestrune.db": {
       const file = getCommonUserPath("kestrune.db");
-      console.info(`Deleting the main SQLite database:\n${file}`);
+      process.stdout.write(`Deleting the main SQLite database:\n${file}\n`);
       await unlinkWithRetry(file);
       return confirmGone(file);
     }

@@ -1,0 +1,119 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { SystemIpcChannel as Channel } from "../../../../../shared/channels/system.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { HandlersDesktop } from "../testing/handlers-desktop.ts";
+import { SystemHandlers } from "./system-handlers.ts";
+import { SystemUtilityHandlers } from "./system-utility-handlers.ts";
+
+let desktop: HandlersDesktop;
+
+beforeEach(() => {
+  desktop = new HandlersDesktop();
+  desktop.start(SystemHandlers);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  desktop.shutdown();
+});
+
+const ask = (channel: string, payload?: unknown) => desktop.requests.invoke(channel, payload);
+const toasts = () => desktop.events.map(({ data }) => (data as { message: string }).message);
+
+it("takes only a press of OK for a yes", async () => {
+  const alert = { title: "Delete", message: "Really?", type: "warning" };
+  desktop.messageBox.mockResolvedValueOnce(0).mockResolvedValueOnce(1).mockResolvedValueOnce(-1);
+  const answers = [await ask(Channel.ALERT_DIALOGUE, alert), await ask(Channel.ALERT_DIALOGUE, alert)];
+  answers.push(await ask(Channel.ALERT_DIALOGUE, alert));
+  const denied = { status: "error", message: "User denied" };
+  expect(answers).toEqual([{ status: "success", message: "User confirmed" }, denied, denied]);
+});
+
+describe("deleting all data", () => {
+  it("stops everything first, and quits", async () => {
+    const config = join(desktop.userData, "config");
+    mkdirSync(join(config, "database"), { recursive: true });
+    writeFileSync(join(config, "database/actors.db"), "");
+    const run = vi.fn(async () => expect(existsSync(config)).toBe(true));
+    desktop.bind(ServiceTokens.RuntimeShutdownBarrier, { run });
+    await ask(Channel.DELETE_ALL_DATA);
+    expect(run).toHaveBeenCalledOnce();
+    expect(existsSync(config)).toBe(false);
+    expect(desktop.quit).toHaveBeenCalledOnce();
+  });
+
+  it("deletes nothing while something still runs", async () => {
+    mkdirSync(join(desktop.userData, "config"));
+    desktop.bind(ServiceTokens.RuntimeShutdownBarrier, {
+      run: async () => Promise.reject(new Error("busy")),
+    });
+    expect(await ask(Channel.DELETE_ALL_DATA)).toBeUndefined();
+    expect(existsSync(join(desktop.userData, "config"))).toBe(true);
+    expect(desktop.quit).not.toHaveBeenCalled();
+  });
+});
+
+describe("clearing user data", () => {
+  const done = { success: true };
+
+  it.each([
+    ["a category", { success: true, results: { agents: done } }, true],
+    ["caches only", { success: true, results: { cacheAndTemp: done } }, false],
+    ["nothing", { success: true, results: {}, restartRequired: false }, false],
+    ["an invalid request", { success: false, results: { agents: { success: false } } }, false],
+    ["a wipe that failed half-way", { success: false, results: {}, restartRequired: true }, true],
+  ])("answers, then quits where that is due: %s", async (_case, result, quits) => {
+    vi.useFakeTimers();
+    desktop.bind(ServiceTokens.UserDataCleaner, { clearUserData: async () => result });
+    expect(await ask(Channel.CLEAR_USER_DATA, { categories: ["agents"] })).toEqual(result);
+    expect(desktop.quit).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(500);
+    expect(desktop.quit).toHaveBeenCalledTimes(quits ? 1 : 0);
+  });
+
+  it("never answers a success when it could not run", async () => {
+    expect(await ask(Channel.CLEAR_USER_DATA, null)).toEqual({ success: false, results: {} });
+  });
+});
+
+describe("updates", () => {
+  it("are none without an updater", async () => {
+    expect(await ask(Channel.CHECK_FOR_UPDATES)).toMatchObject({ status: "dev-mode" });
+    expect(toasts()).toEqual([expect.stringContaining("not available in development mode")]);
+    expect(await ask(Channel.GET_UPDATE_STATUS)).toEqual({ phase: "idle" });
+    expect(await ask(Channel.GET_PENDING_UPDATE)).toEqual({ hasPendingUpdate: false });
+    expect(await ask(Channel.APPLY_UPDATE)).toEqual({ status: "no-update" });
+    expect(toasts()).toHaveLength(1);
+  });
+
+  it("are installed once the window has its answer", async () => {
+    vi.useFakeTimers();
+    const applyUpdate = vi.fn();
+    const getPendingUpdate = () => ({ version: "2.0.0", downloadedAt: new Date(0) });
+    const checkManually = async () => Promise.reject(new Error("offline"));
+    const updateCheckService = { applyUpdate, getPendingUpdate, checkManually, getUpdateStatus: vi.fn() };
+    desktop.bind(ServiceTokens.AutoUpdateSubsystem, { updateCheckService });
+    expect(await ask(Channel.GET_PENDING_UPDATE)).toEqual({
+      hasPendingUpdate: true,
+      version: "2.0.0",
+      downloadedAt: "1970-01-01T00:00:00.000Z",
+    });
+    expect(await ask(Channel.APPLY_UPDATE)).toEqual({ status: "restarting" });
+    expect(applyUpdate).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(500);
+    expect(applyUpdate).toHaveBeenCalledOnce();
+    expect(await ask(Channel.CHECK_FOR_UPDATES)).toMatchObject({ status: "error", error: "offline" });
+  });
+});
+
+it("tells how the main process fares", async () => {
+  desktop.start(SystemUtilityHandlers);
+  expect(await ask(Channel.SYSTEM_STATUS)).toMatchObject({
+    status: true,
+    data: { isOnline: true, memoryUsage: { rss: expect.any(Number) }, shellVersion: "unknown" },
+  });
+  expect(await ask(Channel.GET_PROCESS_INFO)).toMatchObject({ status: true, data: { pid: process.pid } });
+  expect(await ask(Channel.DATABASE_STATS, { any: 1 })).toMatchObject({ status: false, data: null });
+});
