@@ -204,6 +204,10 @@ export class BrowserPage implements ShellPage {
     await this.#session.send("Emulation.setEmulatedMedia", { features });
   }
 
+  get isInputBlocked(): boolean {
+    return this.#inputBlocks > 0;
+  }
+
   /** The user can't reach the page until the returned function is called. */
   blockInput(): () => void {
     this.#countInputBlock(1);

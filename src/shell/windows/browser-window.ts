@@ -182,6 +182,8 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async #closeForUser(): Promise<void> {
+    // A question of this window is still open.
+    if (this.page.isInputBlocked) return;
     await this.#place.settle();
     this.close();
   }

@@ -101,12 +101,12 @@ async function open(address: string, page: PageOptions = APPLICATION): Promise<B
 
 /** Closes the window as its close button does; a cancelled close is never answered. */
 async function pressCloseButton(window: BrowserWindow): Promise<void> {
-  for (const target of browser.browser.targets()) {
-    if (target.type() !== "page") continue;
-    const session = await target.createCDPSession();
-    const { targetInfo } = await session.send("Target.getTargetInfo");
-    if (targetInfo.targetId === window.page.frameId) session.send("Page.close").catch(() => {});
-  }
+  // The page answers once an earlier question about its closing is over: until then the button does nothing.
+  await window.page.run("0");
+  const target = { targetId: window.page.frameId, flatten: true };
+  const { sessionId } = await browser.session.send("Target.attachToTarget", target);
+  const session = browser.session.connection()!.session(sessionId)!;
+  session.send("Page.close").catch(() => {});
 }
 
 function nextNotice<Name extends Parameters<ShellPage["on"]>[0]>(page: ShellPage, name: Name) {
@@ -312,6 +312,19 @@ describe("A window", () => {
     expect(heard).toEqual(["close at 600", "closed"]);
     expect(windows.all()).toEqual([]);
     expect(() => window.page.send("test:push")).toThrow("destroyed");
+  });
+
+  it("stays open as long as a modal window of its own does", async () => {
+    const parent = await open(addressOf("pages/index.html"));
+    const question = await windows.create({ modal: true, parent });
+    const onClose = vi.fn();
+    parent.on("close", onClose);
+    await pressCloseButton(parent);
+    await parent.page.run("0");
+    expect(onClose).not.toHaveBeenCalled();
+    question.destroy();
+    await pressCloseButton(parent);
+    await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce(), 10_000);
   });
 
   it("lets its page reload and go back without a question", async () => {
