@@ -2,14 +2,7 @@ import { once } from "node:events";
 import { constants, createWriteStream } from "node:fs";
 import { open } from "node:fs/promises";
 import { finished, pipeline } from "node:stream/promises";
-import {
-  type Archiver,
-  type ArchiverOptions,
-  type EntryData,
-  type GlobOptions,
-  TarArchive,
-  ZipArchive,
-} from "archiver";
+import type { Archiver, ArchiverOptions, EntryData, GlobOptions } from "archiver";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -34,7 +27,6 @@ export interface ArchiveResult {
   readonly errors: readonly { readonly file: string; readonly error: Error }[];
 }
 
-const WRITERS = { zip: ZipArchive, tar: TarArchive };
 const LONGEST_CLOSING_MS = 1000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.archive");
@@ -58,7 +50,9 @@ export async function createArchive(
     errors.push({ file, error });
   };
 
-  const archive = new WRITERS[format](writerOptions);
+  // It takes long to load, which would delay every start.
+  const { TarArchive, ZipArchive } = await import("archiver");
+  const archive = new { zip: ZipArchive, tar: TarArchive }[format](writerOptions);
   archive.on("entry", ({ name }) => filesAdded.push(name));
   archive.on("warning", (warning) => {
     if (!hasErrorCode(warning, "ENOENT")) archive.destroy(warning);
