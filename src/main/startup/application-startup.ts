@@ -14,6 +14,7 @@ import { SystemHandlers } from "../window/handlers/system/system-handlers.ts";
 import { SystemUtilityHandlers } from "../window/handlers/system/system-utility-handlers.ts";
 import { PRODUCT_SCHEME } from "../window/links/product-scheme.ts";
 import type { ProtocolManager } from "../window/links/protocol-manager.ts";
+import { deleteDiscardedData } from "../window/user-data/discarded-data.ts";
 import { MAIN_WINDOW_NAME, MAIN_WINDOW_OPTIONS } from "../window/window-create-options.ts";
 import { DEV_SERVER_VARIABLES, type WindowManager } from "../window/window-manager.ts";
 import { infrastructureHooks } from "./core/infrastructure-hooks.ts";
@@ -199,7 +200,10 @@ export class ApplicationStartup {
   }
 
   getBackgroundServiceTasks(): BackgroundTask[] {
-    return [{ name: "Datastore schedules", delayMs: 5_000, run: () => {} }];
+    return [
+      { name: "Datastore schedules", delayMs: 5_000, run: () => {} },
+      { name: "Discarded data", delayMs: 5_000, run: deleteDiscardedData },
+    ];
   }
 
   /** Whether every registered family of older handlers has its instance. */

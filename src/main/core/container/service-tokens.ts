@@ -85,7 +85,7 @@ export const ServiceTokens = {
   CentralEventBus: new ServiceToken<CentralEventBus>("CentralEventBus"),
   IpcChannelBridge: new ServiceToken<IpcChannelBridge>("IpcChannelBridge"),
   // subsystems
-  SessionService: new ServiceToken("session-service"),
+  SessionService: new ServiceToken<{ shutdown(): Promise<void> }>("session-service"),
   SearchService: new ServiceToken<{ cleanup(): Promise<void> }>("search-service"),
   UserService: new ServiceToken<UserService>("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),

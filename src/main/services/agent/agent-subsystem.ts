@@ -2,4 +2,6 @@
 export interface AgentSubsystem {
   /** Lets the assistant find its models anew. Never fails. */
   refreshProviders(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
+  /** Releases the assistant's databases. */
+  cleanup(): Promise<void>;
 }

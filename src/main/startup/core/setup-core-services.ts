@@ -17,6 +17,7 @@ import { SecretRepository } from "../../services/secrets/secret-repository.ts";
 import { SecretStore } from "../../services/secrets/secret-store.ts";
 import { SettingsService } from "../../services/settings/settings-service.ts";
 import { ProtocolManager } from "../../window/links/protocol-manager.ts";
+import { UserDataCleaner } from "../../window/user-data/user-data-cleaner.ts";
 import { WindowManager } from "../../window/window-manager.ts";
 import { ApplicationStartup } from "../application-startup.ts";
 import { AppLifecycleHandler } from "../life/app-lifecycle-handler.ts";
@@ -84,6 +85,7 @@ function bindCoreServices(container: DIContainer): void {
   container.bind(ServiceTokens.ProtocolManager, ProtocolManager, SINGLETON);
   container.bind(ServiceTokens.AppLifecycleHandler, AppLifecycleHandler, SINGLETON);
   container.bind(ServiceTokens.RuntimeShutdownBarrier, getRuntimeShutdownBarrier(), SINGLETON);
+  container.bind(ServiceTokens.UserDataCleaner, UserDataCleaner, SINGLETON);
   container.bind(ServiceTokens.ApplicationStartup, ApplicationStartup, SINGLETON);
   container.bind(ServiceTokens.EncryptionService, EncryptionService, SINGLETON);
   container.bind(ServiceTokens.SecretStore, SecretStore, SINGLETON);

@@ -1,7 +1,99 @@
-import type { ClearUserDataResult } from "../../../../shared/channels/system.ts";
+import type { ClearCategoryResult, ClearUserDataResult } from "../../../../shared/channels/system.ts";
+import {
+  CLEAR_DATA_CATEGORIES,
+  type ClearDataCategory,
+} from "../../../../shared/user-data/clear-data-categories.ts";
+import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
+import { rmdirWithRetry } from "../../core/platform/delete-with-retry.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { deleteData } from "../handlers/system/delete-data.ts";
+import { clearActivityLogData } from "./clear-activity-log-data.ts";
+import { clearAgentsData } from "./clear-agents-data.ts";
+import { clearCacheAndTempData } from "./clear-cache-and-temp-data.ts";
+import { clearSecretsData } from "./clear-secrets-data.ts";
+import { clearSettingsData } from "./clear-settings-data.ts";
+import { clearUserProfileData } from "./clear-user-profile-data.ts";
+import { clearVaultsData, type VaultsClearing } from "./clear-vaults-data.ts";
 
-/** Clears the user's data by category. */
-export interface UserDataCleaner {
+const OPERATIONS: Readonly<Record<ClearDataCategory, () => Promise<ClearCategoryResult>>> = {
+  agents: clearAgentsData,
+  vaults: clearVaultsData,
+  userProfile: clearUserProfileData,
+  activityLog: clearActivityLogData,
+  cacheAndTemp: clearCacheAndTempData,
+  secretsAndTokens: clearSecretsData,
+  settingsAndPreferences: clearSettingsData,
+};
+
+/** Clears the user's data by category. What it shuts down for that starts again only with the application. */
+export class UserDataCleaner {
   /** Checks the request itself, and never fails. */
-  clearUserData(request: unknown): Promise<ClearUserDataResult>;
+  async clearUserData(request: unknown): Promise<ClearUserDataResult> {
+    const { categories } = Object(request) as { categories?: unknown };
+    if (!Array.isArray(categories)) {
+      const refusal = { success: false, error: "Invalid request: categories must be an array" };
+      return { success: false, results: { agents: refusal } };
+    }
+    const chosen = CLEAR_DATA_CATEGORIES.filter((category) => categories.includes(category));
+    return chosen.length === CLEAR_DATA_CATEGORIES.length ? clearEverything() : this.#clearEach(chosen);
+  }
+
+  async clearCategory(category: string): Promise<ClearCategoryResult> {
+    if (Object.hasOwn(OPERATIONS, category)) return OPERATIONS[category as ClearDataCategory]();
+    return { success: false, error: `Unknown category: ${category}` };
+  }
+
+  async #clearEach(categories: readonly ClearDataCategory[]): Promise<ClearUserDataResult> {
+    const results: Record<string, ClearCategoryResult> = {};
+    let restartRequired = false;
+    for (const category of categories) {
+      try {
+        const result = await this.clearCategory(category);
+        results[category] = result;
+        restartRequired ||= needsRestart(category, result);
+      } catch (error) {
+        const reason = `Unexpected error clearing ${category}: ${messageOf(error)}`;
+        results[category] = { success: false, error: reason };
+      }
+    }
+    return { success: Object.values(results).every(({ success }) => success), results, restartRequired };
+  }
+}
+
+function needsRestart(category: ClearDataCategory, { success, details }: ClearCategoryResult): boolean {
+  if (category === "vaults") return details?.restartRequired === true;
+  return category !== "cacheAndTemp" && success;
+}
+
+/** All in one go: the vaults with their folders, then everything that the application keeps itself. */
+async function clearEverything(): Promise<ClearUserDataResult> {
+  let vaults: VaultsClearing | undefined;
+  try {
+    vaults = await clearVaultsData();
+    if (!vaults.success) {
+      const error = "Select All stopped before config wipe because vault cleanup did not complete.";
+      const blocked = { success: false, error, details: { blockedBy: "vaults" } };
+      return answerForAll(vaults, blocked, vaults.details.restartRequired);
+    }
+    await deleteData("all");
+    // What was still being written when its service stopped may have made its folder anew.
+    await rmdirWithRetry(getCommonUserPath("config"));
+    return answerForAll(vaults, { success: true }, true);
+  } catch (error) {
+    const failure = { success: false, error: `Select All failed: ${messageOf(error)}` };
+    return answerForAll(vaults, failure, vaults !== undefined);
+  }
+}
+
+/** The vaults tell of themselves, if they got so far; what became of the others is the same for each. */
+function answerForAll(
+  vaults: VaultsClearing | undefined,
+  others: ClearCategoryResult,
+  restartRequired: boolean,
+): ClearUserDataResult {
+  const results = CLEAR_DATA_CATEGORIES.map((category) => {
+    const result = category === "vaults" && vaults ? vaults : others;
+    return [category, { ...result, details: { ...result.details, selectAll: true } }];
+  });
+  return { success: others.success, results: Object.fromEntries(results), restartRequired };
 }

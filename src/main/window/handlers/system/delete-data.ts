@@ -3,7 +3,8 @@ import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
-import { rmdirWithRetry, unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
+import { unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
+import { discardFolder } from "../../user-data/discarded-data.ts";
 
 /** Everything that the application keeps, or its main database of old. */
 export type DeletionType = "all" | "kestrune.db";
@@ -15,7 +16,7 @@ export async function deleteData(type: DeletionType): Promise<void> {
       const folder = getCommonUserPath("config");
       process.stdout.write(`Deleting all data:\n${folder}\n`);
       await stopEverything();
-      await rmdirWithRetry(folder);
+      await discardFolder(folder);
       return confirmGone(folder);
     }
     case "kestrune.db": {

@@ -1,0 +1,71 @@
+import type { ClearCategoryResult } from "../../../../shared/channels/system.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { closeDatabases, deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
+import { attemptStep, type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
+import { deleteDatabaseFileSet } from "./delete-database-file-set.ts";
+
+/** Each with the beginning of its names in the details. */
+const AGENT_DATABASE_FILES = {
+  "memory.db": "memoryDb",
+  "agent-receipts.db": "receiptsDb",
+  "agent-workspace.db": "workspaceDb",
+  "jobs.db": "jobsDb",
+};
+
+/** The agents that the application brings itself stay. */
+export function clearAgentsData(): Promise<ClearCategoryResult> {
+  return clearWithDetails("agents data", async (details) => {
+    await shutDownAgents(details);
+    await closeAgentDatabases(details);
+    await settle();
+    let areAllGone = true;
+    for (const [name, key] of Object.entries(AGENT_DATABASE_FILES)) {
+      const isGone = await deleteDatabaseFileSet(locateDatabase(name), details, key);
+      areAllGone &&= isGone;
+    }
+    const errors: string[] = [];
+    await attemptStep(errors, "Failed to delete execution contexts", () => {
+      details.executionContextsDeleted = deleteActorRows(
+        "DELETE FROM execution_contexts WHERE owner_type = 'agent'",
+      );
+    });
+    await attemptStep(errors, "Failed to delete agent prompts", () => {
+      details.agentPromptsDeleted = deleteActorRows(
+        "DELETE FROM prompts WHERE prompt_type = 'agent' OR owner_type = 'agent'",
+      );
+    });
+    await attemptStep(errors, "Failed to delete agents", () => {
+      details.agentsDeleted = deleteActorRows("DELETE FROM agents WHERE is_system = 0 OR is_system IS NULL");
+    });
+    if (errors.length > 0) return { success: false, error: errors.join("; ") };
+    if (areAllGone) return { success: true };
+    return {
+      success: false,
+      error: "One or more agent database files were locked and could not be deleted",
+    };
+  });
+}
+
+async function shutDownAgents(details: ClearingDetails): Promise<void> {
+  try {
+    await DIContainer.getInstance().resolve(ServiceTokens.AgentService).cleanup();
+    details.agentSubSystemShutdown = true;
+  } catch {
+    details.agentSubSystemShutdown = false;
+    details.agentSubSystemNote = "AgentSubSystem not available or already shutdown";
+  }
+}
+
+async function closeAgentDatabases(details: ClearingDetails): Promise<void> {
+  try {
+    if (!(await closeDatabases("agent-receipts.db", "memory.db", "agent-workspace.db", "jobs.db"))) return;
+    details.receiptsConnectionClosed = true;
+    details.memoryConnectionClosed = true;
+  } catch (error) {
+    details.receiptsConnectionClosed = false;
+    details.memoryConnectionClosed = false;
+    details.receiptsConnectionCloseError = messageOf(error);
+  }
+}

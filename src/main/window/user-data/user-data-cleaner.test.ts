@@ -1,0 +1,236 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { CLEAR_DATA_CATEGORIES } from "../../../../shared/user-data/clear-data-categories.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { addRow } from "../../database/testing/add-row.ts";
+import { AppStorageAdapter } from "../../filesystem/adapters/app-storage-adapter.ts";
+import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { bind, startVaults } from "../../services/vault/testing/start-vaults.ts";
+import { UserDataCleaner } from "./user-data-cleaner.ts";
+
+const DATABASES = [
+  "agent-receipts.db",
+  "agent-workspace.db",
+  "eventstore.db",
+  "jobs.db",
+  "memory.db",
+  "secrets.db",
+  "session.db",
+  "settings.db",
+];
+
+let installation: Awaited<ReturnType<typeof startVaults>>;
+const cleaner = new UserDataCleaner();
+const clear = (...categories: string[]) => cleaner.clearUserData({ categories });
+const inConfig = (...path: string[]) => join(installation.appDataPath, "config", ...path);
+const databases = () => readdirSync(inConfig("database")).filter((name) => !name.startsWith("actors.db"));
+const actors = () => installation.api.get("actors.db");
+
+function write(path: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, "");
+}
+
+beforeEach(async () => {
+  installation = await startVaults();
+  const { appDataPath, vaults } = installation;
+  vi.stubEnv("TEST_HARNESS", "true");
+  vi.stubEnv("TEST_DATA_PATH", appDataPath);
+  const files = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
+  files.vfs.registerProvider("app", new AppStorageAdapter(appDataPath));
+  bind(ServiceTokens.FileSystemInfra, { ...files, vaultService: vaults });
+  const run = () => installation.api.infra.connectionManager.closeAllConnections();
+  bind(ServiceTokens.RuntimeShutdownBarrier, { run });
+  for (const name of DATABASES) write(inConfig("database", name));
+});
+afterEach(() => void vi.unstubAllEnvs());
+
+describe("clearing by category", () => {
+  it.each([
+    ["agents", ["agent-receipts.db", "agent-workspace.db", "jobs.db", "memory.db"]],
+    ["userProfile", ["session.db"]],
+    ["activityLog", ["eventstore.db"]],
+    ["secretsAndTokens", ["secrets.db"]],
+    ["settingsAndPreferences", ["settings.db"]],
+  ])("deletes the databases of the category and no other: %s", async (category, deleted) => {
+    const answer = await clear(category, "everything", category);
+    expect(answer).toMatchObject({ success: true, restartRequired: true });
+    expect(Object.keys(answer.results)).toEqual([category]);
+    expect(databases()).toEqual(DATABASES.filter((name) => !deleted.includes(name)));
+    expect(await clear(category)).toMatchObject({ success: category !== "userProfile" });
+  });
+
+  it("deletes the rows of the category and no other", async () => {
+    addRow(actors(), "agents", { id: "own", is_system: 0 });
+    addRow(actors(), "agents", { id: "helper", is_system: 1 });
+    for (const [id, type] of [
+      ["own", "agent"],
+      ["anna", "user"],
+      ["ben", "user"],
+    ] as const) {
+      addRow(actors(), "execution_contexts", { id, owner_type: type, owner_id: id });
+      addRow(actors(), "prompts", { id, owner_type: type, owner_id: id });
+    }
+    for (const user of ["anna", "ben"]) write(inConfig("profiles", user, "photo.png"));
+    const idsIn = (table: string) =>
+      actors()
+        .all<{ id: string }>(`SELECT id FROM ${table} ORDER BY id`)
+        .map(({ id }) => id);
+
+    const { results } = await clear("agents");
+    expect(results.agents?.details).toMatchObject({
+      agentsDeleted: expect.any(Number),
+      agentPromptsDeleted: 1,
+    });
+    expect(idsIn("agents")).toContain("helper");
+    expect(idsIn("agents")).not.toContain("own");
+    expect(idsIn("execution_contexts")).toEqual(["anna", "ben"]);
+    expect(idsIn("users")).toEqual(["anna", "ben"]);
+
+    await clear("userProfile");
+    expect(idsIn("users")).toEqual(["ben"]);
+    expect(idsIn("execution_contexts")).toEqual(["ben"]);
+    expect(idsIn("prompts")).toContain("ben");
+    expect(readdirSync(inConfig("profiles"))).toEqual(["ben"]);
+    expect((await clear("userProfile")).results.userProfile).toMatchObject({
+      success: false,
+      error: "No active user found to clear",
+      details: { userFound: false, sessionDbDeleted: true },
+    });
+  });
+
+  it("says which category could not be cleared, and clears the others", async () => {
+    const secrets = inConfig("database/secrets.db");
+    const { unlink } = await vi.importActual<typeof import("node:fs/promises")>("node:fs/promises");
+    await unlink(secrets);
+    mkdirSync(secrets);
+    write(`${secrets}-wal`);
+    const { success, results } = await clear("settingsAndPreferences", "secretsAndTokens");
+    expect(success).toBe(false);
+    expect(Object.keys(results)).toEqual(["secretsAndTokens", "settingsAndPreferences"]);
+    expect(results).toMatchObject({
+      secretsAndTokens: {
+        success: false,
+        error: expect.stringContaining("secrets.db"),
+        details: { secretsDbFilesDeleted: [], secretsDbDeleteNote: expect.stringContaining("File locked") },
+      },
+      settingsAndPreferences: { success: true },
+    });
+    expect(existsSync(`${secrets}-wal`)).toBe(true);
+  });
+
+  it("empties caches without a restart", async () => {
+    const clearHttpCache = vi.fn();
+    const window = { isDestroyed: () => false, page: { clearHttpCache } };
+    providePlatformShell({ windows: { all: () => [window] } } as unknown as Shell);
+    write(inConfig("temp/upload.png"));
+    const first = await clear("cacheAndTemp");
+    expect(first).toMatchObject({ success: true, restartRequired: false });
+    expect(first.results.cacheAndTemp?.details).toMatchObject({
+      directoriesDeleted: 1,
+      directoriesSkipped: 1,
+    });
+    expect(clearHttpCache).toHaveBeenCalledOnce();
+    expect(existsSync(inConfig("temp"))).toBe(false);
+    expect((await clear("cacheAndTemp")).results.cacheAndTemp?.details).toMatchObject({
+      directoriesSkipped: 2,
+    });
+  });
+
+  it("refuses what is no request, and does nothing for unknown categories", async () => {
+    for (const request of [
+      undefined,
+      null,
+      "agents",
+      { categories: "agents" },
+      { categories: { 0: "agents" } },
+    ]) {
+      expect(await cleaner.clearUserData(request)).toEqual({
+        success: false,
+        results: { agents: { success: false, error: "Invalid request: categories must be an array" } },
+      });
+    }
+    expect(await clear("everything")).toEqual({ success: true, results: {}, restartRequired: false });
+    expect(await cleaner.clearUserData({ categories: [null, {}, ["agents"]] })).toMatchObject({
+      results: {},
+    });
+    expect(databases()).toEqual(DATABASES);
+  });
+});
+
+describe("clearing vaults", () => {
+  const isThere = ({ dataPath, databasePath }: { dataPath: string; databasePath: string }) =>
+    [dataPath, databasePath].map((path) => existsSync(path));
+
+  it("deletes all of them with their folders, also after an interrupted deletion", async () => {
+    const { create, vaults } = installation;
+    const [one, two] = [await create("One"), await create("Two")];
+    write(join(one.dataPath, "datastores/a/events/1/blocks.csv"));
+    actors().run("CREATE TRIGGER keep BEFORE DELETE ON vaults BEGIN SELECT raise(ABORT, 'no'); END");
+    expect(await clear("vaults")).toMatchObject({ success: false, restartRequired: false });
+    expect(await vaults.getVaultIds()).toHaveLength(2);
+
+    actors().run("DROP TRIGGER keep");
+    expect(await clear("vaults")).toMatchObject({ success: true, restartRequired: true });
+    expect(await vaults.getVaultIds()).toEqual([]);
+    expect([one, two].map(isThere)).toEqual([
+      [false, false],
+      [false, false],
+    ]);
+  });
+
+  it("deletes none when one lies in a folder of the user, or is being filled", async () => {
+    const { create, scheduler } = installation;
+    const own = await create("Own");
+    const isImportingInto = vi.fn().mockReturnValueOnce(true).mockReturnValue(false);
+    bind(ServiceTokens.ImportV2Subsystem, { isImportingInto });
+    expect((await clear("vaults")).results.vaults?.error).toContain("Own (import-running)");
+    scheduler.add("mails", own.id);
+    scheduler.executing.add("mails");
+    expect((await clear("vaults")).results.vaults?.error).toContain("Own (import-running)");
+    scheduler.executing.clear();
+
+    const moved = await create("Moved", join(tempFolder(), "Vault"));
+    const answer = await clear(...CLEAR_DATA_CATEGORIES);
+    expect(answer).toMatchObject({ success: false, restartRequired: false });
+    expect(answer.results).toMatchObject({
+      vaults: {
+        error: "Vaults that can't be deleted: Moved (unowned-or-relocated-path)",
+        details: { selectAll: true, failedVaults: [{ vaultId: moved.id }] },
+      },
+      agents: { success: false, details: { selectAll: true, blockedBy: "vaults" } },
+    });
+    expect([own, moved].map(isThere)).toEqual([
+      [true, true],
+      [true, true],
+    ]);
+    expect(databases()).toEqual(DATABASES);
+  });
+});
+
+describe("clearing everything", () => {
+  it("leaves nothing of the application's data", async () => {
+    const { create, appDataPath } = installation;
+    const { dataPath } = await create("One");
+    const answer = await clear(...CLEAR_DATA_CATEGORIES);
+    expect(answer).toMatchObject({ success: true, restartRequired: true });
+    expect(Object.keys(answer.results)).toEqual([...CLEAR_DATA_CATEGORIES]);
+    expect(answer.results.agents).toEqual({ success: true, details: { selectAll: true } });
+    expect(existsSync(dataPath)).toBe(false);
+    expect(readdirSync(appDataPath)).toEqual(["vaults-data"]);
+  });
+
+  it("asks for a restart when it fails after the vaults are gone", async () => {
+    bind(ServiceTokens.RuntimeShutdownBarrier, { run: async () => Promise.reject(new Error("busy")) });
+    expect(await clear(...CLEAR_DATA_CATEGORIES)).toMatchObject({
+      success: false,
+      restartRequired: true,
+      results: { vaults: { success: true }, agents: { success: false, error: "Select All failed: busy" } },
+    });
+    expect(existsSync(inConfig("database"))).toBe(true);
+  });
+});
