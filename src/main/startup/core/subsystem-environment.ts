@@ -13,6 +13,7 @@ import { getFlagCache } from "../../services/settings/flag-cache.ts";
 import { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
 import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import { UserService } from "../../services/users/user-service.ts";
+import { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 
 interface Subsystem {
@@ -43,6 +44,14 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "UserService",
     token: ServiceTokens.UserService,
     create: () => new UserService(OTelLoggerFactory.getLogger("kestrune.services.users"), bus()),
+  },
+  {
+    name: "VaultSubsystem",
+    token: ServiceTokens.VaultSubsystem,
+    create: () => {
+      const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
+      return new VaultSubsystem(bus(), vaultService, vaultService.config.appDataPath);
+    },
   },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },

@@ -1,7 +1,6 @@
-import { type RawBuilder, sql } from "kysely";
+import { setImmediate as letOthersWork } from "node:timers/promises";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { countMatchingEvents, readFeedPage, toFeedEvent } from "./activity-feed-query.ts";
 import type {
   ActivityFeed,
@@ -14,6 +13,8 @@ import type {
 } from "./dashboard-records.ts";
 
 const MS_PER_DAY = 86_400_000;
+/** Counting the blocks among them takes a few milliseconds. */
+const IDS_AT_ONCE = 100_000;
 
 const NO_STATS: VaultDashboardStats = {
   totalBlocks: 0,
@@ -26,6 +27,50 @@ const NO_STATS: VaultDashboardStats = {
 const NO_ACTIVITY = { added: 0, updated: 0, deleted: 0 };
 
 type TrendRow = Pick<ActivityTrendPoint, "date" | "added" | "updated" | "deleted">;
+type ActiveDatastore = Omit<DatastoreBreakdown["items"][number], "blockCount" | "lastModified"> & {
+  readonly lastModified: number | null;
+};
+
+const COUNTERS = `SELECT
+  (SELECT count(*) FROM block) AS totalBlocks,
+  (SELECT count(*) FROM datastore) AS totalDatastores,
+  (SELECT count(*) FROM datasource) AS totalDatasources,
+  (SELECT count(*) FROM event WHERE ctime >= ?) AS recentActivity,
+  (SELECT coalesce(sum(added_blocks), 0) FROM event JOIN event_import ON event_id = _id
+    WHERE ctime >= ?) AS blocksAddedToday,
+  (SELECT coalesce(sum(changed_blocks), 0) FROM event JOIN event_update ON event_id = _id
+    WHERE ctime >= ?) AS blocksChangedToday`;
+
+const ACTIVE_DATASTORES = `
+  SELECT _id AS datastoreId, guid AS datastoreGuid, name AS datastoreName, status AS datastoreStatus,
+    (SELECT max(mtime) FROM block WHERE block.datastore = datastore._id) AS lastModified
+  FROM datastore WHERE status = 'active' ORDER BY _id`;
+
+interface BlockRange {
+  readonly datastore: number;
+  readonly firstId: number;
+  readonly lastId: number;
+}
+
+const BLOCK_RANGES = `
+  SELECT _id AS datastore,
+    coalesce((SELECT min(_id) FROM block WHERE block.datastore = datastore._id), 0) AS firstId,
+    coalesce((SELECT max(_id) FROM block WHERE block.datastore = datastore._id), -1) AS lastId
+  FROM datastore`;
+const COUNT_PORTION = "SELECT count(*) AS count FROM block WHERE datastore = ? AND _id >= ? AND _id < ?";
+
+const BLOCKS_PER_DAY = `
+  SELECT strftime('%Y-%m-%d', event.ctime / 1000, 'unixepoch', 'localtime') AS date,
+    coalesce(sum(event_import.added_blocks), 0) + coalesce(sum(event_update.added_blocks), 0) AS added,
+    coalesce(sum(event_update.changed_blocks), 0) AS updated,
+    coalesce(sum(event_update.deleted_blocks), 0) + coalesce(sum(event_delete.deleted_blocks), 0) AS deleted
+  FROM event
+  LEFT JOIN event_import ON event_import.event_id = event._id
+  LEFT JOIN event_update ON event_update.event_id = event._id
+  LEFT JOIN event_delete ON event_delete.event_id = event._id
+  WHERE event.ctime >= ?
+  GROUP BY date ORDER BY date`;
+
 /** Gives nothing for a vault that cannot be read, or not by who asks. */
 export type ConnectToVault = (vaultId: string) => Promise<QueryConnection | undefined>;
 
@@ -33,6 +78,7 @@ export type ConnectToVault = (vaultId: string) => Promise<QueryConnection | unde
 export class VaultDashboard {
   readonly #connect: ConnectToVault;
   readonly #logger: NamedLogger;
+  readonly #pendingCounts = new Map<string, Promise<ReadonlyMap<number, number>>>();
 
   constructor(connect: ConnectToVault, logger: NamedLogger) {
     this.#connect = connect;
@@ -47,58 +93,49 @@ export class VaultDashboard {
       if (!vault) return NO_STATS;
       const now = Date.now();
       const today = localMidnight(now).getTime();
-      const [stats] = await readInThread(
-        vault,
-        sql<VaultDashboardStats>`SELECT
-          (SELECT count(*) FROM block) AS totalBlocks,
-          (SELECT count(*) FROM datastore) AS totalDatastores,
-          (SELECT count(*) FROM datasource) AS totalDatasources,
-          (SELECT count(*) FROM event WHERE ctime >= ${now - MS_PER_DAY}) AS recentActivity,
-          (SELECT coalesce(sum(added_blocks), 0) FROM event JOIN event_import ON event_id = _id
-            WHERE ctime >= ${today}) AS blocksAddedToday,
-          (SELECT coalesce(sum(changed_blocks), 0) FROM event JOIN event_update ON event_id = _id
-            WHERE ctime >= ${today}) AS blocksChangedToday`,
-      );
+      const stats = vault.get<VaultDashboardStats>(COUNTERS, now - MS_PER_DAY, today, today);
       const queryMs = watch.lap();
       this.#logger.debug("getDashboardStats timing", { vaultId, connMs, queryMs, totalMs: watch.total() });
-      return stats!;
+      return stats ?? NO_STATS;
     });
   }
 
   getDatasourceBreakdown(vaultId: string): Promise<DatasourceBreakdown> {
     const nothing = { items: [], totalBlocks: 0 };
     return this.#answer("Failed to get datasource breakdown", { vaultId }, nothing, async () => {
-      const rows = await this.#read(
-        vaultId,
-        sql<{ id: number; name: string; blockCount: number }>`
-          SELECT datasource._id AS id, datasource.name, coalesce(sum(
-            (SELECT count(*) FROM block WHERE block.datastore = datastore._id)), 0) AS blockCount
-          FROM datasource LEFT JOIN datastore ON datastore.datasource = datasource._id
-          GROUP BY datasource._id ORDER BY blockCount DESC, datasource._id`,
+      const vault = await this.#connect(vaultId);
+      if (!vault) return nothing;
+      const blockCounts = await this.#countBlocks(vaultId, vault);
+      const datastores = vault.all<{ id: number; datasource: number }>(
+        "SELECT _id AS id, datasource FROM datastore",
       );
-      const items = rows.map(({ id, name, blockCount }) => ({
-        datasourceId: id,
-        datasourceName: name,
-        datasourceType: "import" as const,
-        blockCount,
-        datastoreName: null,
-      }));
-      return { items, totalBlocks: sumOf(items, "blockCount") };
+      const items = vault
+        .all<{ id: number; name: string }>("SELECT _id AS id, name FROM datasource ORDER BY _id")
+        .map(({ id, name }) => ({
+          datasourceId: id,
+          datasourceName: name,
+          datasourceType: "import" as const,
+          blockCount: datastores
+            .filter(({ datasource }) => datasource === id)
+            .reduce((sum, datastore) => sum + (blockCounts.get(datastore.id) ?? 0), 0),
+          datastoreName: null,
+        }));
+      return toBreakdown(items);
     });
   }
 
   getDatastoreBreakdown(vaultId: string): Promise<DatastoreBreakdown> {
     const nothing = { items: [], totalBlocks: 0 };
     return this.#answer("Failed to get datastore breakdown", { vaultId }, nothing, async () => {
-      const items = await this.#read(
-        vaultId,
-        sql<DatastoreBreakdown["items"][number]>`
-          SELECT _id AS datastoreId, guid AS datastoreGuid, name AS datastoreName, status AS datastoreStatus,
-            (SELECT count(*) FROM block WHERE block.datastore = datastore._id) AS blockCount,
-            coalesce((SELECT max(mtime) FROM block WHERE block.datastore = datastore._id), ${Date.now()}) AS lastModified
-          FROM datastore WHERE status = 'active' ORDER BY blockCount DESC, _id`,
-      );
-      return { items, totalBlocks: sumOf(items, "blockCount") };
+      const vault = await this.#connect(vaultId);
+      if (!vault) return nothing;
+      const blockCounts = await this.#countBlocks(vaultId, vault);
+      const items = vault.all<ActiveDatastore>(ACTIVE_DATASTORES).map((datastore) => ({
+        ...datastore,
+        blockCount: blockCounts.get(datastore.datastoreId) ?? 0,
+        lastModified: datastore.lastModified ?? Date.now(),
+      }));
+      return toBreakdown(items);
     });
   }
 
@@ -111,20 +148,7 @@ export class VaultDashboard {
       const now = Date.now();
       const midnights = Array.from({ length: days }, (_, index) => localMidnight(now, index + 1 - days));
       const firstMidnight = midnights[0]?.getTime() ?? now;
-      const rows = await readInThread(
-        vault,
-        sql<TrendRow>`
-          SELECT strftime('%Y-%m-%d', event.ctime / 1000, 'unixepoch', 'localtime') AS date,
-            coalesce(sum(event_import.added_blocks), 0) + coalesce(sum(event_update.added_blocks), 0) AS added,
-            coalesce(sum(event_update.changed_blocks), 0) AS updated,
-            coalesce(sum(event_update.deleted_blocks), 0) + coalesce(sum(event_delete.deleted_blocks), 0) AS deleted
-          FROM event
-          LEFT JOIN event_import ON event_import.event_id = event._id
-          LEFT JOIN event_update ON event_update.event_id = event._id
-          LEFT JOIN event_delete ON event_delete.event_id = event._id
-          WHERE event.ctime >= ${firstMidnight}
-          GROUP BY date ORDER BY date`,
-      );
+      const rows = vault.all<TrendRow>(BLOCKS_PER_DAY, firstMidnight);
       const activity = new Map(rows.map((row) => [row.date, row]));
       const items = midnights.map((midnight) => {
         const date = toLocalDate(midnight);
@@ -147,10 +171,8 @@ export class VaultDashboard {
       const connMs = watch.lap();
       if (!vault) return nothing;
       if (!pagination) throw new Error("The request names no page");
-      const [[count], rows] = await Promise.all([
-        readInThread(vault, countMatchingEvents(filters)),
-        readInThread(vault, readFeedPage(filters, pagination)),
-      ]);
+      const { totalCount } = vault.get(countMatchingEvents(filters).compile(vault.compose))!;
+      const rows = vault.all(readFeedPage(filters, pagination).compile(vault.compose));
       const queryMs = watch.lap();
       const events = rows.map(toFeedEvent);
       const transformMs = watch.lap();
@@ -162,14 +184,17 @@ export class VaultDashboard {
         totalMs: watch.total(),
         eventCount: events.length,
       });
-      const { totalCount } = count!;
       return { events, totalCount, hasMore: pagination.offset + events.length < totalCount };
     });
   }
 
-  async #read<Row>(vaultId: string, query: RawBuilder<Row>): Promise<Row[]> {
-    const vault = await this.#connect(vaultId);
-    return vault ? readInThread(vault, query) : [];
+  /** Requests that come together, as the window's do, share one count. */
+  #countBlocks(vaultId: string, vault: QueryConnection): Promise<ReadonlyMap<number, number>> {
+    const pending = this.#pendingCounts.get(vaultId);
+    if (pending) return pending;
+    const count = countBlocksPerDatastore(vault).finally(() => this.#pendingCounts.delete(vaultId));
+    this.#pendingCounts.set(vaultId, count);
+    return count;
   }
 
   async #answer<Answer>(
@@ -185,6 +210,30 @@ export class VaultDashboard {
       return nothing;
     }
   }
+}
+
+/**
+ * Counts in portions, so that the main thread is never held up for long. A thread started for one question would take
+ * longer to start than the whole count.
+ */
+async function countBlocksPerDatastore(vault: QueryConnection): Promise<ReadonlyMap<number, number>> {
+  const counts = new Map<number, number>();
+  for (const { datastore, firstId, lastId } of vault.all<BlockRange>(BLOCK_RANGES)) {
+    let total = 0;
+    for (let id = firstId; id <= lastId; id += IDS_AT_ONCE) {
+      total += vault.get<{ count: number }>(COUNT_PORTION, datastore, id, id + IDS_AT_ONCE)!.count;
+      await letOthersWork();
+    }
+    counts.set(datastore, total);
+  }
+  return counts;
+}
+
+function toBreakdown<Item extends { readonly blockCount: number }>(items: readonly Item[]) {
+  return {
+    items: items.toSorted((one, other) => other.blockCount - one.blockCount),
+    totalBlocks: sumOf(items, "blockCount"),
+  };
 }
 
 /** Measures steps in milliseconds, to one decimal place. */
