@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { createBridgeCodec, encodedValue } from "./bridge-codec.ts";
+import { createBridgeCodec } from "./bridge-codec.ts";
 
 const { encode, decode } = createBridgeCodec();
 
@@ -28,11 +28,6 @@ describe("Messages between page and main part", () => {
     expect(copy.error).toBeInstanceOf(Error);
     expect(copy.error).toMatchObject({ name: "RangeError", message: "Too far", code: "E_FAR" });
     expect(copy.error.cause).toEqual(new Date(7));
-  });
-
-  it("take up what another thread has encoded", () => {
-    const value = { at: new Date(5), text: '{"$":["date",5]}' };
-    expect(decode(encode({ value: encodedValue(encode(value)) }))).toStrictEqual({ value });
   });
 
   it("send only the seen part of a buffer", () => {

@@ -4,20 +4,11 @@ export interface BridgeCodec {
 }
 
 /**
- * Stands in a message for a value that another thread has encoded, so that this one need not walk it. The
- * receiver gets the value itself.
- */
-export function encodedValue(text: string): object {
-  return { [Symbol.for("kestrune.encoded-value")]: text };
-}
-
-/**
  * Messages between a page and the main part travel as JSON. What JSON has no form for stands in it as
  * `{"$": [kind, content]}`. The function is also sent into pages as text, so it may use nothing from outside.
  */
 export function createBridgeCodec(): BridgeCodec {
   const MARK = '{"$":[';
-  const ENCODED = Symbol.for("kestrune.encoded-value");
 
   function encode(value: unknown): string {
     return JSON.stringify(pack(value));
@@ -60,7 +51,6 @@ export function createBridgeCodec(): BridgeCodec {
   }
 
   function packObject(value: object): unknown {
-    if (ENCODED in value) return mark("encoded", value[ENCODED]);
     if (value instanceof Date) return mark("date", value.getTime());
     if (value instanceof Uint8Array) return mark("bytes", toBase64(value));
     if (value instanceof ArrayBuffer) return mark("buffer", toBase64(new Uint8Array(value)));
@@ -131,8 +121,6 @@ export function createBridgeCodec(): BridgeCodec {
         return new Map(pairs(unpackFields(content)));
       case "set":
         return new Set(unpackFields(content));
-      case "encoded":
-        return decode(content);
       case "error":
         return restoreError(unpackFields(content));
       case "object":

@@ -1,9 +1,12 @@
+import { move } from "piscina";
 import { createBridgeCodec } from "../../shared/bridge-codec.ts";
+import type { PathValidation } from "../../shared/channels/filesystem.ts";
 import { readFolderTree } from "../main/libs/read-folder-tree.ts";
 
 const { encode } = createBridgeCodec();
 
-/** Describes a folder with everything below it, in the form in which messages to a window travel. */
-export default function folderTreeWorker(path: string): string {
-  return encode(readFolderTree(path));
+/** Answers the `PathValidation` of a folder, with everything below it, as a message to a window. */
+export default function folderTreeWorker(path: string) {
+  const validation: PathValidation = { validPath: true, fullPath: path, metadata: readFolderTree(path) };
+  return move(new TextEncoder().encode(encode(validation)));
 }

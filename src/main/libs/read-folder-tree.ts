@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, realpathSync, statSync } from "node:fs";
+import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { PathNode } from "../../../shared/channels/filesystem.ts";
 
@@ -15,7 +15,7 @@ interface OpenFolder {
  * don't multiply. What can't be read is left out.
  */
 export function readFolderTree(path: string): PathNode {
-  const root = describePath(path);
+  const root = openNode(path);
   const { children } = root;
   const folders: OpenFolder[] = children ? [{ path, realPath: realpathSync(path), children }] : [];
   const linkedFolders: OpenFolder[] = [];
@@ -33,7 +33,7 @@ export function readFolderTree(path: string): PathNode {
 function readEntry(parent: OpenFolder, entry: Dirent, folders: OpenFolder[]): void {
   const path = join(parent.path, entry.name);
   orElse(undefined, () => {
-    const node = describePath(path);
+    const node = openNode(path);
     parent.children.push(node);
     if (!node.children) return;
     const realPath = entry.isSymbolicLink() ? realpathSync(path) : join(parent.realPath, entry.name);
@@ -41,18 +41,20 @@ function readEntry(parent: OpenFolder, entry: Dirent, folders: OpenFolder[]): vo
   });
 }
 
-/** A folder comes without its content. */
-function describePath(path: string): PathNode {
-  const status = statSync(path);
-  const isDirectory = status.isDirectory();
+function openNode(path: string): PathNode {
+  const node = describePath(path, statSync(path));
+  return node.isDirectory ? { ...node, children: [] } : node;
+}
+
+/** A file or folder without what it holds. */
+export function describePath(path: string, status: Stats): Omit<PathNode, "children"> {
   return {
     name: basename(path),
     path,
     size: status.size,
     createdAt: status.ctime,
     updatedAt: status.mtime,
-    isDirectory,
-    ...(isDirectory && { children: [] }),
+    isDirectory: status.isDirectory(),
   };
 }
 

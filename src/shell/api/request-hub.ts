@@ -14,7 +14,10 @@ export type RequestHandler = (event: RequestEvent, ...args: any[]) => unknown;
 
 /** Named channels between the application's own pages and the main part. */
 export interface RequestHub {
-  /** The one answering handler of a channel; a second registration throws. */
+  /**
+   * The one answering handler of a channel; a second registration throws. It may answer with anything that a message
+   * can hold, or with an `EncodedAnswer`.
+   */
   handle(channel: string, handler: RequestHandler): void;
   removeHandler(channel: string): void;
   /** Listens to one-way messages (and synchronous requests, answered by `event.returnValue`). */

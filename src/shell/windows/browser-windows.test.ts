@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { BridgeChannel } from "../../../shared/channels/bridge.ts";
+import { EncodedAnswer } from "../../../shared/encoded-answer.ts";
 import { toPageAddress } from "../../../shared/page-address.ts";
 import type { ShellPage } from "../api/page.ts";
 import type { PageOptions } from "../api/window.ts";
@@ -140,6 +141,22 @@ describe("Requests", () => {
       null,
     ]);
   });
+
+  it.each([10, 300_000])(
+    "are answered with %d characters that another thread has encoded",
+    async (length) => {
+      const json = new TextEncoder().encode(
+        JSON.stringify({ text: "é".repeat(length), at: { $: ["date", 5] } }),
+      );
+      requests.handle("test:encoded", () => new EncodedAnswer(json));
+      const { page } = await open(addressOf("pages/index.html"));
+      const answer = page.run(
+        `kestrune.request("test:encoded").then(({ text, at }) => [text.length, at.getTime()])`,
+      );
+      expect(await answer).toEqual([length, 5]);
+      requests.removeHandler("test:encoded");
+    },
+  );
 
   it("find the initial flags before the first script, fresh at each load", async () => {
     let flags = { flags: { "dark mode": "é" }, userId: "ada", isCached: true };

@@ -29,19 +29,39 @@ export class DocumentOutlet {
   }
 
   send(message: MainMessage): void {
-    const text = this.#options.codec.encode(message);
+    this.#add(this.#options.codec.encode(message));
+  }
+
+  /** Answers a request with what another thread has encoded, without a look at it. */
+  sendEncoded(requestId: number, json: Uint8Array): void {
+    const { largeMessages } = this.#options;
+    const start = `["answer",${requestId},`;
+    if (largeMessages && json.length > LARGE_CHARACTERS) {
+      this.#flush();
+      this.#deliver(largeMessages.offer(`[${start}`, json, "]]"));
+    } else {
+      this.#add(`${start}${new TextDecoder().decode(json)}]`);
+    }
+  }
+
+  #add(message: string): void {
     if (this.#batch.length === 0) queueMicrotask(() => this.#flush());
-    this.#batch.push(text);
-    if (this.#batch.length === BATCH_MESSAGES || text.length > LARGE_CHARACTERS) this.#flush();
+    this.#batch.push(message);
+    if (this.#batch.length === BATCH_MESSAGES || message.length > LARGE_CHARACTERS) this.#flush();
   }
 
   #flush(): void {
     if (this.#batch.length === 0) return;
     const text = `[${this.#batch.join()}]`;
     this.#batch = [];
-    const { session, uniqueContextId, receiver, largeMessages } = this.#options;
-    const isLarge = largeMessages && text.length > LARGE_CHARACTERS;
-    const expression = `${receiver}(${JSON.stringify(isLarge ? largeMessages.offer(text) : text)})`;
+    const { largeMessages } = this.#options;
+    this.#deliver(largeMessages && text.length > LARGE_CHARACTERS ? largeMessages.offer(text) : text);
+  }
+
+  /** Takes messages, or the path at which they wait. */
+  #deliver(text: string): void {
+    const { session, uniqueContextId, receiver } = this.#options;
+    const expression = `${receiver}(${JSON.stringify(text)})`;
     // Fails only when the document is gone, and nobody waits any more.
     session.send("Runtime.evaluate", { expression, uniqueContextId }).catch(() => {});
   }

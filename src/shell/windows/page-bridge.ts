@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { CDPSession, Protocol } from "puppeteer-core";
 import { createBridgeCodec } from "../../../shared/bridge-codec.ts";
 import { BridgeChannel } from "../../../shared/channels/bridge.ts";
+import { EncodedAnswer } from "../../../shared/encoded-answer.ts";
 import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { OpenRequest, ShellPage } from "../api/page.ts";
@@ -153,7 +154,8 @@ export class PageBridge {
   ): Promise<void> {
     try {
       const value = await this.#options.requests.answer(this.#eventOf(document), channel, args);
-      document.outlet.send(value === undefined ? ["answer", id] : ["answer", id, value]);
+      if (value instanceof EncodedAnswer) document.outlet.sendEncoded(id, value.json);
+      else document.outlet.send(value === undefined ? ["answer", id] : ["answer", id, value]);
     } catch (error) {
       document.outlet.send(["failure", id, describeFailure(error)]);
     }

@@ -1,5 +1,6 @@
 import { readdirSync, type Stats, statSync } from "node:fs";
-import { basename, join } from "node:path";
+import { join } from "node:path";
+import { describePath } from "../../libs/read-folder-tree.ts";
 import { formatFileSize } from "./format-file-size.ts";
 
 export interface DirectoryTreeNode {
@@ -36,13 +37,12 @@ export function describeNode(
   status: Stats,
   humanReadable: boolean,
 ): Omit<DirectoryTreeNode, "children"> {
-  const { size, ctime, mtime } = status;
+  const node = describePath(path, status);
+  if (!humanReadable) return node;
   return {
-    name: basename(path),
-    path,
-    size: humanReadable ? formatFileSize(size) : size,
-    createdAt: humanReadable ? ctime.toLocaleString() : ctime,
-    updatedAt: humanReadable ? mtime.toLocaleString() : mtime,
-    isDirectory: status.isDirectory(),
+    ...node,
+    size: formatFileSize(node.size),
+    createdAt: node.createdAt.toLocaleString(),
+    updatedAt: node.updatedAt.toLocaleString(),
   };
 }

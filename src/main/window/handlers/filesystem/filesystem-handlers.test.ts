@@ -8,6 +8,7 @@ import {
   type PathNode,
   type PathValidation,
 } from "../../../../../shared/channels/filesystem.ts";
+import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
@@ -33,7 +34,9 @@ afterEach(() => desktop.shutdown());
 
 /** The answer as the window gets it. */
 async function ask<Answer>(channel: string, payload?: unknown): Promise<Answer> {
-  return codec.decode(codec.encode(await desktop.requests.invoke(channel, payload))) as Answer;
+  const answer = await desktop.requests.invoke(channel, payload);
+  const message = answer instanceof EncodedAnswer ? String(Buffer.from(answer.json)) : codec.encode(answer);
+  return codec.decode(message) as Answer;
 }
 
 function write(name: string, content: string | Uint8Array): string {

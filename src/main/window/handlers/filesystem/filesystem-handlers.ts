@@ -1,11 +1,12 @@
 import { copyFile, stat } from "node:fs/promises";
-import { basename, extname, isAbsolute, join, normalize } from "node:path";
+import { extname, isAbsolute, join, normalize } from "node:path";
 import { z } from "zod";
 import {
   type FileMetadata,
   FilesystemIpcChannel,
-  type PathNode,
+  type PathValidation,
 } from "../../../../../shared/channels/filesystem.ts";
+import type { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import type { SaveDialogOptions } from "../../../../shell/api/dialogs.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -23,6 +24,7 @@ import { buildLocalFileUrl } from "../../../filesystem/paths/local-file-url.ts";
 import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { registerColumnFilterStrategies } from "../../../libs/column-filters/register-column-filter-strategies.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { describePath } from "../../../libs/read-folder-tree.ts";
 import type { LocalLlamaStatus } from "../../../services/embeddings/local-llama-status-store.ts";
 import { SystemCapabilities } from "../../../services/platform-capabilities/system-capabilities.ts";
 import { DatastoreFileBrowser } from "../../datastore-files/datastore-file-browser.ts";
@@ -34,7 +36,7 @@ import { requestFullDiskAccess } from "./full-disk-access.ts";
 import { getExecutionContext } from "./get-execution-context.ts";
 import { LocalModelFiles } from "./local-model-files.ts";
 import { locateSourcePath } from "./locate-source-path.ts";
-import { readTreeForWindow } from "./read-tree-for-window.ts";
+import { validateFolder } from "./validate-folder.ts";
 
 interface StateAnswer {
   readonly state: "success" | "error";
@@ -149,20 +151,23 @@ export class FilesystemHandlers extends BaseIpcHandler {
     );
   }
 
-  #validatePath(payload: unknown) {
+  #validatePath(payload: unknown): Promise<PathValidation | EncodedAnswer | undefined> {
     return this.#orNothing("Failed to validate path", async () => {
       const source = readRequest(SourcePathSchema, payload);
       if (source.datasource) this.logger.info("Validating the path of a datasource", { ...source });
       const fullPath = await locateSourcePath(source, this.fileSystem);
       const validPath = await this.fileSystem.checkIfFileOrFolderExists(fullPath);
-      return { validPath, fullPath, metadata: validPath ? await describeWithContent(fullPath) : {} };
+      if (!validPath) return { validPath, fullPath, metadata: {} };
+      const metadata = describePath(fullPath, await stat(fullPath));
+      return metadata.isDirectory ? validateFolder(fullPath) : { validPath, fullPath, metadata };
     });
   }
 
   #getFileMetadata(payload: unknown): Promise<FileMetadata | undefined> {
     return this.#orNothing("Failed to fetch file metadata", async () => {
-      const node = await describeFile(normalize(readRequest(PathSchema, payload).path));
-      return { ...node, type: endingOf(node.path), lastModifiedDate: node.updatedAt };
+      const path = normalize(readRequest(PathSchema, payload).path);
+      const node = describePath(path, await stat(path));
+      return { ...node, type: endingOf(path), lastModifiedDate: node.updatedAt };
     });
   }
 
@@ -197,8 +202,11 @@ export class FilesystemHandlers extends BaseIpcHandler {
   async #keepProfileImage(path: string): Promise<StateAnswer> {
     const { name } = await this.fileSystem.getFileFolderItem(path);
     const folder = join(this.fileSystem.getCommonUserPath("config"), "profile");
-    await this.fileSystem.createFolder(folder);
-    const destination = join(folder, `${Date.now()}.${endingOf(name)}`);
+    if (await this.fileSystem.checkIfFileOrFolderExists(folder)) this.logger.info("Profile folder exists");
+    else await this.fileSystem.createFolder(folder);
+    const fileName = `${Date.now()}.${endingOf(name)}`;
+    const destination = join(folder, fileName);
+    this.logger.info("Profile Image File Name", { fileName });
     this.logger.info("Destination File Path", { destination });
     const { success, normalizedOutputPath } = await this.fileSystem.copyFile(path, destination);
     const data = buildLocalFileUrl(PRODUCT_SCHEME, normalizedOutputPath);
@@ -249,23 +257,6 @@ export class FilesystemHandlers extends BaseIpcHandler {
       return undefined;
     }
   }
-}
-
-async function describeWithContent(path: string): Promise<object> {
-  const node = await describeFile(path);
-  return node.isDirectory ? readTreeForWindow(path) : node;
-}
-
-async function describeFile(path: string): Promise<PathNode> {
-  const status = await stat(path);
-  return {
-    name: basename(path),
-    path,
-    size: status.size,
-    createdAt: status.ctime,
-    updatedAt: status.mtime,
-    isDirectory: status.isDirectory(),
-  };
 }
 
 /** What follows the last dot; all of it without one. */

@@ -1,22 +1,22 @@
 import { Piscina } from "piscina";
-import { encodedValue } from "../../../../../shared/bridge-codec.ts";
+import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 
 const WORKER = new URL("../../../../workers/folder-tree-worker.ts", import.meta.url).href;
 const MAX_THREADS = 2;
 const IDLE_TIMEOUT_MS = 10_000;
 
-let threads: Piscina<string, string> | undefined;
+let threads: Piscina<string, Uint8Array> | undefined;
 
-/** A folder's `PathNode` with everything below it, which only the window takes apart: there can be very much. */
-export async function readTreeForWindow(path: string): Promise<object> {
+/** The `PathValidation` of a folder that is there, with everything below it. */
+export async function validateFolder(path: string): Promise<EncodedAnswer> {
   threads ??= startThreads();
-  return encodedValue(await threads.run(path));
+  return new EncodedAnswer(await threads.run(path));
 }
 
 /** Idle threads end by themselves. */
-function startThreads(): Piscina<string, string> {
-  const pool = new Piscina<string, string>({
+function startThreads(): Piscina<string, Uint8Array> {
+  const pool = new Piscina<string, Uint8Array>({
     filename: WORKER,
     minThreads: 0,
     maxThreads: MAX_THREADS,
