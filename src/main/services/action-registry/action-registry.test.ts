@@ -215,6 +215,23 @@ describe("ActionRegistry", () => {
     });
   });
 
+  it("does nothing more for an action whose time is over", async () => {
+    vi.useFakeTimers();
+    const inner = vi.fn(async () => ({}));
+    registry.register(testAction({ id: "note.add", execute: inner }));
+    const late = vi.fn();
+    execute.mockImplementation(async (_input, { ctx, executionId: parentExecutionId }) => {
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+      late(await registry.invoke("note.add", {}, ctx, { surface: "in-app", parentExecutionId }));
+      return {};
+    });
+    const invocation = invoke({ timeoutMs: 1000 }, user);
+    await vi.runAllTimersAsync();
+    expect(await invocation).toMatchObject({ success: false, error: { cause: { code: "TIMEOUT" } } });
+    expect(late).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ success: false }));
+    expect(inner).not.toHaveBeenCalled();
+  });
+
   it("stops an action's clock while something that it calls waits for a person", async () => {
     vi.useFakeTimers();
     requestApproval.mockImplementation(
@@ -254,8 +271,13 @@ describe("ActionRegistry", () => {
     const failures: [Partial<ActionDefinition>, string][] = [
       [{ id: "a.action", execute: fail }, "execution"],
       [{ id: "a.text", execute: () => Promise.reject("broken") }, "execution"],
+      [{ id: "a.nothing", execute: () => Promise.reject(Object.create(null)) }, "execution"],
       [{ id: "a.predicate", requiresApproval: fail }, "hitl"],
       [{ id: "a.preview", requiresApproval: true, buildPreviewPayload: fail }, "plan-preview"],
+      [
+        { id: "a.plan", requiresApproval: true, buildPreviewPayload: async () => ({}) as never },
+        "plan-preview",
+      ],
       [{ id: "a.input", inputSchema: z.any().transform(fail) }, "validation"],
       [{ id: "a.output", outputSchema: z.any().transform(fail) }, "output-validation"],
       [{ id: "a.answer", outputSchema: z.string() }, "output-validation"],
@@ -264,6 +286,7 @@ describe("ActionRegistry", () => {
       expect(await invoke(details, user)).toMatchObject({ success: false, gate });
     }
     expect(execute).toHaveBeenCalledTimes(2);
+    expect(requestApproval).not.toHaveBeenCalled();
     expect(await registry.invoke("a.unknown", {}, user)).toMatchObject({
       success: false,
       error: { type: "not-found" },
@@ -360,7 +383,7 @@ describe("the receipts of an ActionRegistry", () => {
         action_id: "note.echo",
         actor_id: "user-1",
         vault_id: VAULT,
-        inputs: '{"text":"hello","login":{"token":"[redacted]"}}',
+        inputs: '{"text":"hello","login":{"token":"[secret]"}}',
         commit_status: "committed",
         error_type: null,
       },

@@ -291,11 +291,9 @@ export class ActionRegistry extends RegisteredActions {
     const limit = declaredTimeoutMs === undefined ? undefined : new TimeLimit(declaredTimeoutMs);
     const bounded = combineSignals(abortSignal, limit?.signal);
     this.#running.start(invocationId, { depth, parentId, abortSignal: bounded, limit });
+    const work = this.#work(action, input, { ...invocation, abortSignal: bounded });
     let output: unknown;
     try {
-      // The run may have been cancelled while a person made up their mind.
-      abortSignal?.throwIfAborted();
-      const work = action.execute(input, { ...invocation, abortSignal: bounded });
       output = await (limit?.bound(work) ?? work);
     } catch (error) {
       const { stack } = error instanceof Error ? error : {};
@@ -304,11 +302,24 @@ export class ActionRegistry extends RegisteredActions {
         ...refuseBrokenStep(error, "execution", `Action '${actionId}' failed`),
         log: { level: "error", message: `Action execution failed: ${actionId}`, attributes },
       };
-    } finally {
-      this.#running.end(invocationId);
     }
     const parsed = await parseWithSchema(action.outputSchema, output);
     return parsed.success ? parsed : refuseInvalidOutput(actionId, invocationId, parsed.issues);
+  }
+
+  // Counts as running to its very end: what an action asks for after its time is up is not wanted any more.
+  async #work(
+    action: PreparedActionDefinition,
+    input: unknown,
+    invocation: ActionInvocationContext,
+  ): Promise<unknown> {
+    try {
+      // The run may have been cancelled while a person made up their mind.
+      invocation.abortSignal?.throwIfAborted();
+      return await action.execute(input, invocation);
+    } finally {
+      this.#running.end(invocation.executionId);
+    }
   }
 
   #succeed(call: Call, data: unknown, policyTrace: PolicyTrace | undefined): ActionResult {

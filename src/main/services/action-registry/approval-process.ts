@@ -72,15 +72,16 @@ export class ApprovalProcess {
   async #previewPlan(buildPreview: PreviewBuilder): Promise<Approval | Refusal> {
     const { action, input, invocation } = this.#config;
     let plan: PlanPreviewPayload;
+    let resolvedBlockCount: number;
     try {
       const hasCompensation = action.compensation !== null && action.compensationImplemented === true;
       plan = { ...(await buildPreview(input, invocation)), hasCompensation };
+      resolvedBlockCount = plan.resolvedBlockIds.length;
     } catch (error) {
       return this.#refuseUnbuilt(error, "plan-preview", "plan-preview", "plan-preview payload");
     }
     this.#announceQuestion("plan-preview");
     const { result, elapsedMs } = await this.#ask({ kind: "plan-preview", planPreviewData: plan });
-    const resolvedBlockCount = plan.resolvedBlockIds.length;
     const policyTrace: PolicyTrace = {
       gate: "plan-preview",
       resolution: {

@@ -3,6 +3,7 @@ import type { ApprovalPayload, ApprovalText } from "../../../../shared/actions/a
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { isRecord } from "../../libs/parse-record.ts";
 import type { ActionInvocationContext } from "./action-definition.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import { quietly } from "./quietly.ts";
@@ -60,7 +61,7 @@ async function composeText({ action, input, ctx }: ApprovalQuestion): Promise<Ap
     if (isDevelopmentMode()) throw error;
     return fallBack("thrown", "buildApprovalPayload threw", { error: messageOf(error) });
   }
-  if (typeof text === "object" && text !== null) return text as ApprovalText;
+  if (isRecord(text)) return text as unknown as ApprovalText;
   const kind = text === null ? "null" : typeof text;
   const message = `buildApprovalPayload returned a non-object value (${kind}) for action ${actionId}`;
   if (isDevelopmentMode()) throw new Error(message);

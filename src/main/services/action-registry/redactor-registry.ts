@@ -3,7 +3,7 @@ import {
   redactEventSummary,
   redactForEventStore,
 } from "../../libs/diagnostic-redaction.ts";
-import { isPlainRecord } from "./is-plain-record.ts";
+import { isRecord } from "../../libs/parse-record.ts";
 
 /** Gives an event's payload as it may be stored. */
 export type PayloadRedactor = (data: unknown) => unknown;
@@ -128,7 +128,7 @@ function redactByFamily(eventType: string, data: unknown): unknown {
 }
 
 function restoreCodes(redacted: unknown, original: unknown): unknown {
-  if (!isPlainRecord(redacted) || !isPlainRecord(original) || "__redacted" in redacted) return redacted;
+  if (!isRecord(redacted) || !isRecord(original) || "__redacted" in redacted) return redacted;
   return Object.fromEntries(
     Object.entries(redacted).map(([key, member]) => {
       const value = original[key];

@@ -1,4 +1,5 @@
 import type { LogAttributes } from "../../core/logging/named-logger.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import type { ActionError, ActionIssue, PolicyGate, PolicyTrace } from "./action-result.ts";
 import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
 
@@ -57,5 +58,5 @@ export function refuseInvalidOutput(
 }
 
 function toError(thrown: unknown): Error {
-  return thrown instanceof Error ? thrown : new Error(String(thrown));
+  return thrown instanceof Error ? thrown : new Error(messageOf(thrown));
 }

@@ -31,7 +31,7 @@ it("loses only the rows that can't be stored", async () => {
   const rows = Array.from({ length: 2000 }, (_, index) => row(`e${index}`));
   rows[700] = row("e3");
   rows[800] = row("nameless", { correlation: null });
-  rows[900] = row("e900", { tags: ["a", "b"], actor: { id: 1 }, duration_ms: true });
+  rows[900] = row("e900", { tags: ["a", "b"], actor: { id: 1 }, duration_ms: 5n, data: "no JSON" });
   for (const each of rows) writer.buffer(each);
   writer.flush();
   expect(ids()).toEqual(rows.filter((_, index) => index !== 700 && index !== 800).map(({ id }) => id));

@@ -1,12 +1,13 @@
 import type Database from "better-sqlite3";
+import { toJsonText } from "../../../../shared/logging/json-text.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
+import { maskSecrets } from "../../libs/mask-secrets.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
 import type { RedactorRegistry } from "../action-registry/redactor-registry.ts";
 import { isInline, toBlobStub, toTruncatedEventData } from "./event-payload.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
-import { maskSecrets } from "./mask-secrets.ts";
 import { OperationsProjection } from "./operations-projection.ts";
 
 const INSERT_EVENT = `
@@ -168,7 +169,7 @@ export class EventStoreWriter {
   #prepareData({ type, data, refs }: EventStoreRow): { data: string | null; blob?: LargePayload } {
     if (!data) return { data };
     const actionId = parseRecord(refs)?.actionId as string | undefined;
-    const original: unknown = JSON.parse(data);
+    const original = parseJson(data);
     const payload = this.#redactors?.applyForEvent({ actionId, eventType: type, data: original }) ?? original;
     const json = maskSecrets(JSON.stringify(payload));
     if (!isRecord(payload) || isInline(json)) return { data: json };
@@ -202,6 +203,15 @@ function prepareIfPossible(connection: Database.Database, sql: string): Database
   }
 }
 
+// The indexes on the payload refuse what is no JSON.
+function parseJson(data: string): unknown {
+  try {
+    return JSON.parse(data);
+  } catch {
+    return data;
+  }
+}
+
 function isFileFault(error: unknown): boolean {
   return error instanceof Error && "code" in error && FILE_FAULT.test(String(error.code));
 }
@@ -214,5 +224,5 @@ function toColumns(row: EventStoreRow): EventStoreRow {
 
 function toColumn(value: unknown): string | number | null {
   if (typeof value === "string" || typeof value === "number") return value;
-  return value === undefined || value === null ? null : JSON.stringify(value);
+  return value === undefined || value === null ? null : toJsonText(value);
 }

@@ -48,8 +48,8 @@ it.each<[string, Record<string, unknown> | null, ...Step[]]>([
     ["agent.execution.started"],
   ],
   [
-    "is not reopened by another operation's start",
-    { type: "agent.execution", status: "completed" },
+    "is not reopened by another operation's start, but counts it",
+    { type: "agent.execution", status: "completed", event_count: 3 },
     ["agent.execution.started"],
     ["agent.execution.completed"],
     ["agent.eval.started"],

@@ -11,7 +11,7 @@ const START = `
   INSERT INTO operations (correlation, type, status, actor, interface, vault_id, started_at, summary, data, event_count)
   VALUES (@correlation, @operationType, 'running', @actor, @interface, @vault_id, @timestamp, @summary, @data,
     (SELECT COUNT(*) FROM events WHERE correlation = @correlation))
-  ON CONFLICT (correlation) DO NOTHING`;
+  ON CONFLICT (correlation) DO UPDATE SET event_count = event_count + 1`;
 
 // A retried chat runs again under its old correlation. A file in the inbox is handled only once.
 const RESTART = `

@@ -48,8 +48,9 @@ it.each<[string, string, Record<string, unknown>]>([
     "import.completed",
     { datastoreName: "Letters", statistics: { datastore: { rootBlockCount: 1, blockCount: 1234 } } },
   ],
-  ["gmail import — 5 blocks", "import.completed", { datasourceName: "gmail", blockCount: 5 }],
+  ["gmail import — 5 blocks", "import.completed", { datasourceName: "gmail", blockCount: 5, statistics: {} }],
   ["Import completed", "import.completed", {}],
+  ["Letters suspended", "import.suspended", { datastoreName: "Letters" }],
   [
     "Letters — failed at parsing — Bad date",
     "import.failed",

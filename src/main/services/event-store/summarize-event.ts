@@ -54,7 +54,7 @@ function formattersOfRun(kind: "import" | "update" | "reparse", name: string): R
 }
 
 function countBlocks(data: PlainRecord): string | undefined {
-  const { rootBlockCount, blockCount } = statisticsOf(data) ?? data;
+  const { rootBlockCount, blockCount } = { ...data, ...statisticsOf(data) };
   if (typeof blockCount !== "number") return undefined;
   const blocks = count(blockCount, "block");
   return typeof rootBlockCount === "number" ? `${count(rootBlockCount, "note")} → ${blocks}` : blocks;
@@ -124,10 +124,10 @@ function withVerb(verb: string): Formatter {
 }
 
 function labelOfSubject(data: PlainRecord): string | undefined {
-  const { vault, displayName, name, sourceKind } = data;
+  const { vault, displayName, sourceKind } = data;
   return firstText(
     displayName,
-    name,
+    labelOfDatastore(data),
     isRecord(vault) ? vault.name : undefined,
     data["gen_ai.tool.name"],
     data.taskName,

@@ -81,6 +81,16 @@ describe("emitInvocationReceipt", () => {
     expect(await answered({ gate: "plan-preview", resolution: { ...resolution, plan } })).toEqual({});
   });
 
+  it("records a call whatever it was given", async () => {
+    const unreadable = Object.defineProperty({}, "text", {
+      enumerable: true,
+      get() {
+        throw new Error("gone");
+      },
+    });
+    expect(await emit({ inputs: unreadable })).toMatchObject({ inputs: { omitted: "unreadable" } });
+  });
+
   it("fails rather than record something wrong, or nothing at all", async () => {
     const stranger = { type: "robot", environment: {} } as unknown as ExecutionContext;
     await expect(emit({ ctx: stranger })).rejects.toThrow(ReceiptConstructionError);

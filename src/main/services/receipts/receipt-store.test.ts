@@ -124,14 +124,20 @@ describe("ReceiptStore", () => {
 
   it("stores neither secrets nor bytes nor endless texts", async () => {
     const { store, connection } = await openStore();
-    const circular: Record<string, unknown> = { apiKey: "sk-1", file: Buffer.alloc(1e6), count: 5n };
+    const circular: Record<string, unknown> = {
+      apiKey: "sk-1",
+      file: Buffer.alloc(1e6),
+      count: 5n,
+      error: new Error("No space"),
+    };
     circular.self = circular;
     await store.saveStandaloneInvocation(step(0, { inputs: circular, outputs: "x".repeat(1e6) }));
     const row = connection.get<{ inputs: string; outputs: string }>("SELECT * FROM action_invocations")!;
     expect(JSON.parse(row.inputs)).toEqual({
-      apiKey: "[redacted]",
+      apiKey: "[secret]",
       file: { omitted: "raw bytes", bytes: 1e6 },
       count: "5",
+      error: expect.objectContaining({ message: "No space" }),
       self: "[Circular]",
     });
     expect(JSON.parse(row.outputs)).toMatchObject({ bytes: 1e6 + 2, sha256: expect.any(String) });

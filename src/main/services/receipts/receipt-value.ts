@@ -1,15 +1,19 @@
 import { createHash } from "node:crypto";
+import { serializeError } from "../../../../shared/logging/serialize-error.ts";
+import { maskSecrets } from "../../libs/mask-secrets.ts";
+import { messageOf } from "../../libs/message-of.ts";
 
 // Nobody reads a whole search result in a receipt, and every call of every program leaves one.
 const MAX_BYTES = 64 * 1024;
-const SECRET_KEYS = /^(?:token|api_?key|password|secret)$/i;
 
 /** The JSON text under which a value may be stored: without secrets and raw bytes, and never long. */
 export function toReceiptText(value: unknown): string | undefined {
-  const text = JSON.stringify(toPlain(value, "", []));
-  if (text === undefined || Buffer.byteLength(text) <= MAX_BYTES) return text;
+  const text = toJson(value);
+  if (text === undefined) return undefined;
+  const bytes = Buffer.byteLength(text);
+  if (bytes <= MAX_BYTES) return maskSecrets(text);
   const sha256 = createHash("sha256").update(text).digest("hex");
-  return JSON.stringify({ omitted: "too long for a receipt", bytes: Buffer.byteLength(text), sha256 });
+  return JSON.stringify({ omitted: "too long for a receipt", bytes, sha256 });
 }
 
 /** A copy of the value as it may be stored. */
@@ -18,16 +22,26 @@ export function toReceiptValue(value: unknown): unknown {
   return text === undefined ? undefined : JSON.parse(text);
 }
 
-function toPlain(value: unknown, key: string, ancestors: readonly object[]): unknown {
-  if (typeof value === "string") return value && SECRET_KEYS.test(key) ? "[redacted]" : value;
+// Whatever a call was given, it leaves a receipt.
+function toJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(toPlain(value, []));
+  } catch (error) {
+    return JSON.stringify({ omitted: "unreadable", error: messageOf(error) });
+  }
+}
+
+function toPlain(value: unknown, ancestors: readonly object[]): unknown {
   if (typeof value === "bigint") return value.toString();
   if (typeof value !== "object" || value === null) return value;
   if (ArrayBuffer.isView(value)) return { omitted: "raw bytes", bytes: value.byteLength };
-  if (value instanceof Date) return value.toJSON();
   if (ancestors.includes(value)) return "[Circular]";
+  if (value instanceof Error) {
+    const { stack, ...error } = serializeError(value);
+    return error;
+  }
+  if ("toJSON" in value) return value;
   const here = [...ancestors, value];
-  if (Array.isArray(value)) return value.map((member) => toPlain(member, key, here));
-  return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [name, toPlain(member, name, here)]),
-  );
+  if (Array.isArray(value)) return value.map((member) => toPlain(member, here));
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, toPlain(member, here)]));
 }

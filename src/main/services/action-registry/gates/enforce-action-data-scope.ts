@@ -1,6 +1,6 @@
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionDataScopePolicy } from "../action-definition.ts";
-import { isPlainRecord } from "../is-plain-record.ts";
 import type { PreparedActionDefinition } from "../prepare-action-definition.ts";
 
 export type DataScopeDenial =
@@ -39,13 +39,13 @@ function narrow(
   { field, stripProjectPredicate }: PredicatePolicy,
   allowedIds: readonly string[],
 ): DataScopeVerdict {
-  if (!isPlainRecord(input)) return deny("data-scope-input-not-object");
-  const container = isPlainRecord(input[field]) ? input[field] : {};
+  if (!isRecord(input)) return deny("data-scope-input-not-object");
+  const container = isRecord(input[field]) ? input[field] : {};
   const predicates: readonly unknown[] = Array.isArray(container.predicates) ? container.predicates : [];
-  const isOfType = (predicate: unknown, type: string) => isPlainRecord(predicate) && predicate.type === type;
+  const isOfType = (predicate: unknown, type: string) => isRecord(predicate) && predicate.type === type;
 
   const requested = predicates.findLast((predicate) => isOfType(predicate, "datastore-in"));
-  const requestedIds = isPlainRecord(requested) ? normalizeIds(requested.datastoreIds) : allowedIds;
+  const requestedIds = isRecord(requested) ? normalizeIds(requested.datastoreIds) : allowedIds;
   const datastoreIds = allowedIds.filter((id) => requestedIds.includes(id)).map(toPredicateId);
   if (datastoreIds.length === 0) return deny("datastore-scope-disjoint");
 

@@ -1,6 +1,6 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionScopePolicy } from "../action-definition.ts";
-import { isPlainRecord } from "../is-plain-record.ts";
 
 export type ScopePolicyVerdict =
   | { readonly action: "allow" }
@@ -19,9 +19,9 @@ export function evaluateScopePolicyGate(question: ScopeQuestion): ScopePolicyVer
     (scopePolicy?.requiredOnMcp && surface === "mcp") ||
     (scopePolicy?.requiredOnAgentActor && contextType === "agent");
   if (!applies) return { action: "allow" };
-  const scope = isPlainRecord(input) ? input.scope : undefined;
+  const scope = isRecord(input) ? input.scope : undefined;
   if (scope === undefined || scope === null) return { action: "scope-required", reason: "missing-scope" };
-  const ids = isPlainRecord(scope) ? scope.datastoreIds : undefined;
+  const ids = isRecord(scope) ? scope.datastoreIds : undefined;
   if (!Array.isArray(ids) || ids.length === 0) return { action: "scope-required", reason: "empty-scope" };
   return { action: "allow" };
 }
