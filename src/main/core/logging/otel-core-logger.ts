@@ -20,7 +20,7 @@ export interface OTelCoreLoggerOptions {
 /** One logger over a set of transports, which it shares with its children. */
 export class OTelCoreLogger {
   readonly serviceName: string;
-  readonly serviceVersion: string | undefined;
+  serviceVersion: string | undefined;
   readonly environment: string;
   readonly instrumentationScope: InstrumentationScope;
   readonly #level: LogLevel | undefined;

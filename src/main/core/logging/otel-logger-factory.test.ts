@@ -41,7 +41,7 @@ describe("OTelLoggerFactory", () => {
   it("brings a logger taken before the files exist to each of them once, at that file's level", async () => {
     const logger = OTelLoggerFactory.getLogger("kestrune.early");
     logger.error("before");
-    OTelLoggerFactory.initialize({ logsDirectory, environment: "development" });
+    OTelLoggerFactory.initialize({ logsDirectory, environment: "development", serviceVersion: "2.7.0" });
     OTelLoggerFactory.initialize({ logsDirectory: "/nowhere", file: { enabled: false } });
     OTelLoggerFactory.getInstance().backfillSharedTransports();
     for (const level of ["error", "warn", "info", "debug"] as const) logger[level](level);
@@ -53,6 +53,8 @@ describe("OTelLoggerFactory", () => {
       debug: ["error", "warn", "info", "debug"],
       audit: ["error", "warn", "info", "debug"],
     });
+    const errors = readFileSync(join(logsDirectory, `error-${localDate(new Date())}.log`), "utf8");
+    expect(errors).toContain('"service.version":"2.7.0"');
   });
 
   it("keeps no debug file in production, but the audit trail of everything", async () => {

@@ -77,6 +77,8 @@ export class OTelLoggerFactory {
     if (this.#initialized) return;
     const config = mergeLoggerConfig(options);
     this.#config = { ...config, logsDirectory: config.logsDirectory || getCommonUserPath("logs") };
+    // Loggers taken while modules loaded don't know the version yet.
+    for (const logger of this.#everyCoreLogger()) logger.serviceVersion = config.serviceVersion;
     this.createSharedTransports();
     this.#initialized = true;
   }

@@ -1,5 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
@@ -41,6 +42,15 @@ it("tells what the user can do, and can be repeated once that is done", async ()
     severity: "fatal",
     userMessage: expect.stringContaining(`damaged: ${actorsDatabasePath(folder)}`),
     cause: { code: "ACTORS_DB_CONNECTION_FAILED" },
+  });
+
+  rmSync(actorsDatabasePath(folder));
+  const foreign = new Database(actorsDatabasePath(folder));
+  foreign.exec("CREATE TABLE film (title TEXT)");
+  foreign.close();
+  await expect(bootstrapInfrastructure(options)).rejects.toMatchObject({
+    severity: "fatal",
+    userMessage: expect.stringContaining("another program"),
   });
 
   writeFileSync(actorsDatabasePath(folder), "");

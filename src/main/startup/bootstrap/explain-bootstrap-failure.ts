@@ -19,6 +19,13 @@ function adviseUser(message: string, appDataPath: string): string | undefined {
   if (/disk is full|ENOSPC/i.test(message)) {
     return "The disk is full. Free some space and start Kestrune again: your data is still there.";
   }
+  if (message.includes("the file holds other tables")) {
+    return [
+      `This file belongs to another program and was left as it was: ${actorsDatabasePath(appDataPath)}`,
+      "Kestrune keeps the list of your vaults in a file of the same name. If you have a copy of that one, put it in the other's place.",
+      "Otherwise move the file to another folder: Kestrune then starts with a new list, to which you can add your vaults again.",
+    ].join("\n");
+  }
   if (/is damaged|malformed|may be corrupted/i.test(message)) {
     return [
       `The file in which Kestrune keeps the list of your vaults is damaged: ${actorsDatabasePath(appDataPath)}`,

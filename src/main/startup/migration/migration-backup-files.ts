@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { copyFile, open, rename, rm } from "node:fs/promises";
-import { readDatabase } from "./probe-vault-database.ts";
+import { passesQuickCheck } from "../../database/vault/passes-quick-check.ts";
 
 export function migrationBackupPath(dbPath: string): string {
   return `${dbPath}.migration-backup`;
@@ -18,7 +18,7 @@ export function findOldestMigrationBackup(dbPath: string): string | undefined {
 /** A copy of a damaged database is damaged too. */
 export function isSoundDatabase(path: string): boolean {
   try {
-    return readDatabase(path, (database) => database.pragma("quick_check(1)", { simple: true }) === "ok");
+    return passesQuickCheck(path);
   } catch {
     return false;
   }
