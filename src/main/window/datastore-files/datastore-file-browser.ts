@@ -55,7 +55,8 @@ export class DatastoreFileBrowser {
     return this.#orFailure("Error listing directory tree", payload, async () => {
       const { vaultId, rootPath, contextType } = readRequest(TreeSchema, payload);
       const { files } = await this.#openFiles(contextType);
-      const listing = files.listDirectoryRecursiveDetailed(buildVaultUri(vaultId, `datastores/${rootPath}`));
+      const folder = rootPath ? `datastores/${rootPath}` : "datastores";
+      const listing = files.listDirectoryRecursiveDetailed(buildVaultUri(vaultId, folder));
       // The folder comes with the first datastore.
       const items = await (rootPath ? listing : listing.catch(noneIfMissing));
       const entries = await buildTreeEntries(items, rootPath ? 2 : 1);
