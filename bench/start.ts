@@ -81,7 +81,7 @@ async function startBrowser(): Promise<number> {
   );
   const ended = once(browserProcess, "exit");
   await sleep(PAINTED_WITHIN_MS);
-  const browser = await connectBrowser(profile, () => browserProcess.exitCode !== null);
+  const browser = await connectBrowser(profile);
   const paintedAt = await timeOfPaint((await browser.pages())[0]!);
   await browser.close();
   await ended;

@@ -51,19 +51,17 @@ export class Application {
   }
 
   /** The main window's page, once the user sees it. */
-  async mainPage(): Promise<Page> {
-    const browser = await this.browser();
-    const isMain = (target: { url(): string }) => target.url().endsWith(MAIN_PAGE);
-    const target = await browser.waitForTarget(isMain, { timeout: START_TIMEOUT_MS });
-    const page = (await target.page())!;
-    await page.waitForSelector("header");
-    // The splash window stays until the main one is shown.
-    await until(() => browser.targets().every((each) => each.type() !== "page" || isMain(each)));
-    return page;
+  mainPage(): Promise<Page> {
+    const lackOfPage = this.ended.then((how) => {
+      throw new Error(
+        `The application ended with ${how} before it showed its window. It said:\n${this.output}`,
+      );
+    });
+    return Promise.race([this.#findMainPage(), lackOfPage]);
   }
 
   browser(): Promise<Browser> {
-    this.#browser ??= this.#connect();
+    this.#browser ??= connectBrowser(this.#profile);
     return this.#browser;
   }
 
@@ -84,13 +82,15 @@ export class Application {
     return join(this.userDataFolder, "browser");
   }
 
-  async #connect(): Promise<Browser> {
-    const hasEnded = () => this.process.exitCode !== null || this.process.signalCode !== null;
-    try {
-      return await connectBrowser(this.#profile, hasEnded);
-    } catch (cause) {
-      throw new Error(`The application shows no window. It said:\n${this.output}`, { cause });
-    }
+  async #findMainPage(): Promise<Page> {
+    const browser = await this.browser();
+    const isMain = (target: { url(): string }) => target.url().endsWith(MAIN_PAGE);
+    const target = await browser.waitForTarget(isMain, { timeout: START_TIMEOUT_MS });
+    const page = (await target.page())!;
+    await page.waitForSelector("header");
+    // The splash window stays until the main one is shown.
+    await until(() => browser.targets().every((each) => each.type() !== "page" || isMain(each)));
+    return page;
   }
 
   #environment({ display, environment }: ApplicationOptions): NodeJS.ProcessEnv {

@@ -5,12 +5,11 @@ import { until } from "./until.ts";
 
 const START_TIMEOUT_MS = 40_000;
 
-/** Connects to the browser of this profile as soon as it listens, or fails when it has ended before. */
-export async function connectBrowser(profile: string, hasEnded: () => boolean): Promise<Browser> {
+/** Connects to the browser of this profile as soon as it listens. */
+export async function connectBrowser(profile: string): Promise<Browser> {
   const file = portFile(profile);
   const readPort = () => existsSync(file) && /^\d+(?=\n)/.exec(readFileSync(file, "utf8"))?.[0];
-  const port = await until(() => (hasEnded() ? "none" : readPort()), START_TIMEOUT_MS);
-  if (port === "none") throw new Error("It has ended before its browser listened.");
+  const port = await until(readPort, START_TIMEOUT_MS);
   return connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
 }
 
