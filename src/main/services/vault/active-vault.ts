@@ -1,8 +1,7 @@
-import { constants } from "node:fs";
-import { access } from "node:fs/promises";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { requireUsableFolder } from "./require-usable-folder.ts";
 import type { VaultActivation } from "./vault-channel-config.ts";
 import type { VaultDatabases } from "./vault-databases.ts";
 
@@ -10,7 +9,7 @@ interface ActiveVaultParts {
   readonly vaults: VaultService;
   readonly databases: Pick<VaultDatabases, "ensureVaultMigrated">;
   readonly logger: NamedLogger;
-  readonly announce: (vault: VaultInfo) => void;
+  readonly publishVaultActivated: (vault: VaultInfo) => void;
   readonly isBeingDeleted: (vaultId: string) => boolean;
 }
 
@@ -22,17 +21,17 @@ export class ActiveVault {
   readonly #vaults: VaultService;
   readonly #databases: Pick<VaultDatabases, "ensureVaultMigrated">;
   readonly #logger: NamedLogger;
-  readonly #announce: (vault: VaultInfo) => void;
+  readonly #publishVaultActivated: (vault: VaultInfo) => void;
   readonly #isBeingDeleted: (vaultId: string) => boolean;
   #id: string | null = null;
   #lastChange: Promise<unknown> = Promise.resolve();
 
-  constructor({ vaults, databases, logger, announce, isBeingDeleted }: ActiveVaultParts) {
-    this.#vaults = vaults;
-    this.#databases = databases;
-    this.#logger = logger;
-    this.#announce = announce;
-    this.#isBeingDeleted = isBeingDeleted;
+  constructor(parts: ActiveVaultParts) {
+    this.#vaults = parts.vaults;
+    this.#databases = parts.databases;
+    this.#logger = parts.logger;
+    this.#publishVaultActivated = parts.publishVaultActivated;
+    this.#isBeingDeleted = parts.isBeingDeleted;
   }
 
   get id(): string | null {
@@ -51,7 +50,7 @@ export class ActiveVault {
       if (!vault) return;
       await this.#databases.ensureVaultMigrated(vault.id);
       if (!stored) await this.#vaults.setActiveVault(vault.id, userId);
-      this.#activateInMemory(await this.#vaults.getVaultInfo(vault.id));
+      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vault.id));
     });
   }
 
@@ -65,7 +64,7 @@ export class ActiveVault {
       if (!vault) return null;
       if (!stored) await this.#vaults.setActiveVault(vault.id, userId);
       await this.#databases.ensureVaultMigrated(vault.id);
-      this.#activateInMemory(await this.#vaults.getVaultInfo(vault.id));
+      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vault.id));
       return this.#id;
     });
   }
@@ -73,11 +72,10 @@ export class ActiveVault {
   /** The user's own choice. A refusal leaves the active vault as it is. */
   activate({ id: vaultId, name: vaultName, ownerId, dataPath }: VaultInfo): Promise<VaultActivation> {
     return this.#inTurn(async () => {
-      const notFound = refuse("not-found", `Vault not found: ${vaultId}`);
-      if (this.#isBeingDeleted(vaultId)) return notFound;
+      if (this.#isBeingDeleted(vaultId)) return refuse("not-found", `Vault not found: ${vaultId}`);
       if (!ownerId) return refuse("orphaned", `Cannot set orphaned vault as active: ${vaultId}`);
       try {
-        await access(dataPath, constants.R_OK | constants.W_OK);
+        await requireUsableFolder(dataPath);
       } catch {
         return refuse("unavailable", "Data directory is not accessible", { path: dataPath, vaultName });
       }
@@ -86,12 +84,11 @@ export class ActiveVault {
       } catch (error) {
         return refuse("migration-failed", messageOf(error) || "Migration failed");
       }
-      if (this.#isBeingDeleted(vaultId)) return notFound;
       await this.#vaults.setActiveVault(vaultId, ownerId);
       this.#id = vaultId;
       await this.#vaults.markVaultAccessed(vaultId);
       const vault = await this.#vaults.getVaultInfo(vaultId);
-      this.#announce(vault);
+      this.#publishVaultActivated(vault);
       return { success: true, vault };
     });
   }
@@ -99,9 +96,11 @@ export class ActiveVault {
   /** Activates a vault that was rebuilt from its files. */
   activateRebuilt(vaultId: string, userId: string): Promise<void> {
     return this.#inTurn(async () => {
-      await this.#vaults.setActiveVault(vaultId, userId);
+      if (this.#isBeingDeleted(vaultId)) throw new Error(`Vault not found: ${vaultId}`);
+      // First, so that a database that cannot be opened changes nothing.
       await this.#databases.ensureVaultMigrated(vaultId);
-      this.#activateInMemory(await this.#vaults.getVaultInfo(vaultId));
+      await this.#vaults.setActiveVault(vaultId, userId);
+      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vaultId));
     });
   }
 
@@ -115,7 +114,7 @@ export class ActiveVault {
       this.#id = successor.id;
       try {
         await this.#databases.ensureVaultMigrated(successor.id);
-        this.#activateInMemory(await this.#vaults.getVaultInfo(successor.id));
+        this.#activateVaultInMemory(await this.#vaults.getVaultInfo(successor.id));
       } catch (error) {
         const details = { vaultId: successor.id, error: messageOf(error) };
         this.#logger.error("Failed to migrate successor vault after delete", details);
@@ -123,21 +122,33 @@ export class ActiveVault {
     });
   }
 
-  /**
-   * Sees to it that the register names an active vault as long as the user has one: a first vault becomes it, and
-   * what a crash has left undone is made up for.
-   */
-  settle(userId: string): Promise<void> {
+  /** Readies the database of a vault that was just registered. A user's first vault becomes the active one. */
+  admit(vaultId: string, userId: string): Promise<void> {
     return this.#inTurn(async () => {
-      if (await this.#vaults.getActiveVault(userId)) return;
-      const vault = await this.#findMostRecent(userId);
-      if (vault) await this.#vaults.setActiveVault(vault.id, userId);
+      await this.#settle(userId);
+      await this.#databases.ensureVaultMigrated(vaultId);
     });
   }
 
-  #activateInMemory(vault: VaultInfo): void {
+  /** For who is about to delete a vault: waits for changes that still work with its database. */
+  async whenSettled(): Promise<void> {
+    await this.#lastChange;
+  }
+
+  /** Sees to it that the register names an active vault as long as the user has one, also after a crash. */
+  settle(userId: string): Promise<void> {
+    return this.#inTurn(() => this.#settle(userId));
+  }
+
+  async #settle(userId: string): Promise<void> {
+    if (await this.#vaults.getActiveVault(userId)) return;
+    const vault = await this.#findMostRecent(userId);
+    if (vault) await this.#vaults.setActiveVault(vault.id, userId);
+  }
+
+  #activateVaultInMemory(vault: VaultInfo): void {
     this.#id = vault.id;
-    this.#announce(vault);
+    this.#publishVaultActivated(vault);
   }
 
   async #findStored(userId: string) {

@@ -7,8 +7,6 @@ export const LOCATION_TAKEN = "This location is already used by another vault.";
 export async function refuseForeignLocation(path: string, foreignFolders: readonly string[]): Promise<void> {
   const place = await realLocation(path);
   for (const folder of foreignFolders) {
-    // The register of vaults refuses the same path itself.
-    if (folder === path) continue;
     const foreignPlace = await realLocation(folder).catch(() => folder);
     if (isInside(foreignPlace, place)) throw new Error(LOCATION_TAKEN);
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { VaultEventType, VaultIpcChannel } from "../../../../shared/channels/vault.ts";
@@ -199,6 +199,12 @@ describe("requests of the window", () => {
     expect(listKeptDatastoreFolders(api.vault(vaultId))).toEqual(["older"]);
     const missing = await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath: join(newPath, "no") });
     expect(missing).toMatchObject({ success: false, error: expect.stringContaining("ENOENT") });
+    const file = join(newPath, "notes.txt");
+    writeFileSync(file, "");
+    expect(await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath: file })).toMatchObject({
+      success: false,
+      error: `Not a folder: ${file}`,
+    });
   });
 
   it("find a vault that was forgotten, and take it back", async () => {

@@ -1,5 +1,4 @@
-import { constants, existsSync } from "node:fs";
-import { access } from "node:fs/promises";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
 import { VaultEventType, VaultIpcChannel } from "../../../../shared/channels/vault.ts";
@@ -20,8 +19,11 @@ import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import { ActiveVault } from "./active-vault.ts";
 import { VaultDashboard } from "./dashboard/vault-dashboard.ts";
 import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
+import { DeletionNotes } from "./deletion/deletion-notes.ts";
+import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts";
 import { VaultManifests } from "./manifest/vault-manifests.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
+import { requireUsableFolder } from "./require-usable-folder.ts";
 import { scanOrphanedVaults } from "./scan/scan-orphaned-vaults.ts";
 import { scanVaultData } from "./scan/scan-vault-data.ts";
 import { validateUserPathStrict } from "./validate-user-path.ts";
@@ -53,6 +55,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #vaultsBasePath: string;
   readonly #vaultsDataPath: string;
   readonly #deletionsInFlight = new Set<string>();
+  readonly #deletionNotes: DeletionNotes;
   readonly #databases: VaultDatabases;
   readonly #activeVault: ActiveVault;
   readonly #dashboard: VaultDashboard;
@@ -69,6 +72,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#vaultService = vaultService;
     this.#vaultsBasePath = join(appDataPath, "config", "vaults");
     this.#vaultsDataPath = join(appDataPath, "vaults-data");
+    this.#deletionNotes = new DeletionNotes(appDataPath);
     this.#databases = new VaultDatabases({
       vaults: vaultService,
       logger: this.#logger,
@@ -78,7 +82,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       vaults: vaultService,
       databases: this.#databases,
       logger: this.#logger,
-      announce: (vault) => this.publish(VaultEventType.VAULT_SELECTED, { vault, timestamp: Date.now() }),
+      publishVaultActivated: (vault) =>
+        this.publish(VaultEventType.VAULT_SELECTED, { vault, timestamp: Date.now() }),
       isBeingDeleted: (vaultId) => this.#deletionsInFlight.has(vaultId),
     });
     this.#dashboard = new VaultDashboard(async (vaultId) => {
@@ -90,7 +95,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
 
   override async initialize(): Promise<void> {
     await super.initialize();
-    this.#answerRequests();
+    await this.#endInterruptedDeletions();
+    this.#setupIpcHandlers();
     this.#registerActions();
     for (const event of [
       ImportV2EventType.OPERATION_COMPLETED,
@@ -98,7 +104,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     ]) {
       this.subscribe<{ vaultId: string }>(event, ({ vaultId }) => this.#manifests.refresh(vaultId));
     }
-    void this.#putInOrder();
+    // The start does not wait for it.
+    void this.#settleActiveVault().then(() => this.#runVaultManifestBackfill());
   }
 
   override async shutdown(): Promise<void> {
@@ -147,8 +154,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     }
     try {
       const { id } = await this.#vaultService.createVault(userId, name, folder);
-      await this.#databases.ensureVaultMigrated(id);
-      await this.#activeVault.settle(userId);
+      await this.#activeVault.admit(id, userId);
       void this.#manifests.refresh(id);
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {
@@ -169,7 +175,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     try {
       const { dataPath } = await this.#getOwnVault(vaultId);
       const path = await this.#validateLocation(newPath, dataPath);
-      await access(path, constants.R_OK | constants.W_OK);
+      await requireUsableFolder(path);
       await this.#databases.keepFoldersOf(vaultId, path);
       await this.#vaultService.updateVaultDataPath(vaultId, path);
       void this.#manifests.refresh(vaultId);
@@ -185,6 +191,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#deletionsInFlight.add(vaultId);
     try {
       if (await this.#belongsToOther(vaultId)) return refuse(`Vault not found: ${vaultId}`);
+      await Promise.all([this.#activeVault.whenSettled(), this.#manifests.whenSettled()]);
       return await this.#deleteVault(vaultId, deleteFiles);
     } finally {
       this.#deletionsInFlight.delete(vaultId);
@@ -217,7 +224,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     };
   }
 
-  #answerRequests(): void {
+  #setupIpcHandlers(): void {
     const dashboard = this.#dashboard;
     this.onIpcEvent(VaultIpcChannel.GET_USER_VAULTS, ({ userId }) => this.#listVaults(userId));
     this.onIpcEvent(VaultIpcChannel.GET_VAULT_INFO, async ({ vaultId }) => ({
@@ -317,9 +324,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
         throw new Error(`Vault database not found: ${vaultId}`);
       }
       const { id, path } = await this.#vaultService.claimVault(vaultId, name, userId);
-      await this.#databases.ensureVaultMigrated(id);
+      await this.#activeVault.admit(id, userId);
       await this.#databases.keepFoldersOf(id, path);
-      await this.#activeVault.settle(userId);
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {
       return { success: false, error: messageOf(error) };
@@ -329,6 +335,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   async #activateRebuiltVault(vaultId: string, userId: string) {
     try {
       await this.#refuseOtherUser(userId);
+      await this.#getOwnVault(vaultId);
       await this.#activeVault.activateRebuilt(vaultId, userId);
       return { success: true };
     } catch (error) {
@@ -373,8 +380,14 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
 
   async #validateLocation(rawPath: string, ownDataPath?: string): Promise<string> {
     const path = await validateUserPathStrict(rawPath);
-    const dataPaths = (await this.#vaultService.db.getVaultPaths()).filter((other) => other !== ownDataPath);
-    await refuseForeignLocation(path, [this.#vaultsBasePath, ...dataPaths]);
+    // The register refuses the same path itself.
+    const dataPaths = (await this.#vaultService.db.getVaultPaths()).filter(
+      (other) => other !== ownDataPath && other !== path,
+    );
+    const foldersBeingCleared = (await this.#deletionNotes.readAll()).flatMap(
+      ({ files }) => files?.dataPath ?? [],
+    );
+    await refuseForeignLocation(path, [this.#vaultsBasePath, ...dataPaths, ...foldersBeingCleared]);
     return path;
   }
 
@@ -401,9 +414,14 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#logger.info(`[VaultSubSystem] Registered ${actions.length} vault domain actions`);
   }
 
-  /** Makes up for what an earlier run has left undone. The start does not wait for it. */
-  async #putInOrder(): Promise<void> {
-    await this.#settleActiveVault();
+  async #endInterruptedDeletions(): Promise<void> {
+    const scheduler = this.#resolve("SchedulerSubsystem");
+    if (scheduler) {
+      await endInterruptedDeletions({ vaults: this.#vaultService, scheduler, logger: this.#logger });
+    }
+  }
+
+  async #runVaultManifestBackfill(): Promise<void> {
     const userId = await this.#getActiveUserId().catch(() => undefined);
     if (userId) {
       await this.#manifests.backfill(userId);

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { bind, startVaults } from "../testing/start-vaults.ts";
 
@@ -63,7 +64,6 @@ describe("a deletion with files", () => {
     write(documents, ".import-staging", "a", "1", "metadata.json");
     write(documents, "augmentation", `${UUID}.db`);
     write(documents, "link-previews", `${"a1".repeat(32)}.png`);
-    await subsystem.refreshVaultManifest(vault.id);
 
     expect(await subsystem.handleDeleteVault({ vaultId: vault.id, deleteFiles: true })).toMatchObject({
       success: true,
@@ -86,7 +86,6 @@ describe("a deletion with files", () => {
     const folder = join(tempFolder(), "Vault");
     const vault = await create("One", folder);
     write(folder, "datastores", "a", "events", "1", "blocks.csv");
-    await subsystem.refreshVaultManifest(vault.id);
     await subsystem.handleDeleteVault({ vaultId: vault.id, deleteFiles: true });
     await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
   });
@@ -111,6 +110,66 @@ describe("a deletion with files", () => {
       ["blocks", "resources", "annotations"].map((type) => `v-${bareId}-${type}`),
     );
   });
+});
+
+describe("the start after a kill", () => {
+  const never = () => new Promise<never>(() => {});
+
+  it("keeps a vault that still has its data, with its schedules", async () => {
+    const { create, scheduler, start, subsystem } = await startVaults();
+    const { id: vaultId, databasePath } = await create("One");
+    scheduler.add("on", vaultId);
+    scheduler.add("off", vaultId, false);
+    const dropCollection = vi.fn(never);
+    bind(ServiceTokens.WorkerPoolSubsystem, {});
+    bind(ServiceTokens.VectorInfrastructure, {
+      provider: { name: "lancedb" },
+      collectionManager: { resolve() {} },
+      assertAvailable() {},
+      dropCollection,
+    });
+    void subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+    await vi.waitFor(() => expect(dropCollection).toHaveBeenCalled());
+    expect(scheduler.tasks.get("on")).toMatchObject({ enabled: false });
+
+    const next = await start();
+    expect([...scheduler.tasks.values()].map(({ enabled }) => enabled)).toEqual([true, false]);
+    expect(existsSync(databasePath)).toBe(true);
+    expect(await next.resolveActiveVaultId()).toBe(vaultId);
+  });
+
+  it.each(["before the vault is forgotten", "among the files"])(
+    "ends a deletion that was cut off %s",
+    async (moment) => {
+      const { countActive, create, scheduler, start, subsystem, vaults } = await startVaults();
+      const folder = tempFolder();
+      const letter = write(folder, "letter.pdf");
+      const [one, two] = [await create("One", folder), await create("Two")];
+      scheduler.add("task", one.id);
+      const data = write(folder, "datastores", "a", "events", "1", "blocks.csv");
+      const last =
+        moment === "among the files"
+          ? vi.spyOn(SystemStorageAdapter.prototype, "rmdir").mockImplementationOnce(never)
+          : vi.spyOn(vaults, "deleteVault").mockImplementationOnce(never);
+      void subsystem.handleDeleteVault({ vaultId: one.id, deleteFiles: true });
+      await vi.waitFor(() => expect(last).toHaveBeenCalled());
+      expect(existsSync(data)).toBe(true);
+      await expect(create("Three", folder)).rejects.toThrow(
+        "This location is already used by another vault.",
+      );
+
+      const next = await start();
+      expect(await next.hasVault(one.id)).toBe(false);
+      expect(existsSync(one.databasePath)).toBe(false);
+      expect(scheduler.tasks.size).toBe(0);
+      await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["letter.pdf"]));
+      expect(existsSync(letter)).toBe(true);
+      expect(await next.resolveActiveVaultId()).toBe(two.id);
+      expect(countActive("anna")).toBe(1);
+      // Nothing is left to do, so the place is free again.
+      await vi.waitFor(() => create("Three", folder));
+    },
+  );
 });
 
 it("a deletion without files forgets the vault only", async () => {

@@ -8,12 +8,12 @@ import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { deleteVaultDatabase } from "../../../database/vault/delete-vault-database.ts";
 import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
-import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import { DeletionNotes } from "./deletion-notes.ts";
 import { dropVaultVectorCollections } from "./drop-vault-vector-collections.ts";
-import { findVaultFiles, removeVaultFiles, type VaultFiles } from "./vault-files.ts";
+import { clearDataFolder, findVaultFiles, type VaultFiles } from "./vault-files.ts";
 import {
   describeRunningImport,
   findVaultImportTasks,
@@ -67,6 +67,7 @@ class VaultDeletion {
   readonly #vaultId: string;
   readonly #deleteFiles: boolean;
   readonly #services: VaultDeletionServices;
+  readonly #notes: DeletionNotes;
   readonly #warnings: string[] = [];
   #tasks: SuspendedTasks = { blockedTaskIds: [], suspendedTaskIds: [] };
   #databaseDeleted = false;
@@ -77,6 +78,7 @@ class VaultDeletion {
     this.#vaultId = vaultId;
     this.#deleteFiles = deleteFiles;
     this.#services = services;
+    this.#notes = new DeletionNotes(vaults.config.appDataPath);
   }
 
   async run(): Promise<DeleteVaultResult> {
@@ -91,6 +93,8 @@ class VaultDeletion {
       const taskIds = findVaultImportTasks(scheduler, vaultId);
       const running = taskIds.find((taskId) => scheduler.isTaskExecuting(taskId));
       if (running) return this.#finish(describeRunningImport(running));
+      const suspendedTaskIds = taskIds.filter((taskId) => scheduler.getTask(taskId)?.enabled);
+      await this.#notes.write({ vaultId, suspendedTaskIds });
       this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
 
       // Which files are whose is known only as long as there is a database.
@@ -98,13 +102,16 @@ class VaultDeletion {
       await this.#closeConnections(databasePath);
       if (deleteFiles) {
         await this.#dropVectors();
+        await this.#notes.write({ vaultId, isDatabaseGoing: true, files });
         await this.#deleteDatabase();
       }
       await this.#deleteRecord();
       await this.#unregisterTasks(scheduler, taskIds);
-      if (files) void this.#removeFiles(files, dataPath);
+      // There can be many files, so nobody waits for them.
+      void clearDataFolder(vaultId, files, this.#logger).then(() => this.#notes.remove(vaultId));
     } catch (error) {
       await this.#releaseTasks(scheduler);
+      await this.#notes.remove(vaultId);
       if (error instanceof DeletionRefusal) return this.#finish(error.message);
       return this.#finish(`Vault deletion failed: ${messageOf(error)}`);
     }
@@ -142,7 +149,8 @@ class VaultDeletion {
         otherDataPaths: paths.filter((path) => path !== dataPath),
       });
     } catch (error) {
-      this.#warnOfLeftFiles(dataPath, error);
+      const details = { vaultId: this.#vaultId, dataPath, error: messageOf(error) };
+      this.#logger.warn("The files in the vault's data folder will stay", details);
       return undefined;
     }
   }
@@ -234,19 +242,5 @@ class VaultDeletion {
     const { blockedTaskIds, suspendedTaskIds } = this.#tasks;
     if (this.#databaseDeleted || this.#metadataDeleted) unblockTasks(scheduler, blockedTaskIds);
     else await restoreVaultImportTasks(scheduler, blockedTaskIds, suspendedTaskIds, this.#logger);
-  }
-
-  // There can be many, so nobody waits for it.
-  async #removeFiles(files: VaultFiles, dataPath: string | undefined): Promise<void> {
-    try {
-      await removeVaultFiles(createSystemFileSystemAPI(), files);
-    } catch (error) {
-      this.#warnOfLeftFiles(dataPath, error);
-    }
-  }
-
-  #warnOfLeftFiles(dataPath: string | undefined, error: unknown): void {
-    const details = { vaultId: this.#vaultId, dataPath, error: messageOf(error) };
-    this.#logger.warn("Background content directory cleanup failed", details);
   }
 }

@@ -1,20 +1,27 @@
 import { type Dirent, existsSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
+import { z } from "zod";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
 import type { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 
-/** Paths of one vault's data folder. Nothing else in it may be touched. */
-export interface VaultFiles {
-  readonly files: readonly string[];
+/** What goes with a vault. Nothing else in its data folder may be touched. */
+export const VaultFilesSchema = z.object({
+  dataPath: z.string(),
+  files: z.array(z.string()),
   /** With all that they hold. */
-  readonly folders: readonly string[];
+  folders: z.array(z.string()),
   /** Only if nothing is left in them, in this order. */
-  readonly emptyFolders: readonly string[];
-}
+  emptyFolders: z.array(z.string()),
+});
+export type VaultFiles = z.infer<typeof VaultFilesSchema>;
 
 interface VaultPlace {
   readonly vaultId: string;
@@ -36,7 +43,7 @@ export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
   const { vaultId, dataPath, defaultDataPath, keptDatastores, otherDataPaths } = place;
   const isFree = (path: string) => !otherDataPaths.some((other) => isInside(path, other));
   if (dataPath === defaultDataPath && isFree(dataPath)) {
-    return { files: [], folders: existsSync(dataPath) ? [dataPath] : [], emptyFolders: [] };
+    return { dataPath, files: [], folders: existsSync(dataPath) ? [dataPath] : [], emptyFolders: [] };
   }
   const find = async (folder: string, isMade: (entry: Dirent) => boolean) =>
     (await listEntries(join(dataPath, folder)))
@@ -57,19 +64,38 @@ export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
   ];
   if ((await readExistingManifest(dataPath))?.vaultId === vaultId) files.push(join(dataPath, manifest));
   return {
+    dataPath,
     files,
     folders: folders.filter(isFree),
     emptyFolders: [datastores, augmentation, linkPreviews, inbox, ""].map((name) => join(dataPath, name)),
   };
 }
 
-/** Removes as much as can be removed, and then fails if something could not. */
-export async function removeVaultFiles(
-  fileSystem: Pick<FileSystemAPI, "deleteFile" | "deleteDirectory">,
+/** Removes as much as can be removed. Never fails. */
+export async function clearDataFolder(
+  vaultId: string,
+  files: VaultFiles | undefined,
+  logger: NamedLogger,
+): Promise<void> {
+  if (!files) return;
+  try {
+    await removeVaultFiles(createSystemFileSystemAPI(), files);
+  } catch (error) {
+    const details = { vaultId, dataPath: files.dataPath, error: messageOf(error) };
+    logger.warn("Background content directory cleanup failed", details);
+  }
+}
+
+/** Fails at the end if something could not be removed. */
+async function removeVaultFiles(
+  fileSystem: FileSystemAPI,
   { files, folders, emptyFolders }: VaultFiles,
 ): Promise<void> {
   const errors: unknown[] = [];
-  const attempt = (removal: Promise<void>) => removal.catch((error) => void errors.push(error));
+  const attempt = (removal: Promise<void>) =>
+    removal.catch((error) => {
+      if (!(error instanceof NotFoundError)) errors.push(error);
+    });
   for (const path of files) await attempt(fileSystem.deleteFile(`system://${path}`));
   for (const path of folders) {
     await attempt(fileSystem.deleteDirectory(`system://${path}`, { recursive: true }));

@@ -39,6 +39,11 @@ export class VaultManifests {
     return this.#lastRefresh;
   }
 
+  /** For who is about to delete a data folder: a manifest that is still being written would stay in it. */
+  whenSettled(): Promise<void> {
+    return this.#lastRefresh;
+  }
+
   /** Gives the user's vaults a manifest where they have none. Never fails. */
   async backfill(userId: string): Promise<void> {
     try {

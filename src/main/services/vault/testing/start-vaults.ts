@@ -46,20 +46,27 @@ export async function startVaults() {
   bind(ServiceTokens.UserService, { getActiveUser: async () => ({ id: "anna" }) });
   bind(ServiceTokens.SchedulerSubsystem, scheduler);
 
-  const requests = new FakeRequestHub();
-  providePlatformShell({ requests } as unknown as Shell);
   const events: [type: string, data: Record<string, unknown>][] = [];
   eventBus.subscribe(({ type, data }) => {
     if (type.startsWith("vault:")) events.push([type, data as Record<string, unknown>]);
   });
-  const subsystem = new VaultSubsystem(eventBus, vaults, appDataPath);
-  await subsystem.initialize();
-  onTestFinished(async () => {
-    await subsystem.refreshVaultManifest("");
-    await subsystem.shutdown();
+  onTestFinished(() => {
     providePlatformShell(undefined);
     DIContainer.getInstance().reset();
   });
+  const requests = new FakeRequestHub();
+  /** A second start finds what the first has left behind. */
+  const start = async (hub = new FakeRequestHub()) => {
+    providePlatformShell({ requests: hub } as unknown as Shell);
+    const started = new VaultSubsystem(eventBus, vaults, appDataPath);
+    await started.initialize();
+    onTestFinished(async () => {
+      await started.refreshVaultManifest("");
+      await started.shutdown();
+    });
+    return started;
+  };
+  const subsystem = await start(requests);
 
   /** The answer's data, or the message of its failure. */
   const ask = async (channel: string, request: object = {}) => {
@@ -74,7 +81,19 @@ export async function startVaults() {
   };
   const countActive = (ownerId: string) =>
     api.get("actors.db").all("SELECT id FROM vaults WHERE active = 1 AND owner_id = ?", ownerId).length;
-  return { api, appDataPath, ask, countActive, create, eventBus, events, scheduler, subsystem, vaults };
+  return {
+    api,
+    appDataPath,
+    ask,
+    countActive,
+    create,
+    eventBus,
+    events,
+    scheduler,
+    start,
+    subsystem,
+    vaults,
+  };
 }
 
 export function bind(token: Parameters<DIContainer["bind"]>[0], service: object): void {
