@@ -1,5 +1,5 @@
 /**
- * The answer to a page's request, encoded by another thread with the bridge's codec: this one passes the bytes on and
+ * The whole answer to a page's request, encoded by another thread with the bridge's codec: this one passes it on and
  * need not walk what may be very much.
  */
 export class EncodedAnswer {

@@ -109,10 +109,10 @@ export class WindowManager extends SubSystemBaseClass<typeof windowChannelConfig
   async createChildWindow(_parent: ShellWindow, address: string): Promise<ShellWindow> {
     const url = new URL(address);
     url.searchParams.set("window-type", "child-window");
-    const window = await this.#buildWindow(this.#newChildName(), {
-      additionalOptions: { modal: false, alwaysOnTop: true },
-    });
-    await window.page.load(url.href);
+    const name = this.#newChildName();
+    const additionalOptions = { modal: false, alwaysOnTop: true };
+    const window = await this.#buildWindow(name, { additionalOptions });
+    await window.page.load(url.href).finally(() => this.#reportLaterLoads(name, window));
     return window;
   }
 

@@ -35,7 +35,8 @@ async function copyImage(bytes: Buffer, extension: string, logger: NamedLogger):
   logger.info("Native image created", describe(image));
   if (!image.isEmpty()) {
     await shell.clipboard.writeImage(image);
-    logger.info("Clipboard content check", describe(await shell.clipboard.readImage()));
+    // A photo takes seconds to come back: nobody waits for a line of the log.
+    void logClipboardImage(logger);
     return "image";
   }
   const named = shell.image(`data:image/${extension};base64,${bytes.toString("base64")}`);
@@ -43,6 +44,14 @@ async function copyImage(bytes: Buffer, extension: string, logger: NamedLogger):
   await shell.clipboard.writeImage(named);
   logger.info("Successfully copied using alternative method", { size: named.size() });
   return "named-image";
+}
+
+async function logClipboardImage(logger: NamedLogger): Promise<void> {
+  try {
+    logger.info("Clipboard content check", describe(await getPlatformShell().clipboard.readImage()));
+  } catch (error) {
+    logger.warn("The clipboard's image could not be checked", { error });
+  }
 }
 
 function describe(image: ShellImage) {

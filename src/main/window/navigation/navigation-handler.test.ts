@@ -4,7 +4,6 @@ import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { EventManager } from "../../core/events/event-manager.ts";
 import type { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { setRunningOAuthService } from "../../services/oauth/running-oauth-service.ts";
-import { ProtocolManager } from "../links/protocol-manager.ts";
 import { FakeDesktop } from "../testing/fake-desktop.ts";
 import type { FakeWindow } from "../testing/fake-window.ts";
 import { WindowManager } from "../window-manager.ts";
@@ -15,7 +14,6 @@ describe("NavigationHandler", () => {
   let desktop: FakeDesktop;
   let windows: WindowManager;
   let main: FakeWindow;
-  const followLink = vi.fn(async (_url: string) => {});
   const handleCallback = vi.fn();
 
   beforeAll(async () => {
@@ -23,7 +21,6 @@ describe("NavigationHandler", () => {
     vi.stubEnv("KESTRUNE_FEEDBACK_URL", "https://feedback.example.org/form");
     const events = new EventManager();
     windows = new WindowManager(events, new CentralEventBus());
-    new ProtocolManager().handleProtocolRequest = followLink;
     setRunningOAuthService({ handleCallback } as unknown as OAuthService);
     await windows.createWindow("main");
     events.registerHandler(WindowNavigationHandler);
@@ -56,7 +53,7 @@ describe("NavigationHandler", () => {
     ["http://localhost:5173/page", {}],
     ["http://kestrune.localhost/page", {}],
     ["kestrune://local//app/dist/renderer/main_window/index.html", {}],
-    ["kestrune://vault/v/block/1", { links: ["kestrune://vault/v/block/1"] }],
+    ["kestrune://vault/v/block/1", {}],
     ["https://example.org/?popup", { children: ["https://example.org/?popup=&window-type=child-window"] }],
     [
       "http://127.0.0.1/external-content/1",
@@ -65,16 +62,11 @@ describe("NavigationHandler", () => {
       },
     ],
   ])("keeps the page and acts on a link or a wish for a window to %s", async (url, outcome) => {
-    const expected = { system: [], links: [], children: [], ...outcome };
+    const expected = { system: [], children: [], ...outcome };
     const act = async (wish: () => void) => {
       wish();
       await setImmediate();
-      const urlsOf = (mock: { mock: { calls: string[][] } }) => mock.mock.calls.flat();
-      const result = {
-        system: urlsOf(desktop.openExternal),
-        links: urlsOf(followLink),
-        children: childAddresses(),
-      };
+      const result = { system: desktop.openExternal.mock.calls.flat(), children: childAddresses() };
       for (const [name, window] of windows.getAllWindows()) if (name !== "main") window.destroy();
       vi.clearAllMocks();
       return result;

@@ -14,7 +14,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { getRunningOAuthService } from "../../services/oauth/running-oauth-service.ts";
 import { ShellService } from "../../services/shell/shell-service.ts";
 import { PRODUCT_SCHEME } from "../links/product-scheme.ts";
-import { type LinkHandler, ProtocolManager } from "../links/protocol-manager.ts";
+import type { LinkHandler } from "../links/protocol-manager.ts";
 import { MAIN_WINDOW_NAME } from "../window-create-options.ts";
 import { WindowManager } from "../window-manager.ts";
 import { readNavigationSettings } from "./navigation-settings.ts";
@@ -168,7 +168,7 @@ class NavigationHandler extends BaseIpcHandler implements LinkHandler {
       const { url } = notice;
       if (oauthProviderOf(categorizeUrl(url)) || this.isAllowedNavigation(url)) return;
       notice.cancel();
-      this.#logger.warn("Blocked redirect", { url });
+      this.#logger.warn("Blocked redirect", { url: toLoggedUrl(url) });
     });
     page.on("load-failed", (failure) => this.#hearLoadFailure(failure));
   }
@@ -201,7 +201,7 @@ class NavigationHandler extends BaseIpcHandler implements LinkHandler {
     const provider = oauthProviderOf(category);
     if (provider) await this.#followOAuthRedirect(address, provider);
     else if (category === "internal") this.#followInternal(address, request);
-    else if (category === "protocol") await this.#followProductLink(address);
+    else if (category === "protocol") this.#leaveProductLink(address);
     else if (this.isAllowedExternalUrl(address)) await this.#shellService.openExternal(address);
   }
 
@@ -231,13 +231,9 @@ class NavigationHandler extends BaseIpcHandler implements LinkHandler {
     }
   }
 
-  async #followProductLink(url: string): Promise<void> {
-    if (isLocalFile(new URL(url))) return;
-    try {
-      await ProtocolManager.getInstance().handleProtocolRequest(url);
-    } catch (error) {
-      this.#logger.error("Protocol navigation failed", { url, error });
-    }
+  /** The protocol manager follows such links, wherever else they come from. */
+  #leaveProductLink(url: string): void {
+    if (!isLocalFile(new URL(url))) this.#logger.warn("Handling deep link not yet supported", { url });
   }
 
   async #openFeedbackForm(): Promise<{ success: boolean; error?: string }> {

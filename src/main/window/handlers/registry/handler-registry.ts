@@ -72,14 +72,14 @@ export class HandlerRegistry {
       logger.error(message, { name, source });
       return fail({ type: "not-found", message, availableHandlers: [...this.#handlers.keys()] });
     }
-    const request = definition.schema.safeParse(payload);
-    if (!request.success) {
-      const message = `Invalid payload for handler '${name}'`;
-      const validationErrors = request.error.issues;
-      logger.error(message, { name, source, validationErrors });
-      return fail({ type: "validation", message, validationErrors });
-    }
     try {
+      const request = definition.schema.safeParse(payload);
+      if (!request.success) {
+        const message = `Invalid payload for handler '${name}'`;
+        const validationErrors = request.error.issues;
+        logger.error(message, { name, source, validationErrors });
+        return fail({ type: "validation", message, validationErrors });
+      }
       logger.info(`Invoking handler: ${name}`, { executionId, source });
       const returnedValue = await definition.handler(request.data, context);
       const answer = definition.returnSchema.safeParse(returnedValue);
