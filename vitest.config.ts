@@ -2,11 +2,13 @@ import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   test: {
+    silent: "passed-only",
     projects: [
       {
         test: {
           name: "unit",
           include: ["src/**/*.test.ts", "shared/**/*.test.ts"],
+          setupFiles: ["tests/support/capture-logs.ts"],
           environment: "node",
           // Many tests start processes, which takes its time on a busy machine.
           testTimeout: 30_000,
