@@ -3,7 +3,7 @@ import { recursivelyInventoryFolderItem } from "./recursively-inventory-folder-i
 import type { TempDbGeneratorFolderItem } from "./temp-db-generator-folder-item.ts";
 import { TempDbWriterFolderItem } from "./temp-db-writer-folder-item.ts";
 
-export const INVENTORY_DB_NAME = "temp_fs_inventory";
+const INVENTORY_DB_NAME = "temp_fs_inventory";
 
 /** Adds everything below a folder to the inventory database. */
 export async function inventoryFolder(
@@ -11,11 +11,19 @@ export async function inventoryFolder(
   encoding: BufferEncoding,
 ): Promise<TempDbGeneratorFolderItem> {
   const root = await readFileFolderItem(path);
+  return fillInventory((writer) => recursivelyInventoryFolderItem(root, writer, encoding));
+}
+
+/** Opens the inventory database to be filled. */
+export async function fillInventory<Result>(
+  fill: (writer: TempDbWriterFolderItem) => Promise<Result>,
+): Promise<Result> {
   const writer = new TempDbWriterFolderItem(INVENTORY_DB_NAME);
   try {
-    return await recursivelyInventoryFolderItem(root, writer, encoding);
+    return await fill(writer);
   } catch (error) {
-    writer.dbClose();
+    // The next inventory would add its rows to those of half a folder.
+    await writer.dbFileDelete().catch(() => {});
     throw error;
   }
 }

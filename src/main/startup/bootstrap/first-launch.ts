@@ -81,6 +81,8 @@ function addUserWithVault(api: DatabaseAPI, { userId, vaultId, vaultName, dataPa
       now,
     );
     bootstrapLogger.info("[Bootstrap] Default user created", { userId, displayName: DISPLAY_NAME });
+    // Whoever had only the profile deleted keeps the vaults, which nobody could open without an owner.
+    actors.run("UPDATE vaults SET owner_id = ?, active = 0 WHERE owner_id IS NULL", userId);
     bootstrapLogger.info("[Bootstrap] Creating default vault", {
       vaultId,
       dataPath,

@@ -1,7 +1,7 @@
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { getFolderItems } from "../../filesystem/inventory/get-folder-items.ts";
-import { INVENTORY_DB_NAME, inventoryFolder } from "../../filesystem/inventory/inventory-folder.ts";
+import { fillInventory, inventoryFolder } from "../../filesystem/inventory/inventory-folder.ts";
 import type {
   InventoryWorkerData,
   InventoryWorkerResult,
@@ -50,11 +50,12 @@ export async function getFolderInventory(
   return returnAsGenerator ? reader : takeAllItems(reader);
 }
 
-async function storeItems(items: readonly FileFolderItem[]): Promise<TempDbGeneratorFolderItem> {
-  const writer = new TempDbWriterFolderItem(INVENTORY_DB_NAME);
-  await writer.writeInSteps(items);
-  await writer.createIndexesForDb();
-  return new TempDbGeneratorFolderItem(writer);
+function storeItems(items: readonly FileFolderItem[]): Promise<TempDbGeneratorFolderItem> {
+  return fillInventory(async (writer) => {
+    await writer.writeInSteps(items);
+    await writer.createIndexesForDb();
+    return new TempDbGeneratorFolderItem(writer);
+  });
 }
 
 async function inventoryInThread(

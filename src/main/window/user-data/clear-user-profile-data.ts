@@ -3,7 +3,8 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { createSystemFileSystemAPI } from "../../filesystem/api/create-system-file-system-api.ts";
-import { deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
+import { UserIdSchema } from "../../services/users/user.ts";
+import { closeOwnDatabase, deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
 import { attemptStep, type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
 import { deleteDatabaseFileSet } from "./delete-database-file-set.ts";
 
@@ -34,7 +35,7 @@ export function clearUserProfileData(): Promise<ClearCategoryResult> {
     });
     details.profileDirectoryDeleted = false;
     await attemptStep(errors, "Failed to delete profile directory", () =>
-      deleteProfileFolder(`app://config/profiles/${user.id}`, details),
+      deleteProfileFolder(user.id, details),
     );
     details.userRecordDeleted = false;
     await attemptStep(errors, "Failed to delete user record", () => {
@@ -58,6 +59,7 @@ async function clearSessionsData(details: ClearingDetails): Promise<boolean> {
     details.sessionServiceShutdown = false;
     details.sessionServiceNote = "SessionService not available or already shut down";
   }
+  await closeOwnDatabase("session.db", details);
   await settle();
   return deleteDatabaseFileSet(sessionDbPath, details, "sessionDb");
 }
@@ -68,7 +70,9 @@ function findActiveUser(): { id: string; email: string } | undefined {
     .get("SELECT id, email FROM users WHERE active = 1 LIMIT 1");
 }
 
-async function deleteProfileFolder(path: string, details: ClearingDetails): Promise<void> {
+async function deleteProfileFolder(userId: string, details: ClearingDetails): Promise<void> {
+  // Any other text could name the folder of all users.
+  const path = `app://config/profiles/${UserIdSchema.parse(userId)}`;
   const files = createSystemFileSystemAPI();
   if (await files.exists(path)) {
     await files.deleteDirectory(path, { recursive: true });

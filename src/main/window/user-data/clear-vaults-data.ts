@@ -31,6 +31,8 @@ interface VaultFailure {
   readonly targetRef?: string;
 }
 
+const IMPORT_RUNNING = "import-running";
+
 /**
  * Deletes every vault with its data folder. If one of them can't go, all stay: the user should see why instead of being
  * left with some. A vault is forgotten last, so that the rest of an interrupted deletion can still be deleted.
@@ -43,7 +45,7 @@ export async function clearVaultsData(): Promise<VaultsClearing> {
   const refused: VaultFailure[] = [];
   for (const vault of vaults) {
     const validation = isImportRunning(vault.id)
-      ? { ok: false as const, reason: "import-running" }
+      ? { ok: false as const, reason: IMPORT_RUNNING }
       : await validateVaultDataDeletionPath(vault.id, vault.dataPath);
     if (validation.ok) {
       targets.set(vault, validation.target);
@@ -68,19 +70,20 @@ export async function clearVaultsData(): Promise<VaultsClearing> {
 }
 
 function isImportRunning(vaultId: string): boolean {
-  const scheduler = find(ServiceTokens.SchedulerSubsystem);
+  const scheduler = DIContainer.getInstance().resolve(ServiceTokens.SchedulerSubsystem);
   return (
     find(ServiceTokens.ImportV2Subsystem)?.isImportingInto(vaultId) === true ||
-    (scheduler !== undefined &&
-      findVaultImportTasks(scheduler, vaultId).some((taskId) => scheduler.isTaskExecuting(taskId)))
+    findVaultImportTasks(scheduler, vaultId).some((taskId) => scheduler.isTaskExecuting(taskId))
   );
 }
 
 async function deleteVault(vaults: VaultService, vaultId: string, target: DeletionTarget): Promise<void> {
+  // It may have begun while other vaults were deleted.
+  if (isImportRunning(vaultId)) throw new Error(IMPORT_RUNNING);
+  await deleteDataFolder(target);
   const databaseApi = createSystemDatabaseAPI();
   // Should we be killed now, the next start must not tell the user that the vault has lost its database.
   databaseApi.get("actors.db").run("UPDATE vaults SET last_accessed_at = NULL WHERE id = ?", vaultId);
-  await deleteDataFolder(target);
   const { success, error } = await deleteVaultProcedure(vaults, vaultId, true, {
     databaseApi,
     dataGridConnectionManager: VaultConnectionManager.getInstance(),

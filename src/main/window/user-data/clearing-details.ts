@@ -22,12 +22,10 @@ export async function attemptStep(
   errors: string[],
   failure: string,
   step: () => void | Promise<void>,
-): Promise<boolean> {
+): Promise<void> {
   try {
     await step();
-    return true;
   } catch (error) {
     errors.push(`${failure}: ${messageOf(error)}`);
-    return false;
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { CLEAR_DATA_CATEGORIES } from "../../../../shared/user-data/clear-data-categories.ts";
@@ -222,6 +222,19 @@ describe("clearing everything", () => {
     expect(answer.results.agents).toEqual({ success: true, details: { selectAll: true } });
     expect(existsSync(dataPath)).toBe(false);
     expect(readdirSync(appDataPath)).toEqual(["vaults-data"]);
+  });
+
+  it("touches nothing when the application's folder is only a link", async () => {
+    const { create, appDataPath } = installation;
+    const { dataPath } = await create("One");
+    const elsewhere = join(tempFolder(), "config");
+    renameSync(join(appDataPath, "config"), elsewhere);
+    symlinkSync(elsewhere, join(appDataPath, "config"));
+    const answer = await clear(...CLEAR_DATA_CATEGORIES);
+    expect(answer).toMatchObject({ success: false, restartRequired: false });
+    expect(answer.results.agents?.error).toContain("a link to a folder elsewhere");
+    expect(existsSync(dataPath)).toBe(true);
+    expect(databases()).toEqual(DATABASES);
   });
 
   it("asks for a restart when it fails after the vaults are gone", async () => {

@@ -14,6 +14,7 @@ import { clearSecretsData } from "./clear-secrets-data.ts";
 import { clearSettingsData } from "./clear-settings-data.ts";
 import { clearUserProfileData } from "./clear-user-profile-data.ts";
 import { clearVaultsData, type VaultsClearing } from "./clear-vaults-data.ts";
+import { refuseLinkedFolder } from "./discarded-data.ts";
 
 const OPERATIONS: Readonly<Record<ClearDataCategory, () => Promise<ClearCategoryResult>>> = {
   agents: clearAgentsData,
@@ -69,6 +70,7 @@ function needsRestart(category: ClearDataCategory, { success, details }: ClearCa
 async function clearEverything(): Promise<ClearUserDataResult> {
   let vaults: VaultsClearing | undefined;
   try {
+    await refuseLinkedFolder(getCommonUserPath("config"));
     vaults = await clearVaultsData();
     if (!vaults.success) {
       const error = "Select All stopped before config wipe because vault cleanup did not complete.";

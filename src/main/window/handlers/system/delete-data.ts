@@ -4,7 +4,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
 import { unlinkWithRetry } from "../../../core/platform/delete-with-retry.ts";
-import { discardFolder } from "../../user-data/discarded-data.ts";
+import { discardFolder, refuseLinkedFolder } from "../../user-data/discarded-data.ts";
 
 /** Everything that the application keeps, or its main database of old. */
 export type DeletionType = "all" | "kestrune.db";
@@ -15,6 +15,7 @@ export async function deleteData(type: DeletionType): Promise<void> {
     case "all": {
       const folder = getCommonUserPath("config");
       process.stdout.write(`Deleting all data:\n${folder}\n`);
+      await refuseLinkedFolder(folder);
       await stopEverything();
       await discardFolder(folder);
       return confirmGone(folder);
