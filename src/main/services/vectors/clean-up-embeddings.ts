@@ -1,0 +1,47 @@
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { chunksOf } from "../../libs/chunks-of.ts";
+
+const GUIDS_PER_STATEMENT = 500;
+const VECTOR_TABLE = /^sem_vec_[a-z]+_\d+$/;
+
+/** Takes the texts of removed blocks out of every search. Answers how many entries changed. */
+export function markEmbeddingsStale(connection: QueryConnection, canonicalGuids: readonly string[]): number {
+  if (canonicalGuids.length === 0) return 0;
+  return connection.transaction(() => {
+    const updated_at = Date.now();
+    let changed = 0;
+    for (const guids of chunksOf(canonicalGuids, GUIDS_PER_STATEMENT)) {
+      const update = connection.compose
+        .updateTable("semantic_items")
+        .set({ embedding_state: "stale", updated_at })
+        .where("canonical_guid", "in", guids);
+      changed += connection.run(update).changes;
+    }
+    return changed;
+  });
+}
+
+/** Removes the texts of removed blocks with their vectors. Answers how many entries went. */
+export function deleteEmbeddingsByGuids(
+  connection: QueryConnection,
+  canonicalGuids: readonly string[],
+): number {
+  if (canonicalGuids.length === 0) return 0;
+  const vectorTables = connection
+    .all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB 'sem_vec_*'")
+    .filter(({ name }) => VECTOR_TABLE.test(name));
+  const { compose } = connection;
+  return connection.transaction(() => {
+    let deleted = 0;
+    for (const guids of chunksOf(canonicalGuids, GUIDS_PER_STATEMENT)) {
+      const items = compose.selectFrom("semantic_items").select("id").where("canonical_guid", "in", guids);
+      for (const { name } of vectorTables) {
+        connection.run(compose.deleteFrom(name).where("item_id", "in", items));
+      }
+      deleted += connection.run(
+        compose.deleteFrom("semantic_items").where("canonical_guid", "in", guids),
+      ).changes;
+    }
+    return deleted;
+  });
+}
