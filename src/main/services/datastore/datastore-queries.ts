@@ -1,0 +1,160 @@
+import { sql } from "kysely";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { readInThread } from "../../database/queries/read-in-thread.ts";
+import { SHOWN_METADATA } from "./datastore-metadata.ts";
+import {
+  type DatastoreIconValue,
+  DatastoreIconValueSchema,
+  type DatastoreInfo,
+  type DatastoreListRow,
+} from "./datastore-records.ts";
+
+const DEFAULT_PAGE_SIZE = 50;
+const MAX_PAGE_SIZE = 100;
+
+export interface DatastoreListOptions {
+  readonly datasourceName?: string;
+  readonly limit?: number;
+  readonly offset?: number;
+  readonly excludeAiDenied?: boolean;
+}
+
+interface DatastoreRow {
+  readonly _id: number;
+  readonly guid: string;
+  readonly name: string;
+  readonly description: string;
+  readonly status: string;
+  readonly ctime: number;
+  readonly mtime: number;
+  readonly source_uri: string | null;
+  readonly datasourceName: string | null;
+}
+
+const IS_HIDDEN_FROM_AI = `(datastore.ai_access = 'denied' OR ifnull(datasource.ai_access, 'allowed') = 'denied')`;
+
+export async function readDatastore(
+  vault: QueryConnection,
+  column: "_id" | "guid",
+  value: number | string,
+): Promise<DatastoreInfo | null> {
+  const row = vault.get<DatastoreRow>(
+    selectDatastores(vault).where(`datastore.${column}`, "=", value).limit(1),
+  );
+  if (!row) return null;
+  const { source_uri: sourceUri, ...datastore } = row;
+  const metadata = readShownMetadata(vault, [row._id]).get(row._id) ?? null;
+  return { ...datastore, blockCount: await countBlocks(vault, row._id), sourceUri, metadata };
+}
+
+export function readDatastoresByGuid(
+  vault: QueryConnection,
+  guids: readonly string[],
+): Map<string, DatastoreInfo> {
+  const rows = vault.all<DatastoreRow>(selectDatastores(vault).where("datastore.guid", "in", guids));
+  return new Map(
+    rows.map(({ source_uri: _, ...datastore }) => [datastore.guid, { ...datastore, blockCount: 0 }]),
+  );
+}
+
+export function readDatastorePage(
+  vault: QueryConnection,
+  { datasourceName, limit = DEFAULT_PAGE_SIZE, offset = 0, excludeAiDenied }: DatastoreListOptions,
+): DatastoreListRow[] {
+  let query = selectDatastores(vault);
+  if (datasourceName) query = query.where("datasource.name", "=", datasourceName);
+  if (excludeAiDenied) {
+    query = query.where("datastore.ai_access", "<>", "denied").where("datasource.ai_access", "<>", "denied");
+  }
+  const rows = vault.all<DatastoreRow>(
+    query
+      .orderBy("datastore.mtime", "desc")
+      .limit(Math.min(Math.max(limit, 1), MAX_PAGE_SIZE))
+      .offset(Math.max(offset, 0)),
+  );
+  const icons = readIcons(
+    vault,
+    rows.map(({ _id }) => _id),
+  );
+  return rows.map(({ source_uri: _, datasourceName: source, ...datastore }) => ({
+    ...datastore,
+    datasourceName: source ?? "",
+    icon: icons.get(datastore._id) ?? null,
+  }));
+}
+
+/** Whether the user keeps the datastore, or all of its datasource, away from the AI. */
+export function isHiddenFromAi(
+  vault: QueryConnection,
+  column: "_id" | "guid",
+  value: number | string,
+): boolean {
+  return Boolean(
+    vault.get(
+      `SELECT 1 FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
+       WHERE datastore.${column} = ? AND ${IS_HIDDEN_FROM_AI}`,
+      value,
+    ),
+  );
+}
+
+export function readShownMetadata(
+  vault: QueryConnection,
+  datastoreIds: readonly number[],
+): Map<number, Record<string, unknown>> {
+  const shown = new Map<number, Record<string, unknown>>();
+  for (const { datastore, key, value } of readMetadata(vault, datastoreIds, Object.keys(SHOWN_METADATA))) {
+    const parsed = SHOWN_METADATA[key as keyof typeof SHOWN_METADATA].safeParse(value);
+    if (parsed.success) shown.set(datastore, { ...shown.get(datastore), [key]: parsed.data });
+  }
+  return shown;
+}
+
+export function readIcons(
+  vault: QueryConnection,
+  datastoreIds: readonly number[],
+): Map<number, DatastoreIconValue> {
+  const icons = readMetadata(vault, datastoreIds, ["icon"]).flatMap(({ datastore, value }) => {
+    const { data } = DatastoreIconValueSchema.safeParse(value);
+    return data === undefined ? [] : [[datastore, data] as const];
+  });
+  return new Map(icons);
+}
+
+function selectDatastores(vault: QueryConnection) {
+  return vault.compose
+    .selectFrom("datastore")
+    .leftJoin("datasource", "datasource._id", "datastore.datasource")
+    .select([
+      "datastore._id",
+      "datastore.guid",
+      "datastore.name",
+      "datastore.description",
+      "datastore.status",
+      "datastore.ctime",
+      "datastore.mtime",
+      "datastore.source_uri",
+      "datasource.name as datasourceName",
+    ]);
+}
+
+// A large datastore has millions.
+async function countBlocks(vault: QueryConnection, datastoreId: number): Promise<number> {
+  const [row] = await readInThread(
+    vault,
+    sql<{ blocks: number }>`SELECT count(*) AS blocks FROM block WHERE datastore = ${datastoreId}`,
+  );
+  return row?.blocks ?? 0;
+}
+
+function readMetadata(vault: QueryConnection, datastoreIds: readonly number[], keys: readonly string[]) {
+  if (datastoreIds.length === 0) return [];
+  return vault.all<{ datastore: number; key: string; value: unknown }>(
+    vault.compose
+      .selectFrom("datastore_metadata")
+      .innerJoin("datastore_metadata_keys", "datastore_metadata_keys._id", "datastore_metadata.key")
+      .select(["datastore_metadata.datastore", "datastore_metadata_keys.key", "datastore_metadata.value"])
+      .where("datastore_metadata.datastore", "in", datastoreIds)
+      .where("datastore_metadata_keys.key", "in", keys),
+  );
+}
