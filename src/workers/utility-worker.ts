@@ -7,13 +7,16 @@ import {
   walCheckpoint,
 } from "../main/database/worker/vault-maintenance.ts";
 import { WorkerDbClient } from "../main/database/worker/worker-db-client.ts";
+import { DATASTORE_DELETION_OPERATIONS } from "../main/services/datastore/deletion/worker-operations.ts";
 
 export interface UtilityTask {
   readonly operation: string;
   readonly params: { readonly dbPath: string; readonly [param: string]: unknown };
 }
 
-const OPERATIONS = new Map(Object.entries({ walCheckpoint, compactDatabase, optimizeDatabase }));
+const OPERATIONS = new Map(
+  Object.entries({ walCheckpoint, compactDatabase, optimizeDatabase, ...DATASTORE_DELETION_OPERATIONS }),
+);
 
 // Open as long as the thread lives: a sweep of thousands of batches opens its database once.
 const connections = new Map<string, WorkerDbClient>();

@@ -1,0 +1,52 @@
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
+import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
+import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import type { DatastoreServices } from "../datastore-services.ts";
+import { dispatchUtility } from "./dispatch-utility.ts";
+import { findService } from "./find-service.ts";
+
+/** Reaches the worker that does the long work on a vault's database. */
+export class VaultWorker {
+  readonly #services: Pick<DatastoreServices, "contextService" | "dbInfra">;
+
+  constructor(services: Pick<DatastoreServices, "contextService" | "dbInfra">) {
+    this.#services = services;
+  }
+
+  resolveWorkerPool(): WorkerPoolSubsystem | undefined {
+    return findService(ServiceTokens.WorkerPoolSubsystem);
+  }
+
+  getVaultDatabasePath(vaultId: string): string | undefined {
+    try {
+      return this.#services.dbInfra?.connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks);
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** As whom the worker acts: the active user or, while there is none, nobody in particular. */
+  async getExecutionContext(): Promise<WorkerExecutionContext> {
+    const { contextService = findService(ServiceTokens.ContextInfra)?.contextService } = this.#services;
+    try {
+      const context = await contextService?.getActiveUserContext();
+      if (context) return context.getSnapshot();
+    } catch {
+      // The worker only names the actor in its log.
+    }
+    return WorkerPayloadFactory.createForTest("utility", null).executionContext;
+  }
+
+  async run<Result>(
+    workerPool: WorkerPoolSubsystem,
+    vaultId: string,
+    operation: string,
+    params?: Readonly<Record<string, unknown>>,
+  ): Promise<Result | undefined> {
+    const dbPath = this.getVaultDatabasePath(vaultId);
+    if (!dbPath) throw new Error("Could not determine vault database path");
+    return dispatchUtility(workerPool, dbPath, await this.getExecutionContext(), operation, params);
+  }
+}

@@ -1,0 +1,151 @@
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import type { WorkerDbTransaction } from "../../../database/worker/worker-db-transaction.ts";
+
+const IN_BATCH = "IN (SELECT id FROM _delete_block_batch)";
+
+const EVENT_TABLES = [
+  "event_import",
+  "event_update",
+  "event_rewind",
+  "event_delete",
+  "event_reparse",
+  "event_export",
+];
+
+const OF_PROJECTS = "project_id IN (SELECT _id FROM project WHERE datastore_id = ?)";
+const TABLES_OF_PROJECTS = [
+  "project_scope_search_blocks",
+  "project_scope_rule",
+  "project_member",
+  "project_member_deprecated",
+  "vault_collection_project",
+];
+
+/**
+ * Deletes the next blocks of a datastore, with all that hangs on them, and tells how many they were. Whatever ends the
+ * process: a batch is gone as a whole or not at all, and so is its part of the full-text index.
+ */
+export function deleteDatastoreBlockBatch(
+  client: WorkerDbClient,
+  datastoreId: number,
+  batchSize: number,
+  logger?: NamedLogger,
+): number {
+  if (!Number.isInteger(batchSize) || batchSize <= 0) {
+    throw new Error(
+      `deleteDatastoreBlockBatch: batchSize must be a positive integer (got ${String(batchSize)})`,
+    );
+  }
+  const hasEvidence = hasTable(client, "assertion_evidence");
+  const hasAssertions = hasTable(client, "relation_assertion");
+  const blocksDeleted = transactWithoutCascades(client, (transaction) => {
+    transaction.execute("CREATE TEMP TABLE IF NOT EXISTS _delete_block_batch (id INTEGER PRIMARY KEY)");
+    transaction.execute("DELETE FROM _delete_block_batch");
+    transaction.execute(
+      "INSERT INTO _delete_block_batch SELECT _id FROM block WHERE datastore = ? ORDER BY _id LIMIT ?",
+      [datastoreId, batchSize],
+    );
+    for (const table of ["block_dates", "annotation_block_index", "annotation_mark_index"]) {
+      transaction.execute(`DELETE FROM ${table} WHERE block ${IN_BATCH}`);
+    }
+    transaction.execute(`DELETE FROM tag_item_block WHERE block_id ${IN_BATCH}`);
+    if (hasEvidence && hasAssertions) retractAssertionsOfBatch(transaction, datastoreId);
+    if (hasEvidence) transaction.execute(`DELETE FROM assertion_evidence WHERE block_id ${IN_BATCH}`);
+    if (hasAssertions)
+      transaction.execute(`DELETE FROM relation_assertion WHERE source_block_id ${IN_BATCH}`);
+    return transaction.execute(`DELETE FROM block WHERE _id ${IN_BATCH}`).changes;
+  });
+  logger?.debug("deleteDatastoreBlockBatch", { datastoreId, blocksDeleted });
+  return blocksDeleted;
+}
+
+// What other datastores bear out as well stays true.
+function retractAssertionsOfBatch(transaction: WorkerDbTransaction, datastoreId: number): void {
+  transaction.execute(
+    `UPDATE relation_assertion SET status = 'retracted'
+     WHERE status = 'active'
+       AND id IN (SELECT assertion_id FROM assertion_evidence WHERE block_id ${IN_BATCH})
+       AND NOT EXISTS (
+         SELECT 1 FROM assertion_evidence JOIN block ON block._id = assertion_evidence.block_id
+         WHERE assertion_evidence.assertion_id = relation_assertion.id AND block.datastore <> ?)`,
+    [datastoreId],
+  );
+}
+
+/** Retracts every assertion of the vault that has lost all its evidence, in whichever batch that was. */
+export function deleteDatastoreGraphFinish(client: WorkerDbClient): { readonly retracted: number } {
+  if (!hasTable(client, "assertion_evidence") || !hasTable(client, "relation_assertion")) {
+    return { retracted: 0 };
+  }
+  const isUnfounded = `status = 'active' AND NOT EXISTS (
+    SELECT 1 FROM assertion_evidence WHERE assertion_id = relation_assertion.id)`;
+  // Searching all assertions takes its time, so it happens before others are locked out.
+  client.executeSync("CREATE TEMP TABLE IF NOT EXISTS _unfounded_assertion (id TEXT PRIMARY KEY)");
+  client.executeSync("DELETE FROM _unfounded_assertion");
+  client.executeSync(
+    `INSERT INTO _unfounded_assertion SELECT id FROM relation_assertion WHERE ${isUnfounded}`,
+  );
+  const { changes } = client.transactionSync((transaction) =>
+    transaction.execute(
+      `UPDATE relation_assertion SET status = 'retracted'
+       WHERE id IN (SELECT id FROM _unfounded_assertion) AND ${isUnfounded}`,
+    ),
+  );
+  return { retracted: changes };
+}
+
+/** Removes all that hangs on a datastore apart from its blocks. Its events stay, without it. */
+export function deleteDatastoreMetadataPre(
+  client: WorkerDbClient,
+  datastoreId: number,
+  datastoreGuid?: string,
+): void {
+  const hasProjects = hasTable(client, "project");
+  const tablesOfProjects = TABLES_OF_PROJECTS.filter((table) => hasTable(client, table));
+  transactWithoutCascades(client, (transaction) => {
+    const run = (sql: string) => transaction.execute(sql, [datastoreId]);
+    run("DELETE FROM datastore_metadata WHERE datastore = ?");
+    run("DELETE FROM tag_item_datastore WHERE datastore_id = ?");
+    run("DELETE FROM block_tag_tombstone WHERE datastore_id = ?");
+    for (const table of EVENT_TABLES) run(`UPDATE ${table} SET datastore = NULL WHERE datastore = ?`);
+    if (hasProjects) {
+      for (const table of tablesOfProjects) run(`DELETE FROM ${table} WHERE ${OF_PROJECTS}`);
+      run("DELETE FROM project WHERE datastore_id = ?");
+    }
+    transaction.execute(
+      `DELETE FROM schedule WHERE CASE WHEN json_valid(metadata)
+         THEN json_extract(metadata, '$.datastore') = ? OR json_extract(metadata, '$.datastoreId') = ? END`,
+      [datastoreId, datastoreGuid ?? null],
+    );
+  });
+}
+
+/** Comes last: as long as the row is there, an interrupted deletion is found again. */
+export function deleteDatastoreRow(client: WorkerDbClient, datastoreId: number): void {
+  transactWithoutCascades(client, (transaction) =>
+    transaction.execute("DELETE FROM datastore WHERE _id = ?", [datastoreId]),
+  );
+}
+
+// Each deleted row would be looked for in every table that could name it.
+function transactWithoutCascades<Result>(
+  client: WorkerDbClient,
+  work: (transaction: WorkerDbTransaction) => Result,
+): Result {
+  // SQLite ignores the setting inside a transaction.
+  client.raw.pragma("foreign_keys = OFF");
+  try {
+    return client.transactionSync(work);
+  } finally {
+    client.raw.pragma("foreign_keys = ON");
+  }
+}
+
+function hasTable(client: WorkerDbClient, name: string): boolean {
+  const { rows } = client.executeSync(
+    "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ? LIMIT 1",
+    [name],
+  );
+  return rows.length > 0;
+}
