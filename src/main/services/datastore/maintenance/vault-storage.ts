@@ -1,27 +1,10 @@
 import { statfsSync, statSync } from "node:fs";
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
-import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
-
-/** What the work on a vault's database file needs. Each is read when it is needed. */
-export interface VaultStorageServices {
-  readonly logger: NamedLogger;
-  readonly dbInfra?: DatabaseInfrastructure | undefined;
-  resolveWorkerPool(): WorkerPoolSubsystem | undefined;
-  getVaultDatabasePath(vaultId: string): string | null | undefined;
-  getExecutionContext(): WorkerExecutionContext | Promise<WorkerExecutionContext>;
-  /** Runs an operation of the utility worker and fails as it does. */
-  dispatchUtility(
-    workerPool: WorkerPoolSubsystem,
-    dbPath: string,
-    executionContext: WorkerExecutionContext,
-    operation: string,
-    params: Readonly<Record<string, unknown>>,
-  ): Promise<unknown>;
-}
+import type { DatastoreServices } from "../datastore-services.ts";
+import type { VaultWorker } from "../deletion/vault-worker.ts";
 
 export interface OptimizeStorageResult {
   readonly vacuumed: boolean;
@@ -52,27 +35,29 @@ const UNAVAILABLE: OptimizeStorageResult = {
 
 /** Gives back the space that deleted datastores leave in a vault's database, and keeps its searches fast. */
 export class VaultStorage {
-  readonly #services: VaultStorageServices;
+  readonly #services: Pick<DatastoreServices, "dbInfra" | "logger">;
+  readonly #worker: VaultWorker;
 
-  constructor(services: VaultStorageServices) {
+  constructor(services: Pick<DatastoreServices, "dbInfra" | "logger">, worker: VaultWorker) {
     this.#services = services;
+    this.#worker = worker;
   }
 
   /** Never fails: the vault works without it, only slower. */
   async runDatabaseOptimization(vaultId: string): Promise<void> {
     const { logger } = this.#services;
-    const workerPool = this.#services.resolveWorkerPool();
-    if (!workerPool) {
-      logger.warn("[DatastoreService] No worker pool for post-bulk optimization");
-      return;
-    }
     try {
-      const dbPath = this.#services.getVaultDatabasePath(vaultId);
+      const workerPool = this.#worker.resolveWorkerPool();
+      if (!workerPool) {
+        logger.warn("[DatastoreService] No worker pool for post-bulk optimization");
+        return;
+      }
+      const dbPath = this.#worker.getVaultDatabasePath(vaultId);
       if (!dbPath) {
         logger.warn("[DatastoreService] Missing dbPath for optimization");
         return;
       }
-      const executionContext = await this.#services.getExecutionContext();
+      const executionContext = await this.#worker.getExecutionContext();
       await this.triggerDatabaseOptimization(workerPool, dbPath, executionContext);
     } catch (error) {
       logger.warn("[DatastoreService] Post-bulk optimization failed", { error });
@@ -98,18 +83,23 @@ export class VaultStorage {
 
   /** Gives back at most this many pages. Answers whether there were any. */
   async incrementalVacuumVault(vaultId: string, pageBound: number): Promise<boolean> {
-    const workerPool = this.#services.resolveWorkerPool();
-    const dbPath = workerPool && this.#services.getVaultDatabasePath(vaultId);
-    if (!dbPath) return false;
-    const result = await this.#compact(workerPool, dbPath, { incrementalPages: pageBound });
-    return (result as { incrementalReclaimed?: unknown } | undefined)?.incrementalReclaimed === true;
+    const workerPool = this.#worker.resolveWorkerPool();
+    if (!workerPool || !this.#worker.getVaultDatabasePath(vaultId)) return false;
+    const compaction = { incrementalPages: pageBound };
+    const result = await this.#worker.run<{ incrementalReclaimed: boolean }>(
+      workerPool,
+      vaultId,
+      "compactDatabase",
+      compaction,
+    );
+    return result?.incrementalReclaimed === true;
   }
 
   /** Rebuilds the whole database, which takes long and needs much room: only the user starts it. */
   async optimizeVaultStorage(vaultId: string): Promise<OptimizeStorageResult> {
     const { dbInfra, logger } = this.#services;
-    const workerPool = this.#services.resolveWorkerPool();
-    const dbPath = workerPool && dbInfra && this.#services.getVaultDatabasePath(vaultId);
+    const workerPool = this.#worker.resolveWorkerPool();
+    const dbPath = workerPool && dbInfra && this.#worker.getVaultDatabasePath(vaultId);
     if (!dbPath) return UNAVAILABLE;
     // Closing moves what was written lately into the file, whose size then tells how much room is needed.
     await dbInfra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
@@ -128,7 +118,7 @@ export class VaultStorage {
         ...room,
       };
     }
-    await this.#compact(workerPool, dbPath, { fullVacuum: true });
+    await this.#worker.run(workerPool, vaultId, "compactDatabase", { fullVacuum: true });
     const dbSizeBytesAfter = fileSize(dbPath);
     const reclaimedBytes = dbSizeBytesBefore - dbSizeBytesAfter;
     const sizes = { dbSizeBytesBefore, dbSizeBytesAfter, reclaimedBytes };
@@ -138,16 +128,6 @@ export class VaultStorage {
 
   diskHeadroomProbe(): DiskHeadroomProbe {
     return { fileSize: statFileSizeOrZero, freeBytes };
-  }
-
-  async #compact(
-    workerPool: WorkerPoolSubsystem,
-    dbPath: string,
-    compaction: { readonly incrementalPages: number } | { readonly fullVacuum: true },
-  ): Promise<unknown> {
-    const executionContext = await this.#services.getExecutionContext();
-    const params = { dbPath, ...compaction };
-    return this.#services.dispatchUtility(workerPool, dbPath, executionContext, "compactDatabase", params);
   }
 }
 

@@ -1,57 +1,49 @@
 import { setImmediate as afterOtherWork } from "node:timers/promises";
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
-import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
-import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
-import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
-import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
-import { chunksOf } from "../../../libs/chunks-of.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
-import { messageOf } from "../../../libs/message-of.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
-import type { FlagCache } from "../../settings/flag-cache.ts";
-import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
-import { type CollectionTaskOutcome, runCollectionTask } from "./run-collection-task.ts";
+import type { DatastoreServices } from "../datastore-services.ts";
+import { findService } from "../deletion/find-service.ts";
+import type { VaultWorker } from "../deletion/vault-worker.ts";
+import {
+  type BlockVectorRemoval,
+  deleteBlockVectors,
+  deleteLanceDbBlockVectors,
+} from "./delete-block-vectors.ts";
+import { type CollectionTaskServices, runCollectionTask } from "./run-collection-task.ts";
 import { HARD_DELETE_DELAY_MS, SemanticCleanUp } from "./semantic-clean-up.ts";
 
 /** Few enough for one page's work to stay unnoticed on the main thread. */
 export const BLOCK_GUID_PAGE_ROWS = 500;
-export const VECTOR_DELETE_CHUNK_GUIDS = 500;
 
-/** What the clean-up works with. Each is read when it is needed, since some services start later. */
-export interface DatastoreVectorServices {
-  readonly logger: NamedLogger;
-  readonly flags: Pick<FlagCache, "isEnabled">;
-  readonly vectorInfra?: VectorInfrastructure | undefined;
-  readonly dbInfra?: DatabaseInfrastructure | undefined;
-  resolveWorkerPool(): WorkerPoolSubsystem | undefined;
-  /** The acting user's context, or nothing when no user is active. */
-  getActiveUserContext(): Promise<ExecutionContext | null | undefined>;
-  getExecutionContext(): WorkerExecutionContext | Promise<WorkerExecutionContext>;
-  /** Counts the vectors whose space a later compaction gives back. */
-  recordVectorCompactionDeletions?(vaultId: string, deletedCount: number): Promise<void>;
-}
+/** Counts the vectors whose space a later compaction gives back. */
+type RecordDeletions = (vaultId: string, deletedCount: number) => Promise<void>;
 
 const NEXT_PAGE =
   "SELECT _id, source_uid FROM block WHERE datastore = ? AND _id > ? ORDER BY _id ASC LIMIT ?";
 
 const OBSTACLES = {
-  workerPoolMissing: "[DatastoreService] Skipping LanceDB vector cleanup; worker pool unavailable",
-  databaseMissing: "[DatastoreService] Skipping LanceDB vector cleanup; database infrastructure unavailable",
-  rootPathUnknown: "[DatastoreService] Skipping LanceDB vector cleanup; could not resolve root path",
-  failed: "[DatastoreService] LanceDB vector cleanup worker failed",
+  workerPoolMissing: "Skipping LanceDB vector cleanup; worker pool unavailable",
+  databaseMissing: "Skipping LanceDB vector cleanup; database infrastructure unavailable",
+  rootPathUnknown: "Skipping LanceDB vector cleanup; could not resolve root path",
+  failed: "LanceDB vector cleanup worker failed",
 };
 
 /** Removes the vectors of deleted datastores from wherever the vault keeps them. */
 export class DatastoreVectors {
-  readonly #services: DatastoreVectorServices;
+  readonly #services: DatastoreServices;
+  readonly #worker: VaultWorker;
+  readonly #recordVectorCompactionDeletions: RecordDeletions | undefined;
 
-  constructor(services: DatastoreVectorServices) {
+  constructor(
+    services: DatastoreServices,
+    worker: VaultWorker,
+    recordVectorCompactionDeletions?: RecordDeletions,
+  ) {
     this.#services = services;
-  }
-
-  get #logger(): NamedLogger {
-    return this.#services.logger;
+    this.#worker = worker;
+    this.#recordVectorCompactionDeletions = recordVectorCompactionDeletions;
   }
 
   /**
@@ -66,8 +58,8 @@ export class DatastoreVectors {
   ): Promise<void> {
     if (blockCount === 0) return;
     try {
-      if (!this.#services.flags.isEnabled("embedding-enabled")) {
-        this.#logger.debug("[DatastoreService] Skipping vector cleanup; embeddings disabled", {
+      if (!findService(ServiceTokens.FlagCache)?.isEnabled("embedding-enabled")) {
+        this.#services.logger.debug("[DatastoreService] Skipping vector cleanup; embeddings disabled", {
           guid,
           blockCount,
         });
@@ -75,7 +67,7 @@ export class DatastoreVectors {
       }
       const provider = this.#services.vectorInfra?.provider.name ?? "sqlite-vec";
       if (provider === "lancedb" && (await this.tryPredicateDeleteDatastoreVectors(vaultId, guid))) {
-        this.#logger.debug("[DatastoreService] Vector cleanup via datastoreId predicate", { guid });
+        this.#services.logger.debug("[DatastoreService] Vector cleanup via datastoreId predicate", { guid });
         return;
       }
       const visited = await this.forEachDeletedBlockGuidPage(vaultId, datastoreId, (blockGuids) =>
@@ -83,9 +75,9 @@ export class DatastoreVectors {
           ? this.cleanupSemanticDbEmbeddings(vaultId, guid, blockGuids)
           : this.cleanupVectorProviderEmbeddings(vaultId, guid, blockGuids),
       );
-      this.#logger.debug("[DatastoreService] Vector cleanup completed", { guid, visited });
+      this.#services.logger.debug("[DatastoreService] Vector cleanup completed", { guid, visited });
     } catch (error) {
-      this.#logger.error(
+      this.#services.logger.error(
         "[DatastoreService] Failed to clean up embeddings — vectors may be orphaned until M3 reconciliation",
         { guid, error },
       );
@@ -98,10 +90,9 @@ export class DatastoreVectors {
     datastoreId: number,
     visitPage: (blockGuids: readonly string[]) => Promise<void>,
   ): Promise<number> {
-    const { dbInfra } = this.#services;
-    const context = dbInfra && (await this.#services.getActiveUserContext());
-    if (!context) return 0;
-    const database = new DatabaseAPI(context, dbInfra);
+    const { contextService, dbInfra } = this.#services;
+    if (!contextService || !dbInfra) return 0;
+    const database = new DatabaseAPI(await contextService.getActiveUserContext(), dbInfra);
     let visited = 0;
     let lastId = 0;
     while (true) {
@@ -127,24 +118,9 @@ export class DatastoreVectors {
   ): Promise<void> {
     const { vectorInfra } = this.#services;
     if (!vectorInfra) return;
-    vectorInfra.assertAvailable();
-    const collection = vectorInfra.collectionManager.resolve(vaultId, "blocks");
-    const chunks = chunksOf(blockGuids, VECTOR_DELETE_CHUNK_GUIDS);
-    const { provider } = vectorInfra;
-    if (provider.name === "lancedb") {
-      for (const chunk of chunks) {
-        await this.deleteLanceDbEmbeddingsViaWorker(vaultId, guid, collection, chunk);
-      }
-      return;
-    }
-    const details = { provider: provider.name, guid, collection, requested: blockGuids.length };
-    if (!(await provider.getCollection(collection))) {
-      this.#logger.debug("[DatastoreService] Skipping vector cleanup; collection not found", details);
-      return;
-    }
-    let deleted = 0;
-    for (const chunk of chunks) deleted += await provider.deleteByBlockIds(collection, chunk);
-    this.#logger.info("[DatastoreService] Deleted vector embeddings", { ...details, deleted });
+    await deleteBlockVectors(vectorInfra, this.#removal(vaultId, guid), blockGuids, (collection, chunk) =>
+      this.deleteLanceDbEmbeddingsViaWorker(vaultId, guid, collection, chunk),
+    );
   }
 
   async deleteLanceDbEmbeddingsViaWorker(
@@ -152,20 +128,12 @@ export class DatastoreVectors {
     guid: string,
     collection: string,
     blockGuids: readonly string[],
-  ): Promise<void> {
-    const outcome = await this.#runTask(vaultId, collection, { deleteGuids: blockGuids });
-    const details = { guid, collection, requested: blockGuids.length };
-    if ("obstacle" in outcome) {
-      this.#logger.warn(OBSTACLES[outcome.obstacle], { ...details, ...outcome.details });
-      return;
-    }
-    const deleted = outcome.result?.deleted ?? 0;
-    this.#logger.info("[DatastoreService] Deleted vector embeddings", {
-      provider: "lancedb",
-      ...details,
-      deleted,
-    });
-    await this.#recordDeletions(vaultId, deleted);
+  ): Promise<number> {
+    const removal = this.#removal(vaultId, guid);
+    const services = this.#taskServices();
+    const deleted = await deleteLanceDbBlockVectors(services, removal, collection, blockGuids, OBSTACLES);
+    await this.#recordVectorCompactionDeletions?.(vaultId, deleted);
+    return deleted;
   }
 
   /** Takes the embeddings out of every search at once, and removes them a little later. */
@@ -176,29 +144,28 @@ export class DatastoreVectors {
   ): Promise<void> {
     const { dbInfra } = this.#services;
     if (!dbInfra) {
-      this.#logger.warn("[DatastoreService] Skipping semantic cleanup; database infrastructure unavailable", {
-        guid,
-        blockGuids: blockGuids.length,
-      });
+      this.#services.logger.warn(
+        "[DatastoreService] Skipping semantic cleanup; database infrastructure unavailable",
+        {
+          guid,
+          blockGuids: blockGuids.length,
+        },
+      );
       return;
     }
     const cleanUp = new SemanticCleanUp(dbInfra.connectionManager, vaultId);
     const markedStale = cleanUp.markStale(blockGuids);
-    this.#logger.info("[DatastoreService] Marked embeddings as stale", {
+    this.#services.logger.info("[DatastoreService] Marked embeddings as stale", {
       guid,
       markedStale,
       blockGuids: blockGuids.length,
     });
     const staleGuids = [...blockGuids];
-    const hardDelete = () => {
-      try {
-        const deleted = cleanUp.hardDelete(staleGuids);
-        this.#logger.info("[DatastoreService] Hard-deleted stale embeddings", { guid, deleted });
-      } catch (error) {
-        this.#logger.warn("[DatastoreService] Deferred embedding cleanup failed", { guid, error });
-      }
-    };
-    setTimeout(hardDelete, HARD_DELETE_DELAY_MS).unref();
+    const removal = this.#removal(vaultId, guid);
+    setTimeout(
+      () => cleanUp.hardDelete(removal, staleGuids, "Deferred embedding cleanup failed"),
+      HARD_DELETE_DELAY_MS,
+    ).unref();
   }
 
   /** Removes all vectors of a datastore at once. Answers false where the collection can't tell them apart. */
@@ -207,19 +174,19 @@ export class DatastoreVectors {
     if (!collection) return false;
     const result = await this.runVectorMaintenanceTask(vaultId, collection, { deleteDatastoreId: guid });
     if (result?.datastorePredicateSupported !== true) {
-      this.#logger.debug(
+      this.#services.logger.debug(
         "[DatastoreService] Predicate vector delete unavailable; falling back to blockId stream",
         { guid, collection },
       );
       return false;
     }
     const { deleted = 0 } = result;
-    this.#logger.info("[DatastoreService] Predicate-deleted datastore vectors", {
+    this.#services.logger.info("[DatastoreService] Predicate-deleted datastore vectors", {
       guid,
       collection,
       deleted,
     });
-    await this.#recordDeletions(vaultId, deleted);
+    await this.#recordVectorCompactionDeletions?.(vaultId, deleted);
     return true;
   }
 
@@ -229,16 +196,22 @@ export class DatastoreVectors {
     collection: string,
     task: CollectionTask,
   ): Promise<EmbedTaskResult | null> {
-    const outcome = await this.#runTask(vaultId, collection, task);
+    const outcome = await runCollectionTask(this.#taskServices(), vaultId, collection, task);
     if ("result" in outcome) return outcome.result ?? null;
     const { obstacle, details } = outcome;
     if (obstacle === "rootPathUnknown") {
-      this.#logger.warn("[DatastoreService] Vector maintenance task skipped; could not resolve root path", {
+      this.#services.logger.warn(
+        "[DatastoreService] Vector maintenance task skipped; could not resolve root path",
+        {
+          collection,
+          ...details,
+        },
+      );
+    } else if (obstacle === "failed") {
+      this.#services.logger.warn("[DatastoreService] Vector maintenance worker failed", {
         collection,
         ...details,
       });
-    } else if (obstacle === "failed") {
-      this.#logger.warn("[DatastoreService] Vector maintenance worker failed", { collection, ...details });
     }
     return null;
   }
@@ -263,7 +236,7 @@ export class DatastoreVectors {
       throw new Error(`Vector predicate delete failed for datastore ${guid} (unsupported or worker error)`);
     }
     const { deleted = 0 } = result;
-    await this.#recordDeletions(vaultId, deleted);
+    await this.#recordVectorCompactionDeletions?.(vaultId, deleted);
     return deleted;
   }
 
@@ -274,30 +247,15 @@ export class DatastoreVectors {
       : undefined;
   }
 
-  #runTask(vaultId: string, collection: string, task: CollectionTask): Promise<CollectionTaskOutcome> {
-    const services = this.#services;
-    return runCollectionTask(
-      {
-        workerPool: services.resolveWorkerPool(),
-        dbInfra: services.dbInfra,
-        getExecutionContext: () => services.getExecutionContext(),
-      },
-      vaultId,
-      collection,
-      task,
-    );
+  #removal(vaultId: string, guid: string): BlockVectorRemoval {
+    return { vaultId, guid, logger: this.#services.logger, speaker: "[DatastoreService]" };
   }
 
-  // The vectors are gone already: a count that is lost only lets a compaction come later.
-  async #recordDeletions(vaultId: string, deleted: number): Promise<void> {
-    try {
-      await this.#services.recordVectorCompactionDeletions?.(vaultId, deleted);
-    } catch (error) {
-      this.#logger.warn("[DatastoreService] Could not count deleted vectors for compaction", {
-        vaultId,
-        deleted,
-        error: messageOf(error),
-      });
-    }
+  #taskServices(): CollectionTaskServices {
+    return {
+      workerPool: this.#worker.resolveWorkerPool(),
+      dbInfra: this.#services.dbInfra,
+      getExecutionContext: () => this.#worker.getExecutionContext(),
+    };
   }
 }

@@ -15,7 +15,7 @@ export type CollectionTaskOutcome =
       readonly details: { readonly code?: string; readonly error?: unknown };
     };
 
-interface CollectionTaskServices {
+export interface CollectionTaskServices {
   readonly workerPool: WorkerPoolSubsystem | undefined;
   readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager"> | undefined;
   readonly getExecutionContext: () => WorkerExecutionContext | Promise<WorkerExecutionContext>;

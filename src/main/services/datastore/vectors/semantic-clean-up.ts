@@ -6,6 +6,7 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { deleteEmbeddingsByGuids, markEmbeddingsStale } from "../../vectors/clean-up-embeddings.ts";
+import type { BlockVectorRemoval } from "./delete-block-vectors.ts";
 
 export const HARD_DELETE_DELAY_MS = 5_000;
 
@@ -21,11 +22,21 @@ export class SemanticCleanUp {
     return this.#use((connection) => markEmbeddingsStale(connection, blockGuids));
   }
 
-  hardDelete(blockGuids: readonly string[]): number {
-    return this.#use((connection) => {
-      sqliteVec.load(connection.raw);
-      return deleteEmbeddingsByGuids(connection, blockGuids);
-    });
+  /** Never fails: no search finds what stays. */
+  hardDelete(
+    { guid, logger, speaker }: BlockVectorRemoval,
+    blockGuids: readonly string[],
+    failure: string,
+  ): void {
+    try {
+      const deleted = this.#use((connection) => {
+        sqliteVec.load(connection.raw);
+        return deleteEmbeddingsByGuids(connection, blockGuids);
+      });
+      logger.info(`${speaker} Hard-deleted stale embeddings`, { guid, deleted });
+    } catch (error) {
+      logger.warn(`${speaker} ${failure}`, { guid, error });
+    }
   }
 
   // The database comes into being with a vault's first embedding, at first as an empty file.
