@@ -23,28 +23,47 @@ export const DatastoreIpcChannel = {
 
 /** What happens to datastores, as the bus tells it. The window hears of it under the same names. */
 export const DatastoreEventType = {
-  SERVICE_INITIALIZED: "datastore:service-initialized",
-  DATASTORE_UPDATED: "datastore:datastore-updated",
-  DATASTORE_DELETED: "datastore:datastore-deleted",
-  AI_ACCESS_UPDATED: "datastore:ai-access-updated",
-  DATASOURCE_AI_ACCESS_UPDATED: "datastore:datasource-ai-access-updated",
-  RENAME_STARTED: "datastore:rename-started",
-  RENAME_COMPLETED: "datastore:rename-completed",
-  RENAME_FAILED: "datastore:rename-failed",
-  DELETE_STARTED: "datastore:delete-started",
-  DELETE_PROGRESS: "datastore:delete-progress",
-  DELETE_COMPLETED: "datastore:delete-completed",
-  DELETE_FAILED: "datastore:delete-failed",
-  BULK_DELETE_PROGRESS: "datastore:bulk-delete-progress",
-  BULK_DELETE_COMPLETED: "datastore:bulk-delete-completed",
-  BULK_DELETE_FAILED: "datastore:bulk-delete-failed",
-  PRUNE_STARTED: "datastore:prune-started",
-  PRUNE_COMPLETED: "datastore:prune-completed",
-  PRUNE_FAILED: "datastore:prune-failed",
-  TAIL_PRUNE_STARTED: "datastore:tail-prune-started",
-  TAIL_PRUNE_COMPLETED: "datastore:tail-prune-completed",
-  TAIL_PRUNE_FAILED: "datastore:tail-prune-failed",
+  SERVICE_INITIALIZED: "datastore.service-initialized",
+  SERVICE_ERROR: "datastore.service-error",
+  DATASTORE_CREATED: "datastore.created",
+  DATASTORE_UPDATED: "datastore.updated",
+  DATASTORE_DELETED: "datastore.deleted",
+  AI_ACCESS_UPDATED: "datastore.ai-access-updated",
+  DATASOURCE_AI_ACCESS_UPDATED: "datastore.datasource-ai-access-updated",
+  RENAME_STARTED: "datastore.rename.started",
+  RENAME_COMPLETED: "datastore.rename.completed",
+  RENAME_FAILED: "datastore.rename.failed",
+  DELETE_STARTED: "datastore.delete.started",
+  DELETE_PROGRESS: "datastore.delete.progress",
+  DELETE_COMPLETED: "datastore.delete.completed",
+  DELETE_FAILED: "datastore.delete.failed",
+  BULK_DELETE_PROGRESS: "datastore.bulk-delete.progress",
+  BULK_DELETE_COMPLETED: "datastore.bulk-delete.completed",
+  BULK_DELETE_FAILED: "datastore.bulk-delete.failed",
+  PRUNE_STARTED: "datastore.prune.started",
+  PRUNE_COMPLETED: "datastore.prune.completed",
+  PRUNE_FAILED: "datastore.prune.failed",
+  TAIL_PRUNE_STARTED: "datastore.tail-prune.started",
+  TAIL_PRUNE_COMPLETED: "datastore.tail-prune.completed",
+  TAIL_PRUNE_FAILED: "datastore.tail-prune.failed",
 } as const;
+
+/** What the event log keeps, each under the type by which it is stored. */
+export const DATASTORE_PERSISTABLE_EVENTS: readonly {
+  readonly channel: string;
+  readonly domainType: string;
+}[] = [
+  DatastoreEventType.DELETE_STARTED,
+  DatastoreEventType.DELETE_PROGRESS,
+  DatastoreEventType.DELETE_COMPLETED,
+  DatastoreEventType.DELETE_FAILED,
+  DatastoreEventType.PRUNE_STARTED,
+  DatastoreEventType.PRUNE_COMPLETED,
+  DatastoreEventType.PRUNE_FAILED,
+  DatastoreEventType.TAIL_PRUNE_STARTED,
+  DatastoreEventType.TAIL_PRUNE_COMPLETED,
+  DatastoreEventType.TAIL_PRUNE_FAILED,
+].map((eventType) => ({ channel: eventType, domainType: eventType }));
 
 /** Why a deletion or a rewind is refused while something else works on the datastore. */
 export const DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE = "OPERATION_IN_PROGRESS";

@@ -1,28 +1,146 @@
-import { z } from "zod";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+import { datastoreEventChannels } from "./datastore-events.ts";
 import { DatastoreInfoSchema } from "./datastore-records.ts";
+import {
+  BulkDeleteAcknowledgmentSchema,
+  BulkDeleteDatastoreRequestSchema,
+  CheckDatastoreNameUniquenessRequestSchema,
+  CheckDatastoreNameUniquenessResponseSchema,
+  DeleteDatastoreRequestSchema,
+  DeleteDatastoreResponseSchema,
+  GetAiAccessRequestSchema,
+  GetAiAccessResponseSchema,
+  GetDatastoreByGuidRequestSchema,
+  GetDatastoreByIdRequestSchema,
+  RenameDatastoreRequestSchema,
+  RenameDatastoreResponseSchema,
+  SetAiAccessRequestSchema,
+  SetAiAccessResponseSchema,
+  SetDatasourceAiAccessRequestSchema,
+  SetDatasourceAiAccessResponseSchema,
+  UpdateDatastoreDescriptionRequestSchema,
+  UpdateDatastoreDescriptionResponseSchema,
+  UpdateDatastorePropertyRequestSchema,
+  UpdateDatastorePropertyResponseSchema,
+} from "./datastore-requests.ts";
+import {
+  GetEvaluationReportRequestSchema,
+  GetEvaluationReportResponseSchema,
+  GetEventPackageManifestRequestSchema,
+  GetEventPackageManifestResponseSchema,
+  ResolveResourceRequestSchema,
+  ResolveResourceResponseSchema,
+} from "./inspection/event-package-records.ts";
+import {
+  ExecutePruneRequestSchema,
+  ExecutePruneResponseSchema,
+  ExecuteTailPruneRequestSchema,
+  ExecuteTailPruneResponseSchema,
+  PreviewPruneRequestSchema,
+  PreviewPruneResponseSchema,
+  PreviewTailPruneRequestSchema,
+  PreviewTailPruneResponseSchema,
+  VerifyChainsNowRequestSchema,
+  VerifyChainsNowResponseSchema,
+} from "./retention/retention-records.ts";
 
-const OfVaultSchema = z.object({ vaultId: z.string().min(1) });
-const OfDatastoreSchema = OfVaultSchema.extend({ id: z.int() });
-
-const request = (channel: string, description: string) => ({ eventMap: { request: channel }, description });
-
-export const datastoreChannelConfig = buildChannelConfig((channels) =>
-  channels
+export const datastoreChannelConfig = buildChannelConfig((channels) => {
+  for (const [eventName, config] of datastoreEventChannels) channels.withEventChannel(eventName, config);
+  return channels
     .withDirectResponseChannel(DatastoreIpcChannel.GET_DATASTORE_BY_ID, {
-      ...request(DatastoreIpcChannel.GET_DATASTORE_BY_ID, "Get a datastore by its row key"),
-      requestSchema: OfDatastoreSchema,
+      description: "Get a datastore by its `_id`",
+      requestSchema: GetDatastoreByIdRequestSchema,
       responseSchema: DatastoreInfoSchema.nullable(),
     })
     .withDirectResponseChannel(DatastoreIpcChannel.GET_DATASTORE_BY_GUID, {
-      ...request(DatastoreIpcChannel.GET_DATASTORE_BY_GUID, "Get a datastore by its GUID"),
-      requestSchema: OfVaultSchema.extend({ guid: z.string() }),
+      description: "Get a datastore by its GUID",
+      requestSchema: GetDatastoreByGuidRequestSchema,
       responseSchema: DatastoreInfoSchema.nullable(),
     })
     .withDirectResponseChannel(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, {
-      ...request(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, "Find out whether a datastore's name is taken"),
-      requestSchema: OfVaultSchema.extend({ name: z.string() }),
-      responseSchema: z.object({ exists: z.boolean(), existingDatastoreId: z.int().optional() }),
-    }),
-);
+      description: "Find out whether a datastore's name is taken",
+      requestSchema: CheckDatastoreNameUniquenessRequestSchema,
+      responseSchema: CheckDatastoreNameUniquenessResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.RENAME_DATASTORE, {
+      description: "Rename a datastore",
+      requestSchema: RenameDatastoreRequestSchema,
+      responseSchema: RenameDatastoreResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.UPDATE_DESCRIPTION, {
+      description: "Change a datastore's description",
+      requestSchema: UpdateDatastoreDescriptionRequestSchema,
+      responseSchema: UpdateDatastoreDescriptionResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.UPDATE_PROPERTY, {
+      description: "Change a datastore's icon",
+      requestSchema: UpdateDatastorePropertyRequestSchema,
+      responseSchema: UpdateDatastorePropertyResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.SET_AI_ACCESS, {
+      description: "Open a datastore to the AI, or close it",
+      requestSchema: SetAiAccessRequestSchema,
+      responseSchema: SetAiAccessResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.GET_AI_ACCESS, {
+      description: "Find out whether a datastore is open to the AI",
+      requestSchema: GetAiAccessRequestSchema,
+      responseSchema: GetAiAccessResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, {
+      description: "Open all datastores of a datasource to the AI, or close them",
+      requestSchema: SetDatasourceAiAccessRequestSchema,
+      responseSchema: SetDatasourceAiAccessResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.DELETE_DATASTORE, {
+      description: "Delete a datastore",
+      requestSchema: DeleteDatastoreRequestSchema,
+      responseSchema: DeleteDatastoreResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.BULK_DELETE, {
+      description: "Delete several datastores, one after another",
+      requestSchema: BulkDeleteDatastoreRequestSchema,
+      responseSchema: BulkDeleteAcknowledgmentSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.RESOLVE_RESOURCE, {
+      description: "Find a stored attachment",
+      requestSchema: ResolveResourceRequestSchema,
+      responseSchema: ResolveResourceResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, {
+      description: "List what is kept of an import",
+      requestSchema: GetEventPackageManifestRequestSchema,
+      responseSchema: GetEventPackageManifestResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.GET_EVALUATION_REPORT, {
+      description: "Get the quality report of an import",
+      requestSchema: GetEvaluationReportRequestSchema,
+      responseSchema: GetEvaluationReportResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.PREVIEW_PRUNE, {
+      description: "Tell which old snapshots could be removed",
+      requestSchema: PreviewPruneRequestSchema,
+      responseSchema: PreviewPruneResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.EXECUTE_PRUNE, {
+      description: "Remove old snapshots",
+      requestSchema: ExecutePruneRequestSchema,
+      responseSchema: ExecutePruneResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, {
+      description: "Tell what making a rewind permanent would remove",
+      requestSchema: PreviewTailPruneRequestSchema,
+      responseSchema: PreviewTailPruneResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, {
+      description: "Make a rewind permanent",
+      requestSchema: ExecuteTailPruneRequestSchema,
+      responseSchema: ExecuteTailPruneResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.VERIFY_CHAINS_NOW, {
+      description: "Check the history of every datastore of the active vault",
+      requestSchema: VerifyChainsNowRequestSchema,
+      responseSchema: VerifyChainsNowResponseSchema,
+    });
+});
