@@ -64,12 +64,12 @@ export async function clearSemanticBlockVectors(
     return 0;
   }
   const cleanUp = new SemanticCleanUp(dbInfra.connectionManager, vaultId);
-  const markedStale = cleanUp.markStale(blockGuids);
+  const markedStale = await cleanUp.markStale(blockGuids);
   logger.info("[vector-clear] Marked embeddings as stale", { guid, markedStale, requested });
   const staleGuids = [...blockGuids];
   const hardDelete = () => cleanUp.hardDelete(removalOf(context), staleGuids, "Embedding hard-delete failed");
   if (deferSemanticHardDelete) setTimeout(hardDelete, HARD_DELETE_DELAY_MS).unref();
-  else hardDelete();
+  else await hardDelete();
   return markedStale;
 }
 

@@ -132,7 +132,7 @@ export class DatastoreVectors {
     const removal = this.#removal(vaultId, guid);
     const services = this.#taskServices();
     const deleted = await deleteLanceDbBlockVectors(services, removal, collection, blockGuids, OBSTACLES);
-    await this.#recordVectorCompactionDeletions?.(vaultId, deleted);
+    if (deleted > 0) await this.#recordVectorCompactionDeletions?.(vaultId, deleted);
     return deleted;
   }
 
@@ -154,7 +154,7 @@ export class DatastoreVectors {
       return;
     }
     const cleanUp = new SemanticCleanUp(dbInfra.connectionManager, vaultId);
-    const markedStale = cleanUp.markStale(blockGuids);
+    const markedStale = await cleanUp.markStale(blockGuids);
     this.#services.logger.info("[DatastoreService] Marked embeddings as stale", {
       guid,
       markedStale,
