@@ -25,7 +25,8 @@ vi.mock("./migration/migration-pipeline-step.ts", () => ({
 }));
 // The pauses before further attempts.
 vi.mock("node:timers/promises", () => ({ setTimeout: async () => {} }));
-vi.mock("../libs/wait.ts", () => ({ wait: async () => {} }));
+const pause = vi.hoisted(() => vi.fn());
+vi.mock("../libs/wait.ts", () => ({ wait: pause }));
 
 // Each test loads most of the application anew.
 vi.setConfig({ testTimeout: 20_000 });
@@ -156,6 +157,24 @@ describe("the start", () => {
       "Database operation failed. The application may need to be restarted.\n\n" +
         "Technical details: SQLITE_CORRUPT: malformed\nStep: migration-pipeline",
     );
+  });
+
+  it("comes to nothing more once the user quits, be it by the answer to a failure or between two runs", async () => {
+    const { startup } = await prepare();
+    application.quit.mockImplementation(() => setImmediate(() => void startup.stop()));
+    migrate.mockRejectedValue(new Error("SQLITE_CORRUPT: malformed"));
+    startup.initialize();
+    await vi.waitFor(() => expect(application.quit).toHaveBeenCalledTimes(2));
+    expect(messageBox).toHaveBeenCalledTimes(1);
+
+    vi.resetModules();
+    hooks.bootstrapInfrastructure.mockReset().mockRejectedValue(new Error("SQLITE_BUSY: locked"));
+    const { startup: next } = await prepare();
+    pause.mockImplementation(() => next.stop());
+    next.initialize();
+    await vi.waitFor(() => expect(pause).toHaveBeenCalled());
+    await new Promise(setImmediate);
+    expect(hooks.bootstrapInfrastructure).toHaveBeenCalledTimes(3);
   });
 
   it("is left to the application that runs already", async () => {

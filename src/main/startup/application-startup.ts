@@ -21,6 +21,7 @@ import { infrastructureHooks } from "./core/infrastructure-hooks.ts";
 import { mayShowWindows } from "./migration/may-show-windows.ts";
 import { MigrationPipelineStep } from "./migration/migration-pipeline-step.ts";
 import { getMigrationReadinessBarrier } from "./migration/migration-readiness-barrier.ts";
+import { ErrorDialogManager } from "./pipeline/error-dialog-manager.ts";
 import { ErrorSeverity } from "./pipeline/error-severity.ts";
 import type { StartupContext } from "./pipeline/startup-context.ts";
 import { StartupError } from "./pipeline/startup-error.ts";
@@ -83,6 +84,7 @@ export class ApplicationStartup {
   readonly #mainWindowStep!: MainWindowStep;
   #splash: SplashWindow | undefined;
   #runner: UnifiedPipelineRunner | undefined;
+  #isStopped = false;
 
   constructor(eventManager: EventManager, windowManager: WindowManager, protocolManager: ProtocolManager) {
     this.#eventManager = eventManager;
@@ -128,8 +130,9 @@ export class ApplicationStartup {
 
   /** Waits for what the start is at, and lets it do nothing more: the application quits. */
   async stop(): Promise<void> {
+    this.#isStopped = true;
     this.#scheduler.cleanup();
-    await this.#runner?.stop();
+    await Promise.all([this.#closeSplash(), this.#runner?.stop()]);
   }
 
   checkDeprecatedFlags(): void {
@@ -230,7 +233,7 @@ export class ApplicationStartup {
         return;
       }
       await this.cleanup();
-      await this.showFatalErrorDialog(error);
+      if (!(await this.#isQuitting())) await this.showFatalErrorDialog(error);
     } catch (failure) {
       this.#logger.error("Fatal error during error handling", { error: failure });
     }
@@ -250,18 +253,20 @@ export class ApplicationStartup {
   async attemptRecovery(error: unknown): Promise<void> {
     this.#logger.info("Attempting error recovery", { errorMessage: messageOf(error) });
     await wait(RECOVERY_DELAY_MS);
+    if (this.#isStopped) return;
     try {
       await this.#run(this.buildSteps(), { showSplash: false });
     } catch (failure) {
       this.#logger.error("Recovery attempt failed", { error: failure });
-      // Such failures are no end by themselves, so nobody has told the user.
-      await (await loadDialogs()).showFatalDialog(toStartupError(failure));
+      // Most such failures are no end by themselves, so nobody has told the user.
+      if (!(await this.#isQuitting()))
+        await new ErrorDialogManager().showFatalDialog(toStartupError(failure));
       throw failure;
     }
   }
 
   async showFatalErrorDialog(error: unknown): Promise<void> {
-    await (await loadDialogs()).showErrorDialog(toStartupError(error));
+    await new ErrorDialogManager().showErrorDialog(toStartupError(error));
   }
 
   /** Never fails. Nothing is logged afterwards. */
@@ -316,7 +321,10 @@ export class ApplicationStartup {
     await this.onStartupComplete();
   }
 
-  /** A quick start needs no splash window, and opens its main window sooner without one. */
+  /**
+   * Only a start that takes its time gets one: the browser opens its windows one after the other, so the main window
+   * would come later, and the splash window just before it.
+   */
   async #showSplash(): Promise<void> {
     this.#splash = new SplashWindow();
     await wait(SPLASH_DELAY_MS);
@@ -332,6 +340,12 @@ export class ApplicationStartup {
   async #closeSplash(): Promise<void> {
     await this.#splash?.destroy();
     this.#splash = undefined;
+  }
+
+  /** Whether the answer to a failed step's dialog ends the application: a quit begins in the event loop's next turn. */
+  async #isQuitting(): Promise<boolean> {
+    await new Promise(setImmediate);
+    return this.#isStopped;
   }
 
   #markReady(): void {
@@ -364,11 +378,6 @@ Injectable(
   ServiceTokens.WindowManager,
   ServiceTokens.ProtocolManager,
 )(ApplicationStartup);
-
-async function loadDialogs() {
-  const { ErrorDialogManager } = await import("./pipeline/error-dialog-manager.ts");
-  return new ErrorDialogManager();
-}
 
 function toStartupError(error: unknown): StartupError {
   if (error instanceof StartupError) return error;

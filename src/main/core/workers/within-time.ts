@@ -1,13 +1,13 @@
 /** Waits for the work, but no longer than this. What comes too late is ignored. */
 export async function withinTime<Result>(
   timeoutMs: number,
-  message: string,
+  expiry: string | Error,
   work: Promise<Result>,
 ): Promise<Result> {
-  const { promise: expiry, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error(message)), timeoutMs);
+  const { promise: expired, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(typeof expiry === "string" ? new Error(expiry) : expiry), timeoutMs);
   try {
-    return await Promise.race([work, expiry]);
+    return await Promise.race([work, expired]);
   } finally {
     clearTimeout(timer);
   }

@@ -7,7 +7,6 @@ import type { DatabaseAPI } from "../../database/database-api.ts";
 import { fillEarlyVault } from "../../database/vault/migrations/testing/early-vault.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
-import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { ensureActorsDatabase } from "../bootstrap/ensure-actors-database.ts";
 import { tempUserData } from "../bootstrap/testing/temp-user-data.ts";
 import { provideTestShell } from "../bootstrap/testing/test-shell.ts";
@@ -43,25 +42,21 @@ it("stops at a vault that cannot be upgraded, keeps the copies, and finishes onc
   const [first, second, third] = ["vault-1", "vault-2", "vault-3"].map(addVault) as [string, string, string];
   fillEarlyVault(earlyVault(0, first));
   const broken = earlyVault(22, second);
-  for (const _id of [1, 2]) {
-    addRow(broken, "event", { _id, type: 1 });
-    // Two imports of one package: version 32 refuses them.
-    const event_package_path = "vault://v/datastores/mail/events/1/metadata.json";
-    addRow(broken, "event_import", { event_id: _id, datastore_guid: "mail", event_package_path });
-  }
+  // In the way of version 34.
+  broken.run("CREATE TABLE event_rewind (note TEXT)");
   earlyVault(30, third);
   const copies = [first, second].map((dbPath) => `${dbPath}.migration-backup`);
 
   await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
     severity: "fatal",
-    message: expect.stringMatching(/^Migration failed: UNIQUE constraint failed: .*\. Backup available at: /),
+    message: expect.stringMatching(/^Migration failed: no such column: .+\. Backup available at: /),
     userMessage: expect.stringContaining(copies[1]!),
   });
-  expect([first, second, third].map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 31, 30]);
+  expect([first, second, third].map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 33, 30]);
   expect(copies.map(versionOf)).toEqual([0, 22]);
   expect(getMigrationReadinessBarrier().isReady()).toBe(false);
 
-  broken.run("DELETE FROM event WHERE _id = 2");
+  broken.run("DROP TABLE event_rewind");
   await new MigrationPipelineStep(logger).run();
   expect([second, third].map(versionOf)).toEqual([
     CURRENT_VAULT_SCHEMA_VERSION,

@@ -6,7 +6,7 @@ import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { MigrationProgressWindow } from "./migration-progress-window.ts";
 
-const page = { load: vi.fn(async () => {}), send: vi.fn() };
+const page = { load: async () => {}, addStyle: async () => {}, send: vi.fn() };
 let onClosed: () => void;
 const shellWindow = {
   page,

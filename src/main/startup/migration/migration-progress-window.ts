@@ -12,6 +12,7 @@ import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { wait } from "../../libs/wait.ts";
+import { START_WINDOW_FONTS } from "../splash/start-window-fonts.ts";
 import { MIGRATION_PROGRESS_BRIDGE } from "./migration-progress-bridge.ts";
 
 const PAGE = "migration/migration-progress.html";
@@ -39,6 +40,7 @@ export class MigrationProgressWindow {
       await window.page.load(
         `data:text/html;charset=utf-8,${encodeURIComponent(await readFile(page, "utf8"))}`,
       );
+      await window.page.addStyle(START_WINDOW_FONTS);
       window.show();
       this.#window = window;
       this.#shownAt = Date.now();

@@ -1,6 +1,7 @@
 import type { OperationTimer } from "../../core/events/operation-timer.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { RetryPolicy } from "../../core/retry/retry-policy.ts";
+import { withinTime } from "../../core/workers/within-time.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { CircuitBreaker, type CircuitState } from "./circuit-breaker.ts";
 import { DependencyGraph, type ExecutionLevel } from "./dependency-graph.ts";
@@ -243,7 +244,7 @@ export class UnifiedPipelineRunner {
   #runWithRetries({ step, config }: PlannedStep, context: StartupContext): Promise<void> {
     const { retryable, maxRetries, timeoutMs, severity } = config;
     const attempt = () =>
-      withinTime(step.run(context), timeoutMs, () => new StepTimeoutError(step.id, timeoutMs, severity));
+      withinTime(timeoutMs, new StepTimeoutError(step.id, timeoutMs, severity), step.run(context));
     if (!this.#options.enableRetries || !retryable || maxRetries <= 0) return attempt();
     return this.#retryPolicy.execute(attempt, (error, failedAttempt) => {
       this.#logger.warn(`Step "${step.id}" failed, retrying`, {
@@ -297,17 +298,6 @@ export class UnifiedPipelineRunner {
     const done = [...this.#plan].filter(([id]) => this.#completed.has(id)).map(([, { config }]) => config);
     const percent = Math.round((100 * totalWeight(done)) / totalWeight(steps)) || 0;
     this.#options.onProgress(done.at(-1)?.displayName ?? DEFAULT_STEP_CONFIG.displayName, percent);
-  }
-}
-
-/** The work itself can't be stopped: it goes on unheard. */
-async function withinTime(work: Promise<void>, timeoutMs: number, expiry: () => Error): Promise<void> {
-  const { promise: expired, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(expiry()), timeoutMs);
-  try {
-    await Promise.race([work, expired]);
-  } finally {
-    clearTimeout(timer);
   }
 }
 

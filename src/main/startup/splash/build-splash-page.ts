@@ -1,3 +1,5 @@
+import { START_WINDOW_FONTS } from "./start-window-fonts.ts";
+
 /** The page's element ids, which the progress script looks for. */
 export const SPLASH_ELEMENTS = { bar: "progress-bar", status: "status" } as const;
 
@@ -7,7 +9,8 @@ export function buildSplashPage(): string {
 <meta charset="utf-8">
 <title>Kestrune</title>
 <style>
-:root { color-scheme: dark; font: 14px/1.5 system-ui, sans-serif; }
+${START_WINDOW_FONTS}
+:root { color-scheme: dark; font-size: 14px; line-height: 1.5; }
 body { margin: 0; }
 main {
   display: grid; grid-template-rows: 1fr auto auto; justify-items: center; box-sizing: border-box;

@@ -9,6 +9,9 @@ import type { MigrationBatch, MigrationBatchResult, MigrationError } from "./mig
 import type { MigrationDatabaseAPI, VaultMigration } from "./vault-migration.ts";
 import { selectPendingVaultMigrations } from "./vault-migrations.ts";
 
+/** An application that quit during a migration ends only with the statement that it was at. */
+const LOCK_PATIENCE_MS = 120_000;
+
 export const migrationLogger = WorkerLoggerAdapter.getLogger("kestrune.worker.migration", {
   workerType: "migration",
   stderrLevels: ["debug", "info", "warn", "error"],
@@ -39,7 +42,7 @@ export async function migrateVaultBatch(
   if (pending.length === 0) return { ...finish(), durationMs: 0 };
   // What a worker logs leaves its thread only between two pieces of work.
   await letLogLeave();
-  const raw = new Database(dbPath, { fileMustExist: true });
+  const raw = new Database(dbPath, { fileMustExist: true, timeout: LOCK_PATIENCE_MS });
   try {
     prepareForMigration(raw);
     if (!passesQuickCheck(dbPath)) {
