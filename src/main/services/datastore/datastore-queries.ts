@@ -19,6 +19,9 @@ export interface DatastoreListOptions {
   readonly excludeAiDenied?: boolean;
 }
 
+export type DatastoreKey =
+  { readonly column: "_id"; readonly value: number } | { readonly column: "guid"; readonly value: string };
+
 interface DatastoreRow {
   readonly _id: number;
   readonly guid: string;
@@ -31,12 +34,9 @@ interface DatastoreRow {
   readonly datasourceName: string | null;
 }
 
-const IS_HIDDEN_FROM_AI = `(datastore.ai_access = 'denied' OR ifnull(datasource.ai_access, 'allowed') = 'denied')`;
-
 export async function readDatastore(
   vault: QueryConnection,
-  column: "_id" | "guid",
-  value: number | string,
+  { column, value }: DatastoreKey,
 ): Promise<DatastoreInfo | null> {
   const row = vault.get<DatastoreRow>(
     selectDatastores(vault).where(`datastore.${column}`, "=", value).limit(1),
@@ -63,9 +63,7 @@ export function readDatastorePage(
 ): DatastoreListRow[] {
   let query = selectDatastores(vault);
   if (datasourceName) query = query.where("datasource.name", "=", datasourceName);
-  if (excludeAiDenied) {
-    query = query.where("datastore.ai_access", "<>", "denied").where("datasource.ai_access", "<>", "denied");
-  }
+  if (excludeAiDenied) query = openToAi(query);
   const rows = vault.all<DatastoreRow>(
     query
       .orderBy("datastore.mtime", "desc")
@@ -83,19 +81,13 @@ export function readDatastorePage(
   }));
 }
 
-/** Whether the user keeps the datastore, or all of its datasource, away from the AI. */
-export function isHiddenFromAi(
+/** Gives the `_id` unless the user keeps the datastore, or all of its datasource, away from the AI. */
+export function findDatastoreOpenToAi(
   vault: QueryConnection,
-  column: "_id" | "guid",
-  value: number | string,
-): boolean {
-  return Boolean(
-    vault.get(
-      `SELECT 1 FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
-       WHERE datastore.${column} = ? AND ${IS_HIDDEN_FROM_AI}`,
-      value,
-    ),
-  );
+  { column, value }: DatastoreKey,
+): number | null {
+  const query = selectDatastores(vault).where(`datastore.${column}`, "=", value);
+  return vault.get<DatastoreRow>(openToAi(query))?._id ?? null;
 }
 
 export function readShownMetadata(
@@ -136,6 +128,10 @@ function selectDatastores(vault: QueryConnection) {
       "datastore.source_uri",
       "datasource.name as datasourceName",
     ]);
+}
+
+function openToAi(query: ReturnType<typeof selectDatastores>) {
+  return query.where("datastore.ai_access", "<>", "denied").where("datasource.ai_access", "<>", "denied");
 }
 
 // A large datastore has millions.

@@ -2,18 +2,33 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { DatabaseAPI } from "../../database/database-api.ts";
+import {
+  type DatastoreRenaming,
+  renameDatastore,
+  updateDatastoreDescription,
+} from "../../database/storage/datastore-lifecycle.ts";
 import { stripVaultPrefix } from "../../database/vault-names.ts";
 import type { VaultSummary } from "../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "./datastore-metadata-kv.ts";
 import {
+  type DatastoreKey,
   type DatastoreListOptions,
+  findDatastoreOpenToAi,
   readDatastore,
   readDatastorePage,
   readDatastoresByGuid,
   readIcons,
   readShownMetadata,
 } from "./datastore-queries.ts";
-import type { DatastoreIconValue, DatastoreInfo, DatastoreListRow } from "./datastore-records.ts";
+import {
+  type AiAccess,
+  type DatastoreIconValue,
+  DatastoreIconValueSchema,
+  type DatastoreInfo,
+  type DatastoreListRow,
+} from "./datastore-records.ts";
+import type { DatastorePropertyUpdate } from "./datastore-requests.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import { normalizeSourceUri } from "./normalize-source-uri.ts";
 
@@ -26,6 +41,20 @@ export interface DatastoreSource {
 
 export type NameCheck =
   { readonly exists: false } | { readonly exists: true; readonly existingDatastoreId: number };
+
+export interface Refusal {
+  readonly success: false;
+  readonly error: string;
+}
+
+export type Outcome = { readonly success: true } | Refusal;
+
+export type NormalizedPropertyUpdates =
+  | {
+      readonly success: true;
+      readonly updates: readonly { readonly key: "icon"; readonly value: DatastoreIconValue | null }[];
+    }
+  | Refusal;
 
 interface Lookup<Result> {
   /** What the lookup is for, as its log line says. */
@@ -51,7 +80,7 @@ export class DatastoreService {
       vaultId,
       otherwise: null,
       details: { id },
-      read: (vault) => readDatastore(vault, "_id", id),
+      read: (vault) => readDatastore(vault, { column: "_id", value: id }),
     });
   }
 
@@ -61,7 +90,7 @@ export class DatastoreService {
       vaultId,
       otherwise: null,
       details: { guid },
-      read: (vault) => readDatastore(vault, "guid", guid),
+      read: (vault) => readDatastore(vault, { column: "guid", value: guid }),
     });
   }
 
@@ -166,6 +195,162 @@ export class DatastoreService {
     return readIcons(vault, ids);
   }
 
+  /**
+   * The `_id` of a datastore that agents and programs outside may know of. One that the user keeps away from the AI
+   * is missing for them, and so is one that cannot be read.
+   */
+  findDatastoreOpenToAi(vaultId: string, key: DatastoreKey): Promise<number | null> {
+    return this.#look({
+      purpose: "find out whether a datastore is open to the AI",
+      vaultId,
+      otherwise: null,
+      read: (vault) => findDatastoreOpenToAi(vault, key),
+    });
+  }
+
+  /** The datastore's own level: its datasource may be closed all the same. */
+  getDatastoreAiAccess(vaultId: string, id: number): Promise<AiAccess | null> {
+    return this.#look<AiAccess | null>({
+      purpose: "get a datastore's AI access",
+      vaultId,
+      otherwise: null,
+      details: { id },
+      read(vault) {
+        const row = vault.get<{ level: string }>(
+          "SELECT ai_access AS level FROM datastore WHERE _id = ?",
+          id,
+        );
+        if (!row) return null;
+        return row.level === "denied" ? "denied" : "allowed";
+      },
+    });
+  }
+
+  async renameDatastore(vaultId: string, id: number, newName: string): Promise<DatastoreRenaming> {
+    const { logger } = this.#services;
+    const name = newName.trim();
+    if (!name) return refuse("Name cannot be empty");
+    const access = await this.#openForChange("rename");
+    if ("refusal" in access) return access.refusal;
+    const result = await renameDatastore(access.api, { vaultId, datastoreId: id, newName: name });
+    if (result.success) logger.info("[DatastoreService] Datastore renamed", { id, ...result });
+    else
+      logger.warn("[DatastoreService] Failed to rename datastore", {
+        id,
+        newName: name,
+        error: result.error,
+      });
+    return result;
+  }
+
+  async updateDatastoreDescription(
+    vaultId: string,
+    id: number,
+    description: string,
+  ): Promise<{ readonly success: true; readonly description: string } | Refusal> {
+    const { logger } = this.#services;
+    const access = await this.#openForChange("description update");
+    if ("refusal" in access) return access.refusal;
+    const result = await updateDatastoreDescription(access.api, { vaultId, datastoreId: id, description });
+    if (!result.success) {
+      logger.warn("[DatastoreService] Failed to update datastore description", { id, error: result.error });
+      return result;
+    }
+    logger.info("[DatastoreService] Datastore description updated", { id });
+    return { success: true, description };
+  }
+
+  async updateDatastoreProperties(
+    vaultId: string,
+    id: number,
+    updates: readonly DatastorePropertyUpdate[],
+  ): Promise<Outcome> {
+    const details = { id, keys: updates.map(({ key }) => key) };
+    return this.#change("property update", "updateDatastoreProperties", vaultId, details, (vault) => {
+      if (!vault.get("SELECT 1 FROM datastore WHERE _id = ?", id)) return refuse("Datastore not found");
+      const normalized = this.normalizeDatastorePropertyUpdates(updates);
+      if (!normalized.success) return normalized;
+      const metadata = createQueryBuilderDatastoreMetadataKv(vault);
+      vault.transaction(() => {
+        for (const { key, value } of normalized.updates) {
+          if (value === null) metadata.remove(id, key);
+          else metadata.write(id, key, value);
+        }
+        vault.run("UPDATE datastore SET mtime = ? WHERE _id = ?", Date.now(), id);
+      });
+      this.#services.logger.info("[DatastoreService] Datastore properties updated", details);
+      return { success: true };
+    });
+  }
+
+  normalizeDatastorePropertyUpdates(updates: readonly DatastorePropertyUpdate[]): NormalizedPropertyUpdates {
+    const [update] = updates;
+    if (!update || updates.length > 1) return refuse("Expected exactly one datastore property update");
+    const { key, value } = update;
+    if (key !== "icon") return refuse(`Unsupported datastore property: ${key}`);
+    const icon = DatastoreIconValueSchema.nullable().safeParse(value);
+    if (icon.success) return { success: true, updates: [{ key, value: icon.data }] };
+    return refuse("Icon value must be a valid lucide or emoji icon identifier");
+  }
+
+  setDatastoreAiAccess(vaultId: string, id: number, level: AiAccess): Promise<Outcome> {
+    return this.#change("setAiAccess", "setDatastoreAiAccess", vaultId, { id }, (vault) => {
+      const { changes } = vault.run(
+        "UPDATE datastore SET ai_access = ?, mtime = ? WHERE _id = ?",
+        level,
+        Date.now(),
+        id,
+      );
+      if (changes === 0) return refuse("Datastore not found");
+      this.#services.logger.info("[DatastoreService] Datastore AI access updated", { id, level });
+      return { success: true };
+    });
+  }
+
+  /** Also decides about the datastores that are imported from it later. */
+  setDatasourceAiAccess(vaultId: string, datasourceId: number, level: AiAccess): Promise<Outcome> {
+    const details = { datasourceId };
+    return this.#change("setDatasourceAiAccess", "setDatasourceAiAccess", vaultId, details, (vault) => {
+      const { changes } = vault.run("UPDATE datasource SET ai_access = ? WHERE _id = ?", level, datasourceId);
+      if (changes === 0) return refuse("Datasource not found");
+      this.#services.logger.info("[DatastoreService] Datasource AI access updated", { datasourceId, level });
+      return { success: true };
+    });
+  }
+
+  async #change(
+    purpose: string,
+    operation: string,
+    vaultId: string,
+    details: Record<string, unknown>,
+    work: (vault: QueryConnection) => Outcome,
+  ): Promise<Outcome> {
+    const access = await this.#openForChange(purpose);
+    if ("refusal" in access) return access.refusal;
+    try {
+      return work(access.api.vault(stripVaultPrefix(vaultId)));
+    } catch (error) {
+      const message = messageOf(error) || "Update failed";
+      this.#services.logger.error(`[DatastoreService] ${operation} failed`, { ...details, error: message });
+      return refuse(message);
+    }
+  }
+
+  async #openForChange(purpose: string): Promise<{ api: DatabaseAPI } | { refusal: Refusal }> {
+    const { contextService, dbInfra, logger } = this.#services;
+    if (!contextService || !dbInfra) {
+      const missing = contextService ? "Database infrastructure" : "Context service";
+      logger.error(`[DatastoreService] ${missing} not initialized for ${purpose}`);
+      return { refusal: refuse("Services not initialized") };
+    }
+    try {
+      return { api: new DatabaseAPI(await contextService.getActiveUserContext(), dbInfra) };
+    } catch (error) {
+      logger.warn(`[DatastoreService] No user context for ${purpose}`, { error: messageOf(error) });
+      return { refusal: refuse("No user context") };
+    }
+  }
+
   async #look<Result>({ purpose, vaultId, otherwise, details, read }: Lookup<Result>): Promise<Result> {
     const { logger } = this.#services;
     try {
@@ -191,4 +376,8 @@ export class DatastoreService {
     if (!dbInfra) throw new Error("Database infrastructure not initialized");
     return new DatabaseAPI(await contextService.getActiveUserContext(), dbInfra);
   }
+}
+
+function refuse(error: string): Refusal {
+  return { success: false, error };
 }

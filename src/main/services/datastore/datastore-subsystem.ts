@@ -1,6 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import {
+  DATASTORE_PERSISTABLE_EVENTS,
+  DatastoreEventType,
+  DatastoreIpcChannel,
+} from "../../../../shared/channels/datastore.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
+import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -8,10 +13,31 @@ import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import type { ActionRegistry } from "../action-registry/action-registry.ts";
+import { buildDatastoreActions, DATASTORE_DOMAIN, type DatastoreHandlers } from "./datastore-actions.ts";
 import { datastoreChannelConfig } from "./datastore-channel-config.ts";
 import type { DatastoreInfo } from "./datastore-records.ts";
+import type {
+  DeleteDatastoreRequest,
+  DeleteDatastoreResponse,
+  GetAiAccessRequest,
+  ListDatastoresRequest,
+  RenameDatastoreRequest,
+  SetAiAccessRequest,
+  SetDatasourceAiAccessRequest,
+  UpdateDatastoreDescriptionRequest,
+  UpdateDatastorePropertyRequest,
+} from "./datastore-requests.ts";
 import { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
+import {
+  describeMissingPackage,
+  NO_CHAINS_VERIFIED,
+  NO_TAIL_PRUNED,
+  NO_TAIL_TO_PRUNE,
+  NOTHING_PRUNED,
+  WITHOUT_EVENT_PACKAGES,
+} from "./inspection/without-event-packages.ts";
 
 export interface ResourceResolver {
   /** Finds a stored attachment by its name, "<sha256>.<extension>". */
@@ -29,12 +55,18 @@ export interface CacheInvalidation {
   readonly operation: "update" | "delete";
 }
 
+type OwnHandlers = Omit<DatastoreHandlers, keyof typeof WITHOUT_EVENT_PACKAGES>;
+
 const SUBSYSTEM_NAME = "datastore-subsystem";
 
 /** Through which the window, agents and the other subsystems reach the datastores of the user's vaults. */
-export class DatastoreSubsystem extends SubSystemBaseClass<typeof datastoreChannelConfig> {
+export class DatastoreSubsystem
+  extends SubSystemBaseClass<typeof datastoreChannelConfig>
+  implements OwnHandlers
+{
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.datastore");
   #service: DatastoreService | undefined;
+  #actionRegistry: ActionRegistry | undefined;
 
   constructor(eventBus: CentralEventBus) {
     super(eventBus, {
@@ -56,7 +88,16 @@ export class DatastoreSubsystem extends SubSystemBaseClass<typeof datastoreChann
     await super.initialize();
     this.#setupIpcHandlers();
     this.publish(DatastoreEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
+    this.#registerPersistableEvents();
+    this.#registerActions();
     this.#logger.info("[DatastoreSubsystem] Initialized");
+  }
+
+  override async shutdown(): Promise<void> {
+    this.#logger.info("[DatastoreSubsystem] Shutting down");
+    this.#actionRegistry?.deregisterDomain(DATASTORE_DOMAIN);
+    this.#actionRegistry = undefined;
+    await super.shutdown();
   }
 
   getDatastoreByGuid(vaultId: string, guid: string): Promise<DatastoreInfo | null> {
@@ -73,22 +114,92 @@ export class DatastoreSubsystem extends SubSystemBaseClass<typeof datastoreChann
 
   /** Has the window's tables read the changed datastores again. */
   publishCacheInvalidation({ vaultId, ids, operation }: CacheInvalidation): void {
+    const timestamp = Date.now();
     this.eventBus.publish({
       id: randomUUID(),
       correlationId: randomUUID(),
       type: "datagrid:cache:invalidate",
-      timestamp: Date.now(),
+      timestamp,
       category: "SYSTEM",
       severity: "info",
-      data: {
-        database: vaultDatabaseName(vaultId),
-        entities: ["datastores"],
-        ids,
-        operation,
-        timestamp: Date.now(),
-      },
+      data: { database: vaultDatabaseName(vaultId), entities: ["datastores"], ids, operation, timestamp },
       metadata: { source: SUBSYSTEM_NAME },
     });
+  }
+
+  async handleDeleteDatastore(_request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {
+    return { success: false, error: "Services not initialized", errorCode: "SERVICE_ERROR" };
+  }
+
+  async handleRenameDatastore({ id: datastoreId, vaultId, newName }: RenameDatastoreRequest) {
+    this.#logger.info("[DatastoreSubsystem] Rename request received", { datastoreId, vaultId, newName });
+    this.publish(DatastoreEventType.RENAME_STARTED, { datastoreId, newName, timestamp: Date.now() });
+    const result = await this.service.renameDatastore(vaultId, datastoreId, newName);
+    if (result.success) {
+      const { oldName, newName: name } = result;
+      const renaming = { datastoreId, oldName, newName: name, timestamp: Date.now() };
+      this.publish(DatastoreEventType.RENAME_COMPLETED, renaming);
+      this.#announceUpdate(vaultId, datastoreId, { name });
+      void this.#find(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vaultDatabaseName(vaultId));
+    } else {
+      const failure = { datastoreId, error: result.error, timestamp: Date.now() };
+      this.publish(DatastoreEventType.RENAME_FAILED, failure);
+    }
+    return result;
+  }
+
+  async handleUpdateDatastoreDescription({ id, vaultId, description }: UpdateDatastoreDescriptionRequest) {
+    this.#logger.info("[DatastoreSubsystem] Description update request received", { id, vaultId });
+    const result = await this.service.updateDatastoreDescription(vaultId, id, description);
+    if (result.success) this.#announceUpdate(vaultId, id, { description });
+    return result;
+  }
+
+  async handleUpdateDatastoreProperty({ id, vaultId, updates }: UpdateDatastorePropertyRequest) {
+    const keys = updates.map(({ key }) => key);
+    this.#logger.info("[DatastoreSubsystem] Datastore property update request received", {
+      id,
+      vaultId,
+      keys,
+    });
+    const result = await this.service.updateDatastoreProperties(vaultId, id, updates);
+    if (result.success) {
+      this.#announceUpdate(vaultId, id, Object.fromEntries(updates.map(({ key, value }) => [key, value])));
+    }
+    return result;
+  }
+
+  async handleSetAiAccess({ id: datastoreId, vaultId, aiAccess }: SetAiAccessRequest) {
+    const details = { id: datastoreId, vaultId, aiAccess };
+    this.#logger.info("[DatastoreSubsystem] Set AI access request received", details);
+    const result = await this.service.setDatastoreAiAccess(vaultId, datastoreId, aiAccess);
+    if (result.success) {
+      this.publish(DatastoreEventType.AI_ACCESS_UPDATED, { datastoreId, aiAccess, timestamp: Date.now() });
+      this.#announceUpdate(vaultId, datastoreId, { ai_access: aiAccess });
+    }
+    return result;
+  }
+
+  async handleGetAiAccess({ id, vaultId }: GetAiAccessRequest) {
+    return { aiAccess: await this.service.getDatastoreAiAccess(vaultId, id) };
+  }
+
+  async handleListDatastores({ vaultId, ...options }: ListDatastoresRequest) {
+    return { datastores: await this.service.listDatastores(vaultId, { ...options, excludeAiDenied: true }) };
+  }
+
+  async #setDatasourceAiAccess({ vaultId, datasourceId, aiAccess }: SetDatasourceAiAccessRequest) {
+    const result = await this.service.setDatasourceAiAccess(vaultId, datasourceId, aiAccess);
+    if (result.success) {
+      const update = { datasourceId, aiAccess, timestamp: Date.now() };
+      this.publish(DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED, update);
+    }
+    return result;
+  }
+
+  #announceUpdate(vaultId: string, datastoreId: number, updates: Record<string, unknown>): void {
+    this.publish(DatastoreEventType.DATASTORE_UPDATED, { datastoreId, updates, timestamp: Date.now() });
+    this.publishCacheInvalidation({ vaultId, ids: [String(datastoreId)], operation: "update" });
   }
 
   #setupIpcHandlers(): void {
@@ -102,29 +213,80 @@ export class DatastoreSubsystem extends SubSystemBaseClass<typeof datastoreChann
     this.onIpcEvent(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, ({ vaultId, name }) =>
       service.checkDatastoreNameUniqueness(vaultId, name),
     );
+    this.onIpcEvent(DatastoreIpcChannel.RENAME_DATASTORE, (request) => this.handleRenameDatastore(request));
+    this.onIpcEvent(DatastoreIpcChannel.UPDATE_DESCRIPTION, (request) =>
+      this.handleUpdateDatastoreDescription(request),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.UPDATE_PROPERTY, (request) =>
+      this.handleUpdateDatastoreProperty(request),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.SET_AI_ACCESS, (request) => this.handleSetAiAccess(request));
+    this.onIpcEvent(DatastoreIpcChannel.GET_AI_ACCESS, (request) => this.handleGetAiAccess(request));
+    this.onIpcEvent(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, (request) =>
+      this.#setDatasourceAiAccess(request),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.DELETE_DATASTORE, (request) => this.handleDeleteDatastore(request));
+    this.#answerWithoutEventPackages();
+  }
+
+  #answerWithoutEventPackages(): void {
+    this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, () => ({ found: false }));
+    this.onIpcEvent(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, describeMissingPackage);
+    this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, () => ({ report: null }));
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, () => ({ datastores: [] }));
+    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, () => NOTHING_PRUNED);
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, () => NO_TAIL_TO_PRUNE);
+    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, () => NO_TAIL_PRUNED);
+    this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, () => NO_CHAINS_VERIFIED);
   }
 
   #resolveServices(): DatastoreServices {
+    const { vaultService } = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
+    return {
+      vaultService,
+      logger: this.#logger,
+      contextService: this.#find(ServiceTokens.ContextInfra)?.contextService,
+      dbInfra: this.#find(ServiceTokens.DatabaseInfra),
+      vectorInfra: this.#find(ServiceTokens.VectorInfrastructure),
+    };
+  }
+
+  #find<Service>(token: ServiceToken<Service>): Service | undefined {
     const container = DIContainer.getInstance();
-    const { vaultService } = container.resolve(ServiceTokens.FileSystemInfra);
-    const logger = this.#logger;
     try {
-      const { ContextInfra, DatabaseInfra, VectorInfrastructure } = ServiceTokens;
-      return {
-        vaultService,
-        logger,
-        contextService: container.hasBinding(ContextInfra)
-          ? container.resolve(ContextInfra).contextService
-          : undefined,
-        dbInfra: container.hasBinding(DatabaseInfra) ? container.resolve(DatabaseInfra) : undefined,
-        vectorInfra: container.hasBinding(VectorInfrastructure)
-          ? container.resolve(VectorInfrastructure)
-          : undefined,
-      };
+      return container.hasBinding(token) ? container.resolve(token) : undefined;
+    } catch (error) {
+      const details = { service: token.description, error: messageOf(error) };
+      this.#logger.warn("[DatastoreSubsystem] Could not resolve dependencies from DI", details);
+      return undefined;
+    }
+  }
+
+  #registerPersistableEvents(): void {
+    try {
+      const registry = this.#find(ServiceTokens.PersistableEventRegistry);
+      registry?.register(DATASTORE_PERSISTABLE_EVENTS, SUBSYSTEM_NAME);
     } catch (error) {
       const details = { error: messageOf(error) };
-      logger.warn("[DatastoreSubsystem] Could not resolve dependencies from DI", details);
-      return { vaultService, logger };
+      this.#logger.warn("[DatastoreSubsystem] Failed to register persistable events", details);
     }
+  }
+
+  #registerActions(): void {
+    this.#actionRegistry = this.#find(ServiceTokens.ActionRegistry);
+    if (!this.#actionRegistry) return;
+    const handlers: DatastoreHandlers = {
+      ...WITHOUT_EVENT_PACKAGES,
+      handleDeleteDatastore: (request) => this.handleDeleteDatastore(request),
+      handleRenameDatastore: (request) => this.handleRenameDatastore(request),
+      handleUpdateDatastoreDescription: (request) => this.handleUpdateDatastoreDescription(request),
+      handleUpdateDatastoreProperty: (request) => this.handleUpdateDatastoreProperty(request),
+      handleSetAiAccess: (request) => this.handleSetAiAccess(request),
+      handleGetAiAccess: (request) => this.handleGetAiAccess(request),
+      handleListDatastores: (request) => this.handleListDatastores(request),
+    };
+    const actions = buildDatastoreActions(handlers, this.service);
+    for (const action of actions) this.#actionRegistry.register(action);
+    this.#logger.info(`[DatastoreSubsystem] Registered ${actions.length} datastore domain actions`);
   }
 }

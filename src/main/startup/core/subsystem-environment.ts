@@ -5,6 +5,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
@@ -52,6 +53,11 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
       return new VaultSubsystem(bus(), vaultService, vaultService.config.appDataPath);
     },
+  },
+  {
+    name: "DatastoreSubsystem",
+    token: ServiceTokens.DatastoreSubsystem,
+    create: () => new DatastoreSubsystem(bus()),
   },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
