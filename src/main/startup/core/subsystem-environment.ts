@@ -46,6 +46,12 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
     token: ServiceTokens.UserService,
     create: () => new UserService(OTelLoggerFactory.getLogger("kestrune.services.users"), bus()),
   },
+  // Before the vaults: it goes on with interrupted work as soon as one is selected.
+  {
+    name: "DatastoreSubsystem",
+    token: ServiceTokens.DatastoreSubsystem,
+    create: () => new DatastoreSubsystem(bus()),
+  },
   {
     name: "VaultSubsystem",
     token: ServiceTokens.VaultSubsystem,
@@ -53,11 +59,6 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
       return new VaultSubsystem(bus(), vaultService, vaultService.config.appDataPath);
     },
-  },
-  {
-    name: "DatastoreSubsystem",
-    token: ServiceTokens.DatastoreSubsystem,
-    create: () => new DatastoreSubsystem(bus()),
   },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
