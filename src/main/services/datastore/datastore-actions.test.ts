@@ -1,0 +1,108 @@
+import { expect, it, vi } from "vitest";
+import type { ActionSurface } from "../../../../shared/actions/action-capabilities.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
+import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
+import { startDatastores, VAULT } from "./testing/start-datastores.ts";
+
+const NOT_FOUND = { success: false, error: "Datastore not found" };
+
+async function startWithActions() {
+  const datastores = await startDatastores();
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "approved" }));
+  datastores.actions.setHITLAdapter({ requestApproval });
+  /** What the action answers, or why it was refused. */
+  const invoke = async (
+    verb: string,
+    input: object,
+    context: ExecutionContext,
+    surface: ActionSurface = "in-app",
+  ) => {
+    const request = { vaultId: VAULT, ...input };
+    const result = await datastores.actions.invoke(`datastore.${verb}`, request, context, { surface });
+    return result.success ? result.data : result.error;
+  };
+  return { ...datastores, invoke, requestApproval };
+}
+
+it("keeps a denied datastore from agents and programs outside as if it did not exist", async () => {
+  const { add, invoke, service, vault } = await startWithActions();
+  const datastoreGuid = "diary";
+  const id = add("Diary", { ai_access: "denied" });
+  add("Letters");
+  const callers = [
+    [agentContext("trusted", VAULT), "in-app"],
+    [userContext(VAULT), "mcp"],
+  ] as const;
+  const requests: [verb: string, input: object][] = [
+    ["rename", { newName: "Mine" }],
+    ["updateDescription", { description: "" }],
+    ["setIcon", { icon: null }],
+    ["setAiAccess", { aiAccess: "allowed" }],
+    ["getAiAccess", {}],
+    ["delete", {}],
+    ["health", {}],
+    ["events", {}],
+    ["diffPage", { eventSequence: 1 }],
+    ["history", {}],
+    ["historyStats", {}],
+    ["eventMetadata", { eventId: 1, eventSequence: 1 }],
+    ["reclaimReport", {}],
+    ["rewind", { targetSequence: 1 }],
+  ];
+  for (const [caller, surface] of callers) {
+    for (const [verb, input] of requests) {
+      const hidden = await invoke(verb, { id, datastoreGuid, ...input }, caller, surface);
+      const missing = await invoke(verb, { id: 99, datastoreGuid: "gone", ...input }, caller, surface);
+      expect(hidden, verb).toEqual(missing);
+    }
+    expect(await invoke("list", {}, caller, surface)).toMatchObject({ datastores: [{ name: "Letters" }] });
+  }
+  expect(await service.getDatastoreAiAccess(VAULT, id)).toBe("denied");
+  expect(await service.getDatastoreById(VAULT, id)).toMatchObject({ name: "Diary" });
+
+  // The user is not kept out, and a closed datasource closes all that comes from it.
+  expect(await invoke("getAiAccess", { id }, userContext(VAULT))).toEqual({ aiAccess: "denied" });
+  vault.run("UPDATE datasource SET ai_access = 'denied'");
+  expect(await invoke("list", {}, callers[0][0])).toEqual({ datastores: [] });
+});
+
+it("asks the user before an agent changes anything, naming the datastore", async () => {
+  const { add, invoke, requestApproval } = await startWithActions();
+  const id = add("Letters");
+  const agent = agentContext("trusted", VAULT);
+
+  requestApproval.mockResolvedValueOnce({ status: "rejected" });
+  expect(await invoke("setAiAccess", { id, aiAccess: "denied" }, agent)).toMatchObject({
+    type: "hitl-rejected",
+  });
+  expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
+    action: "Set AI Access",
+    affects: "Letters",
+    inputSummary: [{ label: "AI access", value: "denied" }],
+  });
+  expect(await invoke("setAiAccess", { id, aiAccess: "denied" }, agent)).toEqual({ success: true });
+  requestApproval.mockClear();
+  expect(await invoke("setAiAccess", { id, aiAccess: "allowed" }, userContext(VAULT))).toEqual({
+    success: true,
+  });
+  expect(requestApproval).not.toHaveBeenCalled();
+});
+
+it("reaches only the active vault and the datastores of the caller's scope", async () => {
+  const { add, invoke } = await startWithActions();
+  const [letters, bills] = [add("Letters"), add("Bills")];
+  const elsewhere = userContext("vault-2b", VAULT);
+  expect(await invoke("list", {}, elsewhere)).toEqual({ datastores: [] });
+  expect(await invoke("rename", { id: letters, newName: "Post" }, elsewhere)).toEqual(NOT_FOUND);
+
+  const scoped = agentContext("trusted", VAULT);
+  scoped.updatePath("capabilities", "data", "datastoreScope", {
+    source: "project",
+    vaultId: VAULT,
+    datastoreIds: [String(letters)],
+    lockSource: "project-live",
+  });
+  expect(await invoke("rename", { id: bills, newName: "Costs" }, scoped)).toEqual(NOT_FOUND);
+  expect(await invoke("rename", { id: letters, newName: "Post" }, scoped)).toMatchObject({ success: true });
+});

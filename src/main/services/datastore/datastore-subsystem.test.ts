@@ -1,0 +1,111 @@
+import { expect, it } from "vitest";
+import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { DatastoreSubsystem } from "./datastore-subsystem.ts";
+import { startDatastores, VAULT } from "./testing/start-datastores.ts";
+
+const timestamp = expect.any(Number);
+
+it("renames a datastore and tells everybody", async () => {
+  const { add, ask, events, refreshedManifests } = await startDatastores();
+  const [letters, bills] = [add("Letters"), add("Bills")];
+  const rename = (id: number, newName: string) =>
+    ask(DatastoreIpcChannel.RENAME_DATASTORE, { vaultId: "1a", id, newName });
+
+  expect(await rename(letters, "  Post ")).toEqual({ success: true, oldName: "Letters", newName: "Post" });
+  expect(events).toEqual([
+    [DatastoreEventType.RENAME_STARTED, { datastoreId: letters, newName: "  Post ", timestamp }],
+    [
+      DatastoreEventType.RENAME_COMPLETED,
+      { datastoreId: letters, oldName: "Letters", newName: "Post", timestamp },
+    ],
+    [DatastoreEventType.DATASTORE_UPDATED, { datastoreId: letters, updates: { name: "Post" }, timestamp }],
+    [
+      "datagrid:cache:invalidate",
+      { database: VAULT, entities: ["datastores"], ids: [String(letters)], operation: "update", timestamp },
+    ],
+  ]);
+  expect(refreshedManifests).toEqual([VAULT]);
+  expect(await ask(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, { name: "POST" })).toEqual({
+    exists: true,
+    existingDatastoreId: letters,
+  });
+
+  events.length = 0;
+  expect(await rename(letters, "POST")).toMatchObject({ success: true });
+  expect(await rename(bills, "post")).toMatchObject({ error: "A datastore with this name already exists" });
+  expect(await rename(bills, "   ")).toMatchObject({ error: "Name cannot be empty" });
+  expect(events.slice(-2).map(([type]) => type)).toEqual([
+    DatastoreEventType.RENAME_STARTED,
+    DatastoreEventType.RENAME_FAILED,
+  ]);
+});
+
+it("changes a datastore's description and icon", async () => {
+  const { add, ask, events, vault } = await startDatastores();
+  const id = add("Letters", { mtime: 1 });
+  const describe = { id, description: "" };
+  expect(await ask(DatastoreIpcChannel.UPDATE_DESCRIPTION, describe)).toEqual({
+    success: true,
+    description: "",
+  });
+
+  const update = (...updates: object[]) => ask(DatastoreIpcChannel.UPDATE_PROPERTY, { id, updates });
+  const icon = { key: "icon", value: "lucide:mail-open" };
+  expect(await update(icon)).toEqual({ success: true });
+  expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toMatchObject({
+    description: "",
+    metadata: { icon: "lucide:mail-open" },
+  });
+  vault.run("UPDATE datastore SET mtime = 1");
+  events.length = 0;
+  for (const [updates, error] of [
+    [[icon, icon], "Expected exactly one datastore property update"],
+    [[{ key: "colour", value: "red" }], "Unsupported datastore property: colour"],
+    [[{ key: "icon", value: "mail" }], "Icon value must be a valid lucide or emoji icon identifier"],
+  ] as const) {
+    expect(await update(...updates)).toEqual({ success: false, error });
+  }
+  expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toMatchObject({ mtime: 1 });
+  expect(events).toEqual([]);
+
+  for (let time = 0; time < 2; time++) {
+    expect(await update({ key: "icon", value: null })).toEqual({ success: true });
+    expect(events.shift()).toMatchObject([DatastoreEventType.DATASTORE_UPDATED, { updates: { icon: null } }]);
+    events.length = 0;
+  }
+  expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toMatchObject({ metadata: null });
+});
+
+it("keeps a datastore's own level apart from that of its datasource", async () => {
+  const { add, ask, events, mail } = await startDatastores();
+  const id = add("Letters");
+  const getLevel = (request: object) => ask(DatastoreIpcChannel.GET_AI_ACCESS, request);
+
+  const close = { datasourceId: mail, aiAccess: "denied" };
+  expect(await ask(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, close)).toEqual({ success: true });
+  expect(await getLevel({ id })).toEqual({ aiAccess: "allowed" });
+  expect(await ask(DatastoreIpcChannel.SET_AI_ACCESS, { id, aiAccess: "denied" })).toEqual({ success: true });
+  expect(await getLevel({ id })).toEqual({ aiAccess: "denied" });
+  expect(await getLevel({ id, vaultId: "vault-of-ben" })).toEqual({ aiAccess: null });
+
+  events.length = 0;
+  expect(await ask(DatastoreIpcChannel.SET_AI_ACCESS, { id: 99, aiAccess: "denied" })).toEqual({
+    success: false,
+    error: "Datastore not found",
+  });
+  expect(events).toEqual([]);
+});
+
+it("answers without the services that it works with", async () => {
+  const { ask, eventBus, subsystem } = await startDatastores();
+  DIContainer.getInstance().removeBinding(ServiceTokens.ContextInfra);
+  await subsystem.shutdown();
+  await new DatastoreSubsystem(eventBus).initialize();
+  expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id: 1 })).toBeNull();
+  expect(await ask(DatastoreIpcChannel.RENAME_DATASTORE, { id: 1, newName: "Post" })).toEqual({
+    success: false,
+    error: "Services not initialized",
+  });
+});
