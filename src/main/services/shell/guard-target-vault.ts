@@ -7,7 +7,7 @@ export type GuardedTarget =
   | { readonly target: ShellTarget }
   | { readonly refusal: { readonly code: ShellActionErrorCode; readonly message: string } };
 
-const REFUSAL_TO_OUTSIDERS = "the target is not available to this caller";
+export const REFUSAL_TO_OUTSIDERS = "the target is not available to this caller";
 
 /** Gives a target without a vault the active one, and keeps callers out of vaults that are closed to them. */
 export function guardTargetVault(

@@ -1,6 +1,6 @@
-export type ShellActionErrorCode = "cross-vault-denied" | "no-vault-context";
+export type ShellActionErrorCode = "cross-vault-denied" | "datastore-not-found" | "no-vault-context";
 
-/** An action asked for a target in a vault that its caller may not use. */
+/** An action asked for a target that its caller may not use. */
 export class ShellActionError extends Error {
   override readonly name = "ShellActionError";
   readonly code: ShellActionErrorCode;

@@ -1,7 +1,9 @@
 import type { z } from "zod";
 import type { ApprovalFact, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
-import { guardTargetVault } from "./guard-target-vault.ts";
+import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+import { datastoreOfTarget } from "./datastore-of-target.ts";
+import { guardTargetVault, REFUSAL_TO_OUTSIDERS } from "./guard-target-vault.ts";
 import { ShellActionError } from "./shell-action-error.ts";
 import {
   OpenResponseSchema,
@@ -20,6 +22,7 @@ type OpenFileAction = ActionDefinition<
 >;
 type OpenUrlAction = ActionDefinition<z.infer<typeof UrlRequestSchema>, z.infer<typeof OutcomeSchema>>;
 type VaultNames = (vaultId: string) => Promise<string | undefined>;
+type AiAccess = (vaultId: string, datastoreGuid: string) => Promise<boolean>;
 
 const CAPABILITIES = {
   domain: SHELL_DOMAIN,
@@ -34,6 +37,7 @@ const CAPABILITIES = {
 export function createOpenFileAction(
   shell: Pick<ShellSubsystem, "handleOpenFile">,
   nameOfVault: VaultNames,
+  isOpenToAi: AiAccess,
 ): OpenFileAction {
   return {
     ...CAPABILITIES,
@@ -45,7 +49,10 @@ export function createOpenFileAction(
     vaultScoped: true,
     async execute({ target }, invocation) {
       const guarded = guardTargetVault(target, invocation);
-      if ("target" in guarded) return shell.handleOpenFile(guarded);
+      if ("target" in guarded) {
+        await refuseClosedDatastore(guarded.target, invocation, isOpenToAi);
+        return shell.handleOpenFile(guarded);
+      }
       const { message, code } = guarded.refusal;
       throw new ShellActionError(`shell.openFile: ${message}`, code);
     },
@@ -70,6 +77,17 @@ export function createOpenUrlAction(shell: Pick<ShellSubsystem, "handleOpenUrl">
       inputSummary: [{ label: "URL", value: url }],
     }),
   };
+}
+
+/** For agents, what the user keeps away from the AI does not exist. */
+async function refuseClosedDatastore(
+  target: ShellTarget,
+  { ctx, surface }: ActionInvocationContext,
+  isOpenToAi: AiAccess,
+): Promise<void> {
+  const datastore = actsForAnAgent(ctx.type, surface) ? datastoreOfTarget(target, ctx) : undefined;
+  if (!datastore || (await isOpenToAi(datastore.vaultId, datastore.guid))) return;
+  throw new ShellActionError(`shell.openFile: ${REFUSAL_TO_OUTSIDERS}`, "datastore-not-found");
 }
 
 async function describeOpening(

@@ -188,6 +188,15 @@ describe("shell.openFile", () => {
     return testInvocation(ctx, { surface });
   };
   const action = () => actions.get("shell.openFile")!;
+  const openToAi = new Set<string>();
+
+  beforeEach(() => {
+    openToAi.clear();
+    openToAi.add("one");
+    const findDatastoreOpenToAi = async (_vaultId: string, { value }: { value: string }) =>
+      openToAi.has(value) ? 1 : null;
+    bind(ServiceTokens.DatastoreSubsystem, { service: { findDatastoreOpenToAi } });
+  });
 
   it("opens a target without a vault in the active one", async () => {
     await action().execute({ target: virtual() }, callerIn(VAULT));
@@ -209,6 +218,30 @@ describe("shell.openFile", () => {
       message: expect.not.stringMatching(/vault-|active/),
     });
     expect(openPath).not.toHaveBeenCalled();
+  });
+
+  it("opens nothing of a datastore that the user keeps away from the AI", async () => {
+    const caller = callerIn(VAULT);
+    const inVault = (resourcePath: string): ShellTarget => ({
+      type: "virtual",
+      datastoreGuid: "one",
+      resourcePath,
+    });
+    const targets: ShellTarget[] = [
+      { type: "virtual", datastoreGuid: "diary" },
+      { type: "resource", datastoreGuid: "diary", resourceUri: "res://ab.pdf" },
+      { type: "physical", path: join(caller.ctx.vaults[0]!.path, "datastores", "diary", "a.pdf") },
+      inVault("../diary/a.pdf"),
+      inVault("datastores/diary/a.pdf"),
+    ];
+    for (const target of targets) {
+      await expect(action().execute({ target }, caller)).rejects.toMatchObject({
+        code: "datastore-not-found",
+      });
+    }
+    expect(openPath).not.toHaveBeenCalled();
+    await action().execute({ target: targets[0] }, testInvocation(userContext(VAULT)));
+    expect(openPath).toHaveBeenCalledOnce();
   });
 
   it("tells the user which vault a target lies in, and that it is another one", async () => {

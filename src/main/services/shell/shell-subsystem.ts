@@ -106,7 +106,9 @@ export class ShellSubsystem extends SubSystemBaseClass<typeof shellChannelConfig
 
   #registerActions(): void {
     if (!this.#actionRegistry) return;
-    this.#actionRegistry.register(createOpenFileAction(this, (vaultId) => this.#nameOfVault(vaultId)));
+    this.#actionRegistry.register(
+      createOpenFileAction(this, (vaultId) => this.#nameOfVault(vaultId), isDatastoreOpenToAi),
+    );
     this.#actionRegistry.register(createOpenUrlAction(this));
     this.#logger.info("[ShellSubsystem] Registered 2 shell domain actions");
   }
@@ -119,6 +121,13 @@ export class ShellSubsystem extends SubSystemBaseClass<typeof shellChannelConfig
       return undefined;
     }
   }
+}
+
+async function isDatastoreOpenToAi(vaultId: string, datastoreGuid: string): Promise<boolean> {
+  const container = DIContainer.getInstance();
+  if (!container.hasBinding(ServiceTokens.DatastoreSubsystem)) return false;
+  const { service } = container.resolve(ServiceTokens.DatastoreSubsystem);
+  return (await service.findDatastoreOpenToAi(vaultId, { column: "guid", value: datastoreGuid })) !== null;
 }
 
 function toResponse({ success, method, error }: ShellOpenResult): OpenResponse {
