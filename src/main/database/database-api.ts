@@ -1,6 +1,7 @@
 import type Database from "better-sqlite3";
 import type { DatabaseOperation } from "./access/database-operation.ts";
-import type { AnyTables, QueryConnection } from "./connection/query-connection.ts";
+import type { AnyTables } from "./connection/query-composer.ts";
+import type { QueryConnection } from "./connection/query-connection.ts";
 import type { ExecutionContext } from "./context/execution-context.ts";
 import type { DatabaseInfrastructure } from "./database-infrastructure.ts";
 import { vaultDatabaseNames } from "./vault-names.ts";

@@ -1,4 +1,3 @@
-import { sql } from "kysely";
 import type { ConnectionManager } from "./connection/connection-manager.ts";
 import { DatabaseAPIError } from "./database-errors.ts";
 
@@ -83,8 +82,8 @@ export class EnumManager {
 
   #load(database: string, enumTable: string): EnumTableCache {
     const connection = this.#connections.getConnection(database);
-    const query = sql<{ _id: number; value: string }>`SELECT _id, value FROM ${sql.id(enumTable)}`;
-    const rows = connection.all(query.compile(connection.compose));
+    const query = connection.compose.selectFrom(enumTable).select(["_id", "value"]);
+    const rows = connection.all<{ _id: number; value: string }>(query);
     const table = {
       valueToId: new Map(rows.map((row) => [row.value, row._id])),
       idToValue: new Map(rows.map((row) => [row._id, row.value])),

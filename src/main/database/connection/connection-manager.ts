@@ -4,7 +4,8 @@ import * as sqliteVec from "sqlite-vec";
 import { messageOf } from "../../libs/message-of.ts";
 import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
-import { type AnyTables, QueryConnection } from "./query-connection.ts";
+import type { AnyTables } from "./query-composer.ts";
+import { QueryConnection } from "./query-connection.ts";
 import { refuseForeignFile } from "./refuse-foreign-file.ts";
 import { setUpConnection } from "./set-up-connection.ts";
 

@@ -1,32 +1,7 @@
 import type Database from "better-sqlite3";
-import {
-  type Compilable,
-  type CompiledQuery,
-  DummyDriver,
-  Kysely,
-  SqliteAdapter,
-  SqliteIntrospector,
-  SqliteQueryCompiler,
-} from "kysely";
+import type { Compilable, CompiledQuery, Kysely } from "kysely";
 import { nameFaultyFile } from "./file-fault.ts";
-
-// biome-ignore lint/suspicious/noExplicitAny: without declared tables a query may name any of them.
-export type AnyTables = any;
-
-class ComposingDriver extends DummyDriver {
-  override async acquireConnection(): Promise<never> {
-    throw new Error("Pass the composed query to all, get or run of its connection.");
-  }
-}
-
-const composer = new Kysely<AnyTables>({
-  dialect: {
-    createAdapter: () => new SqliteAdapter(),
-    createDriver: () => new ComposingDriver(),
-    createIntrospector: (database) => new SqliteIntrospector(database),
-    createQueryCompiler: () => new SqliteQueryCompiler(),
-  },
-});
+import { type AnyTables, getQueryComposer } from "./query-composer.ts";
 
 type ComposedQuery<Row> = Compilable<Row> | CompiledQuery<Row>;
 
@@ -38,11 +13,14 @@ const MAX_KEPT_STATEMENTS = 200;
  */
 export class QueryConnection<Tables = AnyTables> {
   readonly raw: Database.Database;
-  readonly compose: Kysely<Tables> = composer;
   readonly #statements = new Map<string, Database.Statement>();
 
   constructor(raw: Database.Database) {
     this.raw = raw;
+  }
+
+  get compose(): Kysely<Tables> {
+    return getQueryComposer();
   }
 
   all<Row>(query: ComposedQuery<Row>): Row[];

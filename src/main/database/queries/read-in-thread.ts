@@ -14,9 +14,14 @@ let threads: Piscina<ReadOnlyQuery, unknown[]> | undefined;
  * Reads what the database has stored without holding up the main thread, for queries that take the longer the more
  * there is. Idle threads end by themselves.
  */
-export async function readInThread<Row>(connection: QueryConnection, query: RawBuilder<Row>): Promise<Row[]> {
+export async function readInThread<Row>(
+  connection: QueryConnection,
+  query: string | RawBuilder<Row>,
+  ...values: readonly unknown[]
+): Promise<Row[]> {
   threads ??= startThreads();
-  const { sql, parameters } = query.compile(connection.compose);
+  const { sql, parameters } =
+    typeof query === "string" ? { sql: query, parameters: values } : query.compile(connection.compose);
   const rows = await threads.run(
     { databasePath: connection.raw.name, sql, parameters },
     { filename: WORKER },

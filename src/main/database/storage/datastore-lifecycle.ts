@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { sql } from "kysely";
 import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseOperation } from "../access/database-operation.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
@@ -56,11 +55,11 @@ export async function prepareDatastoreDeletion(
 }
 
 async function countBlocks(vault: QueryConnection, datastoreId: number): Promise<BlockCounts> {
-  const [counts] = await readInThread(
+  const [counts] = await readInThread<BlockCounts>(
     vault,
-    sql<BlockCounts>`
-      SELECT count(*) AS blockCount, count(*) FILTER (WHERE root_id IS NULL) AS rootBlockCount
-      FROM block WHERE datastore = ${datastoreId}`,
+    `SELECT count(*) AS blockCount, count(*) FILTER (WHERE root_id IS NULL) AS rootBlockCount
+     FROM block WHERE datastore = ?`,
+    datastoreId,
   );
   return counts!;
 }

@@ -1,4 +1,3 @@
-import { sql } from "kysely";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { readInThread } from "../../database/queries/read-in-thread.ts";
 import { SHOWN_METADATA } from "./datastore-metadata.ts";
@@ -136,9 +135,10 @@ function openToAi(query: ReturnType<typeof selectDatastores>) {
 
 // A large datastore has millions.
 async function countBlocks(vault: QueryConnection, datastoreId: number): Promise<number> {
-  const [row] = await readInThread(
+  const [row] = await readInThread<{ blocks: number }>(
     vault,
-    sql<{ blocks: number }>`SELECT count(*) AS blocks FROM block WHERE datastore = ${datastoreId}`,
+    "SELECT count(*) AS blocks FROM block WHERE datastore = ?",
+    datastoreId,
   );
   return row?.blocks ?? 0;
 }

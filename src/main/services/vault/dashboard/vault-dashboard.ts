@@ -1,7 +1,6 @@
 import { setImmediate as letOthersWork } from "node:timers/promises";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { countMatchingEvents, readFeedPage, toFeedEvent } from "./activity-feed-query.ts";
 import type {
   ActivityFeed,
   ActivityFeedRequest,
@@ -166,6 +165,7 @@ export class VaultDashboard {
   getActivityFeed(vaultId: string, { filters, pagination }: ActivityFeedRequest): Promise<ActivityFeed> {
     const nothing = { events: [], totalCount: 0, hasMore: false };
     return this.#answer("Failed to get activity feed", { vaultId }, nothing, async () => {
+      const { countMatchingEvents, readFeedPage, toFeedEvent } = await import("./activity-feed-query.ts");
       const watch = new StopWatch();
       const vault = await this.#connect(vaultId);
       const connMs = watch.lap();
