@@ -1,6 +1,6 @@
 /**
- * Copies a value into what a page's message can carry. Functions and symbols are left out, as in JSON, and a
- * value that contains itself ends there; dates, bytes and errors stay what they are.
+ * Copies a value into what a page's message can carry. Functions, symbols and fields without a value are left out, as
+ * in JSON, and a value that contains itself ends there; dates, bytes and errors stay what they are.
  */
 export function toSendable(value: unknown, containers: readonly object[] = []): unknown {
   if (typeof value === "bigint") return String(value);
@@ -19,12 +19,12 @@ export function toSendable(value: unknown, containers: readonly object[] = []): 
 }
 
 function copyFields(value: object, containers: readonly object[]): Record<string, unknown> {
-  return Object.fromEntries(
-    Object.entries(value).flatMap(([name, field]) => {
-      const copy = toSendable(field, containers);
-      return copy === undefined && field !== undefined ? [] : [[name, copy]];
-    }),
-  );
+  const fields: [name: string, copy: unknown][] = [];
+  for (const [name, field] of Object.entries(value)) {
+    const copy = toSendable(field, containers);
+    if (copy !== undefined) fields.push([name, copy]);
+  }
+  return Object.fromEntries(fields);
 }
 
 function copyError(error: Error, containers: readonly object[]): Error {

@@ -37,6 +37,8 @@ export class WaitingEvents {
   }
 
   #take(isWanted: (queued: QueuedEvent) => boolean): QueuedEvent[] {
+    // As nearly always: every event on its way to the window asks.
+    if (this.size === 0) return [];
     return RANKS.flatMap((rank) => {
       const { wanted = [], others = [] } = Object.groupBy(this.#queues[rank], (queued) =>
         isWanted(queued) ? "wanted" : "others",
