@@ -111,7 +111,7 @@ describe("the start", () => {
     const run = vi.spyOn(splash.page, "run");
     openSplash.mockResolvedValue(splash);
     // Long enough for the splash window to open.
-    migrate.mockImplementation(() => vi.waitFor(() => expect(splash.isShown).toBe(true)));
+    hooks.setupDatabases.mockImplementation(() => vi.waitFor(() => expect(splash.isShown).toBe(true)));
     vi.stubEnv("NODE_ENV", "production");
     vi.stubEnv("CI", "");
     await startToTheEnd();
@@ -119,7 +119,7 @@ describe("the start", () => {
     expect(splash.isDestroyed()).toBe(true);
 
     vi.resetModules();
-    migrate.mockReset();
+    hooks.setupDatabases.mockReset();
     vi.stubEnv("CI", "1");
     await startToTheEnd();
     expect(openSplash).toHaveBeenCalledTimes(1);

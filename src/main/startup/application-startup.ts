@@ -328,7 +328,8 @@ export class ApplicationStartup {
   async #showSplash(): Promise<void> {
     this.#splash = new SplashWindow();
     await wait(SPLASH_DELAY_MS);
-    if (this.appState.isReady) return;
+    // What follows the core takes little time, or has a window of its own that this one would cover.
+    if (this.#runner?.getCompletedSteps().has(this.#infrastructureStep.id)) return;
     try {
       await this.#splash?.create();
     } catch (error) {
