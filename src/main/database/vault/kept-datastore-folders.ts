@@ -26,6 +26,11 @@ export function keepDatastoreFolders(vault: QueryConnection, names: readonly str
   }
 }
 
+/** Lets the folder go with its datastore again. */
+export function releaseDatastoreFolder(vault: QueryConnection, name: string): void {
+  vault.run("DELETE FROM vault_settings WHERE key = ?", KEY_PREFIX + name);
+}
+
 export function listKeptDatastoreFolders(vault: QueryConnection): string[] {
   return vault
     .all<{ name: string }>("SELECT value AS name FROM vault_settings WHERE key GLOB ?", `${KEY_PREFIX}*`)

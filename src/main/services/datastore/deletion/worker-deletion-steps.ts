@@ -2,6 +2,8 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { WorkerDbTransaction } from "../../../database/worker/worker-db-transaction.ts";
 
+const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
+
 const IN_BATCH = "IN (SELECT id FROM _delete_block_batch)";
 
 const EVENT_TABLES = [
@@ -39,6 +41,9 @@ export function deleteDatastoreBlockBatch(
   }
   const hasEvidence = hasTable(client, "assertion_evidence");
   const hasAssertions = hasTable(client, "relation_assertion");
+  // Temporary files and a checkpoint after each batch would take as long as the batches themselves.
+  client.raw.pragma("temp_store = MEMORY");
+  client.raw.pragma("wal_autocheckpoint = 0");
   const blocksDeleted = transactWithoutCascades(client, (transaction) => {
     transaction.execute("CREATE TEMP TABLE IF NOT EXISTS _delete_block_batch (id INTEGER PRIMARY KEY)");
     transaction.execute("DELETE FROM _delete_block_batch");
@@ -56,6 +61,7 @@ export function deleteDatastoreBlockBatch(
       transaction.execute(`DELETE FROM relation_assertion WHERE source_block_id ${IN_BATCH}`);
     return transaction.execute(`DELETE FROM block WHERE _id ${IN_BATCH}`).changes;
   });
+  client.raw.pragma(`wal_autocheckpoint = ${DEFAULT_AUTOCHECKPOINT_PAGES}`);
   logger?.debug("deleteDatastoreBlockBatch", { datastoreId, blocksDeleted });
   return blocksDeleted;
 }
@@ -128,12 +134,12 @@ export function deleteDatastoreRow(client: WorkerDbClient, datastoreId: number):
   );
 }
 
-// Each deleted row would be looked for in every table that could name it.
+// SQLite ignores the first setting inside a transaction.
 function transactWithoutCascades<Result>(
   client: WorkerDbClient,
   work: (transaction: WorkerDbTransaction) => Result,
 ): Result {
-  // SQLite ignores the setting inside a transaction.
+  // Each deleted row would be looked for in every table that could name it.
   client.raw.pragma("foreign_keys = OFF");
   try {
     return client.transactionSync(work);

@@ -1,0 +1,262 @@
+import { randomUUID } from "node:crypto";
+import {
+  DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE,
+  DatastoreEventType,
+} from "../../../../../shared/channels/datastore.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { DatastoreInfo } from "../datastore-records.ts";
+import type {
+  BulkDeleteAcknowledgment,
+  BulkDeleteDatastoreRequest,
+  BulkDeleteItemResult,
+  DeleteDatastoreRequest,
+  DeleteDatastoreResponse,
+} from "../datastore-requests.ts";
+import type { DatastoreService } from "../datastore-service.ts";
+import { DatastoreDeletionSaga, type DatastoreDeletionServices } from "./datastore-deletion-saga.ts";
+import { DeleteRecovery } from "./delete-recovery.ts";
+import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
+import { type DeleteOperationConflict, findDeleteOperationConflict } from "./find-operation-conflict.ts";
+import { type GuardResult, OperationGuard } from "./operation-guard.ts";
+import { RunningDeletions } from "./running-deletions.ts";
+
+const BULK_PROGRESS_WINDOW_MS = 100;
+
+export interface DatastoreDeletionsServices extends DatastoreDeletionServices, DeletionChannels {
+  readonly datastores: Pick<DatastoreService, "getDatastoreById" | "getDatastoresByGuids">;
+  /** Makes the searches of a vault fast again after much was deleted. */
+  runDatabaseOptimization(vaultId: string): Promise<void>;
+}
+
+/** Answers the user's wishes to delete datastores. Nothing else may work on a datastore meanwhile. */
+export class DatastoreDeletions {
+  readonly #services: DatastoreDeletionsServices;
+  readonly #saga: DatastoreDeletionSaga;
+  readonly #guard = new OperationGuard();
+  readonly #running: RunningDeletions;
+  readonly #recovery: DeleteRecovery;
+  #activeBulkDeleteTaskId: string | undefined;
+
+  constructor(services: DatastoreDeletionsServices) {
+    this.#services = services;
+    this.#saga = new DatastoreDeletionSaga(services);
+    this.#running = new RunningDeletions(services.logger);
+    this.#recovery = new DeleteRecovery({
+      services,
+      saga: this.#saga,
+      guard: this.#guard,
+      running: this.#running,
+    });
+  }
+
+  /** As long as something is being deleted, maintenance has to wait. */
+  get isDeleting(): boolean {
+    return this.#running.count > 0;
+  }
+
+  /** A rewind or a prune holds the same guard as a deletion, for its whole run. */
+  acquireDeleteGuard(vaultId: string, datastoreId: number, datastoreGuid?: string): GuardResult {
+    return this.#guard.acquire(vaultId, datastoreId, datastoreGuid);
+  }
+
+  releaseDeleteGuard(keys: readonly string[]): void {
+    this.#guard.release(keys);
+  }
+
+  /** Takes up the vault's interrupted deletions, once in a run of the application. Never fails. */
+  handleVaultSelectedForDeleteRecovery(vaultId: string): Promise<void> {
+    return this.#recovery.recover(vaultId);
+  }
+
+  async handleDeleteDatastore(request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {
+    const { id, vaultId, deleteFiles } = request;
+    this.#logger.info("[DatastoreSubsystem] Delete request received", { id, vaultId, deleteFiles });
+    const datastore = await this.#services.datastores.getDatastoreById(vaultId, id);
+    const announcer = new DeletionAnnouncer(this.#services, vaultId, {
+      datastoreId: id,
+      ...(datastore && { datastoreGuid: datastore.guid, datastoreName: datastore.name }),
+    });
+    const hold = this.#guard.acquire(vaultId, id, datastore?.guid);
+    if (!hold.acquired) return announcer.refuse(buildOperationInProgressResponse(datastore?.name));
+    try {
+      const conflict = this.#findConflict(vaultId, id, datastore?.guid);
+      if (conflict) {
+        return announcer.refuse(buildOperationInProgressResponse(datastore?.name, conflict), conflict);
+      }
+      announcer.start();
+      const result = await this.#running.whileAwake(() =>
+        announcer.reportProgress((onProgress) =>
+          this.#running.track(this.#saga.deleteDatastore(vaultId, id, { deleteFiles, onProgress })),
+        ),
+      );
+      if (result.deletedDatastore) {
+        announcer.complete(result.blocksDeleted ?? 0, result.deletedDatastore);
+      } else {
+        announcer.fail(result.error ?? "Unknown error", result.errorCode);
+      }
+      return result;
+    } finally {
+      this.#guard.release(hold.keys);
+    }
+  }
+
+  /** Answers at once. Events tell the rest. */
+  handleBulkDelete(request: BulkDeleteDatastoreRequest): BulkDeleteAcknowledgment {
+    if (this.#activeBulkDeleteTaskId) {
+      this.#logger.warn("[DatastoreSubsystem] Bulk delete rejected — already in progress");
+      const message = "Another bulk delete operation is already in progress";
+      return { accepted: false, taskId: "", message };
+    }
+    const taskId = randomUUID();
+    const { vaultId, datastoreGuids } = request;
+    const count = datastoreGuids.length;
+    this.#activeBulkDeleteTaskId = taskId;
+    this.#logger.info("[DatastoreSubsystem] Bulk delete request received", { taskId, count, vaultId });
+    void this.#runBulkDelete(taskId, request);
+    return { accepted: true, taskId, message: `Bulk delete of ${count} datastores queued` };
+  }
+
+  /** Waits for the batches at work. What is left then is deleted after the next start. */
+  async shutdown(): Promise<void> {
+    this.#saga.requestDeletionAbort();
+    const { count } = this.#running;
+    if (count === 0) return;
+    this.#logger.info("[DatastoreSubsystem] Awaiting in-flight delete sweep(s)", { count });
+    await this.#running.whenSettled();
+  }
+
+  get #logger(): NamedLogger {
+    return this.#services.logger;
+  }
+
+  #findConflict(
+    vaultId: string,
+    datastoreId: number,
+    datastoreGuid?: string,
+  ): DeleteOperationConflict | null {
+    const target = { vaultId, datastoreId, datastoreGuid };
+    const { dbInfra } = this.#services;
+    const { conflict, guardEvaluated } = findDeleteOperationConflict(target, dbInfra, this.#logger);
+    if (!guardEvaluated) {
+      this.#logger.error(
+        "[DatastoreSubsystem] Proceeding with destructive datastore delete without a verified cross-op conflict check (eventstore guard unavailable)",
+        target,
+      );
+    }
+    return conflict;
+  }
+
+  async #runBulkDelete(taskId: string, request: BulkDeleteDatastoreRequest): Promise<void> {
+    try {
+      await this.#running.whileAwake(() => this.#executeBulkDelete(taskId, request));
+    } catch (error) {
+      this.#logger.error("[DatastoreSubsystem] Bulk delete pipeline failed", { taskId, error });
+      const failure = { taskId, error: messageOf(error) || "Unknown error", timestamp: Date.now() };
+      this.#services.publish(DatastoreEventType.BULK_DELETE_FAILED, failure);
+    } finally {
+      this.#activeBulkDeleteTaskId = undefined;
+    }
+  }
+
+  async #executeBulkDelete(taskId: string, request: BulkDeleteDatastoreRequest): Promise<void> {
+    const { vaultId, deleteFiles } = request;
+    const guids = [...new Set(request.datastoreGuids)];
+    const datastores = await this.#services.datastores.getDatastoresByGuids(vaultId, guids);
+    const results: BulkDeleteItemResult[] = [];
+    const countFailures = () => results.filter(({ success }) => !success).length;
+    let reportedAt = Number.NEGATIVE_INFINITY;
+    for (const [index, guid] of guids.entries()) {
+      const datastore = datastores.get(guid);
+      if (!datastore) {
+        results.push({ guid, name: guid, success: false, error: "Datastore not found" });
+        continue;
+      }
+      const now = performance.now();
+      if (now - reportedAt >= BULK_PROGRESS_WINDOW_MS) {
+        reportedAt = now;
+        this.#services.publish(DatastoreEventType.BULK_DELETE_PROGRESS, {
+          taskId,
+          completedCount: index,
+          totalCount: guids.length,
+          currentName: datastore.name,
+          failedCount: countFailures(),
+          timestamp: Date.now(),
+        });
+      }
+      results.push(await this.#deleteBulkItem(vaultId, datastore, deleteFiles));
+      const progress = `${index + 1}/${guids.length}`;
+      this.#logger.debug("[DatastoreSubsystem] Bulk delete item processed", { taskId, guid, progress });
+    }
+    const totalFailed = countFailures();
+    const totalDeleted = results.length - totalFailed;
+    if (totalDeleted > 0) await this.#services.runDatabaseOptimization(vaultId);
+    const counts = { totalRequested: guids.length, totalDeleted, totalFailed };
+    this.#services.publish(DatastoreEventType.BULK_DELETE_COMPLETED, {
+      taskId,
+      ...counts,
+      results,
+      timestamp: Date.now(),
+    });
+    this.#logger.info("[DatastoreSubsystem] Bulk delete completed", { taskId, ...counts });
+  }
+
+  async #deleteBulkItem(
+    vaultId: string,
+    { _id, guid, name }: DatastoreInfo,
+    deleteFiles: boolean | undefined,
+  ): Promise<BulkDeleteItemResult> {
+    try {
+      const { success, blocksDeleted, error, errorCode } = await this.#deleteGuarded(
+        vaultId,
+        _id,
+        guid,
+        name,
+        {
+          deleteFiles,
+        },
+      );
+      if (!success) {
+        const reason = error ?? "Delete returned failure";
+        return { guid, name, success, error: reason, ...(errorCode && { errorCode }) };
+      }
+      this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });
+      return { guid, name, success, blocksDeleted };
+    } catch (error) {
+      this.#logger.error("[DatastoreSubsystem] Bulk delete item failed", { guid, error });
+      return { guid, name, success: false, error: messageOf(error) };
+    }
+  }
+
+  async #deleteGuarded(
+    vaultId: string,
+    id: number,
+    guid: string,
+    name: string,
+    options: { readonly deleteFiles: boolean | undefined },
+  ): Promise<DeleteDatastoreResponse> {
+    const hold = this.#guard.acquire(vaultId, id, guid);
+    if (!hold.acquired) return buildOperationInProgressResponse(name);
+    try {
+      const conflict = this.#findConflict(vaultId, id, guid);
+      if (conflict) return buildOperationInProgressResponse(name, conflict);
+      return await this.#running.track(this.#saga.deleteDatastore(vaultId, id, options));
+    } finally {
+      this.#guard.release(hold.keys);
+    }
+  }
+}
+
+function buildOperationInProgressResponse(
+  name = "this datastore",
+  conflict?: DeleteOperationConflict,
+): DeleteDatastoreResponse {
+  const what = conflict
+    ? `${conflict.operationType} operation ${conflict.correlation}`
+    : "another delete operation";
+  return {
+    success: false,
+    error: `Cannot delete ${name} because ${what} is still running. Wait for it to finish, then try again.`,
+    errorCode: DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE,
+  };
+}

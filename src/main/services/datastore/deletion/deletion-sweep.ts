@@ -1,0 +1,291 @@
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { withSqliteRetry } from "../../../core/retry/sqlite-busy-retry.ts";
+import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { DatabaseAPI } from "../../../database/database-api.ts";
+import { datastoreDeletionEventExists } from "../../../database/datastore-lookups.ts";
+import {
+  type DatastoreToDelete,
+  recordDatastoreDeletion,
+} from "../../../database/storage/datastore-lifecycle.ts";
+import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
+import { getFileSystemInfrastructure } from "../../../filesystem/infrastructure/initialize-file-system.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
+import {
+  type BlockCounts,
+  type DeletionStateLedger,
+  type DeletionStep,
+  markDeletionStepComplete,
+  readDeletionState,
+} from "./deletion-state.ts";
+import { findService } from "./find-service.ts";
+import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
+import type { VaultWorker } from "./vault-worker.ts";
+import { writeWithoutStalling } from "./write-without-stalling.ts";
+
+/** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */
+const BATCH_BLOCKS = 200;
+const CHECKPOINT_EVERY_BATCHES = 100;
+const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
+const ROW_DELETE_RETRIES = { maxAttempts: 3, baseDelayMs: 200, maxDelayMs: 2000 };
+
+export interface DeletionTarget extends BlockCounts {
+  readonly datastore: DatastoreToDelete;
+}
+
+export interface DeletionSweepServices {
+  readonly logger: NamedLogger;
+  readonly worker: VaultWorker;
+  /** Must come before the blocks: they tell which vectors are the datastore's. */
+  cleanupEmbeddingsForDeletedBlocks(
+    vaultId: string,
+    guid: string,
+    datastoreId: number,
+    blockCount: number,
+  ): Promise<unknown>;
+  isDeletionAbortRequested(): boolean;
+}
+
+/**
+ * Removes a datastore that is marked as being deleted. It can be interrupted anywhere: each step finds out what is
+ * left for it to do, and the datastore's own row goes last.
+ */
+export class DeletionSweep {
+  readonly #services: DeletionSweepServices;
+  readonly #api: DatabaseAPI;
+  readonly #vaultId: string;
+  readonly #target: DeletionTarget;
+  readonly #options: DeletionOptions;
+  readonly #ledger: DeletionStateLedger | undefined;
+
+  constructor(
+    services: DeletionSweepServices,
+    api: DatabaseAPI,
+    vaultId: string,
+    target: DeletionTarget,
+    options: DeletionOptions = {},
+  ) {
+    this.#services = services;
+    this.#api = api;
+    this.#vaultId = vaultId;
+    this.#target = target;
+    this.#options = options;
+    this.#ledger = readDeletionState(api.vault(vaultId), target.datastore._id);
+  }
+
+  async run(): Promise<DeletionSweepOutcome> {
+    await this.#once("detach", async () => {});
+    await this.#once("vectors", () => this.#removeDerivedData());
+    const workerPool = this.#services.worker.resolveWorkerPool();
+    let blocksDeleted: number;
+    if (workerPool) {
+      const sweep = await this.#deleteInWorker(workerPool);
+      if (sweep.aborted) {
+        this.#logger.info("[DatastoreService] Block sweep aborted; deletion will resume", this.#names);
+        return { blocksDeleted: sweep.deleted, filesDeleted: false, aborted: true };
+      }
+      blocksDeleted = sweep.deleted;
+    } else {
+      this.#logger.warn("[DatastoreService] WorkerPoolSubsystem not available, using sync deletion");
+      blocksDeleted = await this.#deleteDatastoreSync();
+      await this.#recordDeletion();
+    }
+    const { deleteFiles = true } = this.#options;
+    const filesDeleted = deleteFiles && this.#target.datastore.guid !== "" && (await this.#deleteFiles());
+    void findService(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vaultDatabaseName(this.#vaultId));
+    return { blocksDeleted, filesDeleted, aborted: false };
+  }
+
+  get #logger(): NamedLogger {
+    return this.#services.logger;
+  }
+
+  get #names() {
+    const { _id: datastoreId, guid: datastoreGuid } = this.#target.datastore;
+    return { vaultId: this.#vaultId, datastoreId, datastoreGuid };
+  }
+
+  async #once(step: DeletionStep, work: () => Promise<unknown>): Promise<void> {
+    if (this.#ledger?.steps[step] !== undefined) {
+      this.#logger.debug(`[DatastoreService] Skipping ${step} step; already complete (resume)`, this.#names);
+      return;
+    }
+    await work();
+    await this.#complete(step);
+  }
+
+  async #complete(step: DeletionStep): Promise<void> {
+    try {
+      await writeWithoutStalling(
+        () => this.#api.vault(this.#vaultId),
+        (vault) => markDeletionStepComplete(vault, this.#target.datastore._id, step, Date.now()),
+      );
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.warn(`[DatastoreService] Failed to mark ${step} step complete`, details);
+    }
+  }
+
+  async #removeDerivedData(): Promise<void> {
+    const { _id, guid } = this.#target.datastore;
+    try {
+      const augmentation = findService(ServiceTokens.AugmentationSubsystem) as
+        | AugmentationSubsystem
+        | undefined;
+      const { cancelled = 0 } = (await augmentation?.cancelJobsForDatastore(this.#vaultId, guid)) ?? {};
+      if (cancelled > 0) {
+        this.#logger.info("[DatastoreService] Cancelled augmentation jobs", { ...this.#names, cancelled });
+      }
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.warn("[DatastoreService] Failed to cancel augmentation jobs for datastore", details);
+    }
+    const { blockCount } = this.#target;
+    await this.#services.cleanupEmbeddingsForDeletedBlocks(this.#vaultId, guid, _id, blockCount);
+  }
+
+  async #deleteInWorker(workerPool: WorkerPoolSubsystem): Promise<BlockSweepResult> {
+    const { _id: datastoreId, guid: datastoreGuid } = this.#target.datastore;
+    const run = (operation: string) =>
+      this.#services.worker.run(workerPool, this.#vaultId, operation, { datastoreId, datastoreGuid });
+    let sweep: BlockSweepResult = { deleted: 0, aborted: false, batches: 0 };
+    if (this.#ledger?.steps.blocks === undefined) {
+      sweep = await this.#deleteBlocksChunked(workerPool);
+      if (sweep.aborted) return sweep;
+      await this.#complete("blocks");
+    }
+    await this.#once("graph", () => run("deleteDatastoreGraphFinish"));
+    // Before the ledger goes, which knows how many blocks there were.
+    await this.#recordDeletion();
+    await run("deleteDatastoreMetadataPre");
+    await run("deleteDatastoreRow");
+    await this.#truncateLog(workerPool);
+    return sweep;
+  }
+
+  async #deleteBlocksChunked(workerPool: WorkerPoolSubsystem): Promise<BlockSweepResult> {
+    const { worker, isDeletionAbortRequested } = this.#services;
+    const { onProgress } = this.#options;
+    const vaultId = this.#vaultId;
+    const total = this.#target.blockCount;
+    const batch = { datastoreId: this.#target.datastore._id, batchSize: BATCH_BLOCKS };
+    const gate = getVaultCommitGate();
+    this.#logger.debug("[DatastoreService] Starting chunked block sweep", {
+      ...this.#names,
+      total,
+      ...batch,
+    });
+    const sweep = runChunkedBlockSweep(
+      {
+        acquireGate: () => gate.acquire(vaultId, "auto"),
+        releaseGate: () => gate.release(vaultId),
+        async deleteBatch() {
+          const result = await worker.run<{ blocksDeleted?: number }>(
+            workerPool,
+            vaultId,
+            "deleteDatastoreBlockBatch",
+            batch,
+          );
+          return result?.blocksDeleted ?? 0;
+        },
+        checkpoint: async () => void (await worker.run(workerPool, vaultId, "walCheckpoint")),
+        onProgress: (deletedBlocks, totalBlocks) => onProgress?.({ deletedBlocks, totalBlocks }),
+        shouldAbort: isDeletionAbortRequested,
+      },
+      { total, checkpointEveryBatches: CHECKPOINT_EVERY_BATCHES },
+    );
+    this.#setAutocheckpoint(0);
+    return sweep.finally(() => this.#setAutocheckpoint(DEFAULT_AUTOCHECKPOINT_PAGES));
+  }
+
+  // The next write of the main thread would otherwise move into the file what the worker has written by then.
+  #setAutocheckpoint(pages: number): void {
+    this.#api.vault(this.#vaultId).raw.pragma(`wal_autocheckpoint = ${pages}`);
+  }
+
+  /** Only where there are no worker threads: it holds up the main thread until the last block is gone. */
+  async #deleteDatastoreSync(): Promise<number> {
+    const { _id } = this.#target.datastore;
+    const vault = () => this.#api.vault(this.#vaultId);
+    const { blocks } = vault().get<{ blocks: number }>(
+      "SELECT count(*) AS blocks FROM block WHERE datastore = ?",
+      _id,
+    )!;
+    await withSqliteRetry(
+      async () => vault().run("DELETE FROM datastore WHERE _id = ?", _id),
+      ROW_DELETE_RETRIES,
+    );
+    try {
+      vault().run("INSERT INTO fts_block(fts_block) VALUES('optimize')");
+    } catch {
+      // Searches are as right as before, only slower.
+    }
+    return blocks;
+  }
+
+  async #recordDeletion(): Promise<void> {
+    const { guid, name, datasourceName } = this.#target.datastore;
+    const { blockCount, rootBlockCount } = this.#ledger?.counts ?? this.#target;
+    const gate = getVaultCommitGate();
+    // A writer at work would make the main thread wait for it.
+    await gate.acquire(this.#vaultId, "auto");
+    try {
+      if (await datastoreDeletionEventExists(this.#api, this.#vaultId, guid)) {
+        this.#logger.debug("[DatastoreService] Terminal delete event already recorded; skipping re-emit", {
+          ...this.#names,
+        });
+        return;
+      }
+      const recorded = await recordDatastoreDeletion(this.#api, {
+        vaultId: this.#vaultId,
+        datastoreGuid: guid,
+        deletedBlocks: blockCount,
+        deletedRootBlocks: rootBlockCount,
+        metadata: JSON.stringify({
+          datastoreName: name,
+          datasourceName,
+          deletedAt: new Date().toISOString(),
+        }),
+      });
+      if (!recorded.success) throw new Error(recorded.error);
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.error("[DatastoreService] Failed to record delete event", details);
+    } finally {
+      gate.release(this.#vaultId);
+    }
+  }
+
+  async #truncateLog(workerPool: WorkerPoolSubsystem): Promise<void> {
+    try {
+      // The second one locks others out, so it finds its work done.
+      await this.#services.worker.run(workerPool, this.#vaultId, "walCheckpoint");
+      await this.#services.worker.run(workerPool, this.#vaultId, "walCheckpoint", { mode: "TRUNCATE" });
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.warn("[DatastoreService] Post-sweep WAL truncate failed", details);
+    }
+  }
+
+  async #deleteFiles(): Promise<boolean> {
+    const folder = `vault://${vaultDatabaseName(this.#vaultId)}/datastores/${this.#target.datastore.guid}`;
+    try {
+      const files = new FileSystemAPI(this.#api.context, getFileSystemInfrastructure());
+      if (await files.exists(folder)) {
+        await files.deleteDirectory(folder, { recursive: true });
+        this.#logger.info("[DatastoreService] Datastore files deleted", this.#names);
+      } else {
+        this.#logger.debug("[DatastoreService] Datastore directory does not exist, skipping", this.#names);
+      }
+      return true;
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.error("[DatastoreService] Failed to delete datastore files", details);
+      return false;
+    }
+  }
+}

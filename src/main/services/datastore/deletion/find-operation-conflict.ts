@@ -1,0 +1,54 @@
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { findRunningDatastoreMutations } from "../maintenance/running-datastore-mutations.ts";
+
+export interface DeleteOperationConflict {
+  readonly operationType: string;
+  readonly correlation: string;
+  readonly summary: string | null;
+  readonly startedAt: number;
+}
+
+export interface ConflictCheck {
+  readonly conflict: DeleteOperationConflict | null;
+  readonly guardEvaluated: boolean;
+}
+
+interface Target {
+  readonly vaultId: string;
+  readonly datastoreId: number;
+  readonly datastoreGuid?: string | undefined;
+}
+
+/**
+ * Finds what is changing a datastore now. An event store that can't be read never keeps the user from deleting: what
+ * this process does to the datastore is guarded otherwise as well.
+ */
+export function findDeleteOperationConflict(
+  { vaultId, datastoreId, datastoreGuid }: Target,
+  dbInfra: DatabaseInfrastructure | undefined,
+  logger: NamedLogger,
+): ConflictCheck {
+  try {
+    if (!dbInfra) throw new Error("Database infrastructure not initialized");
+    const operation = findRunningDatastoreMutations(dbInfra.connectionManager, vaultId).find(({ data }) => {
+      const subject = parseRecord(data);
+      const isSameGuid = datastoreGuid !== undefined && subject?.datastoreGuid === datastoreGuid;
+      return isSameGuid || subject?.datastoreId === datastoreId;
+    });
+    if (!operation) return { conflict: null, guardEvaluated: true };
+    const { type: operationType, correlation, summary, started_at: startedAt } = operation;
+    return {
+      conflict: { operationType, correlation, summary, startedAt: startedAt ?? 0 },
+      guardEvaluated: true,
+    };
+  } catch (error) {
+    logger.error(
+      "[DatastoreSubsystem] Cross-op delete guard could not evaluate (eventstore query failed) — proceeding fail-open; in-memory delete guard remains the floor",
+      { vaultId, datastoreId, error: messageOf(error) },
+    );
+    return { conflict: null, guardEvaluated: false };
+  }
+}
