@@ -4,10 +4,12 @@ import {
   DatastoreEventType,
   DatastoreIpcChannel,
 } from "../../../../shared/channels/datastore.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
@@ -16,6 +18,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import { buildDatastoreActions, DATASTORE_DOMAIN, type DatastoreHandlers } from "./datastore-actions.ts";
 import { datastoreChannelConfig } from "./datastore-channel-config.ts";
+import { assembleDatastoreParts, type DatastoreParts } from "./datastore-parts.ts";
 import type { DatastoreInfo } from "./datastore-records.ts";
 import type {
   DeleteDatastoreRequest,
@@ -28,8 +31,9 @@ import type {
   UpdateDatastoreDescriptionRequest,
   UpdateDatastorePropertyRequest,
 } from "./datastore-requests.ts";
-import { DatastoreService } from "./datastore-service.ts";
+import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
+import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
 import {
   describeMissingPackage,
   NO_CHAINS_VERIFIED,
@@ -65,7 +69,7 @@ export class DatastoreSubsystem
   implements OwnHandlers
 {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.datastore");
-  #service: DatastoreService | undefined;
+  #parts: DatastoreParts | undefined;
   #actionRegistry: ActionRegistry | undefined;
 
   constructor(eventBus: CentralEventBus) {
@@ -77,24 +81,33 @@ export class DatastoreSubsystem
   }
 
   /** There once the subsystem is initialized. */
+  get parts(): DatastoreParts {
+    if (!this.#parts) throw new Error("The datastore subsystem is not initialized");
+    return this.#parts;
+  }
+
   get service(): DatastoreService {
-    if (!this.#service) throw new Error("The datastore subsystem is not initialized");
-    return this.#service;
+    return this.parts.service;
   }
 
   override async initialize(): Promise<void> {
     this.#logger.info("[DatastoreSubsystem] Initializing");
-    this.#service = new DatastoreService(this.#resolveServices());
+    this.#parts = this.#assembleParts();
     await super.initialize();
     this.#setupIpcHandlers();
     this.publish(DatastoreEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
     this.#registerPersistableEvents();
     this.#registerActions();
+    this.subscribe<{ vault: { id: string } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
+      this.parts.importDeferral.resetMaintenanceImportDeferWindows();
+      void this.parts.deletions.handleVaultSelectedForDeleteRecovery(vault.id);
+    });
     this.#logger.info("[DatastoreSubsystem] Initialized");
   }
 
   override async shutdown(): Promise<void> {
     this.#logger.info("[DatastoreSubsystem] Shutting down");
+    await this.#parts?.deletions.shutdown();
     this.#actionRegistry?.deregisterDomain(DATASTORE_DOMAIN);
     this.#actionRegistry = undefined;
     await super.shutdown();
@@ -127,8 +140,13 @@ export class DatastoreSubsystem
     });
   }
 
-  async handleDeleteDatastore(_request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {
-    return { success: false, error: "Services not initialized", errorCode: "SERVICE_ERROR" };
+  /** Whether upkeep that writes to the vault's database has to wait for an import. Each pass asks once. */
+  shouldDeferMaintenanceForImport(passKey: string, vaultId: string): boolean {
+    return this.parts.importDeferral.shouldDeferMaintenanceForImport(passKey, vaultId);
+  }
+
+  handleDeleteDatastore(request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {
+    return this.parts.deletions.handleDeleteDatastore(request);
   }
 
   async handleRenameDatastore({ id: datastoreId, vaultId, newName }: RenameDatastoreRequest) {
@@ -140,7 +158,7 @@ export class DatastoreSubsystem
       const renaming = { datastoreId, oldName, newName: name, timestamp: Date.now() };
       this.publish(DatastoreEventType.RENAME_COMPLETED, renaming);
       this.#announceUpdate(vaultId, datastoreId, { name });
-      void this.#find(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vaultDatabaseName(vaultId));
+      this.#refreshManifest(vaultId);
     } else {
       const failure = { datastoreId, error: result.error, timestamp: Date.now() };
       this.publish(DatastoreEventType.RENAME_FAILED, failure);
@@ -202,6 +220,22 @@ export class DatastoreSubsystem
     this.publishCacheInvalidation({ vaultId, ids: [String(datastoreId)], operation: "update" });
   }
 
+  #refreshManifest(vaultId: string): void {
+    void this.#find(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vaultDatabaseName(vaultId));
+  }
+
+  #assembleParts(): DatastoreParts {
+    const channels: DeletionChannels = {
+      publish: (eventName, payload, options) => this.publish(eventName, payload, options),
+      publishCacheInvalidation: (change) => {
+        this.publishCacheInvalidation(change);
+        this.#refreshManifest(change.vaultId);
+      },
+    };
+    const toasts = new ToastPublisher(this.eventBus, SUBSYSTEM_NAME);
+    return assembleDatastoreParts(this.#resolveServices(), channels, toasts);
+  }
+
   #setupIpcHandlers(): void {
     const { service } = this;
     this.onIpcEvent(DatastoreIpcChannel.GET_DATASTORE_BY_ID, ({ vaultId, id }) =>
@@ -226,6 +260,9 @@ export class DatastoreSubsystem
       this.#setDatasourceAiAccess(request),
     );
     this.onIpcEvent(DatastoreIpcChannel.DELETE_DATASTORE, (request) => this.handleDeleteDatastore(request));
+    this.onIpcEvent(DatastoreIpcChannel.BULK_DELETE, (request) =>
+      this.parts.deletions.handleBulkDelete(request),
+    );
     this.#answerWithoutEventPackages();
   }
 

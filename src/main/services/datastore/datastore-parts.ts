@@ -1,0 +1,48 @@
+import type { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
+import { DatastoreService } from "./datastore-service.ts";
+import type { DatastoreServices } from "./datastore-services.ts";
+import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
+import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import { VaultWorker } from "./deletion/vault-worker.ts";
+import { ImportDeferral } from "./maintenance/import-deferral.ts";
+import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
+import { VaultStorage } from "./maintenance/vault-storage.ts";
+import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
+
+/** What works on the datastores from the start to the end of the application. */
+export interface DatastoreParts {
+  readonly service: DatastoreService;
+  /** Also keeps whatever else changes a datastore as a whole from doing so at the same time. */
+  readonly deletions: DatastoreDeletions;
+  readonly vectors: DatastoreVectors;
+  readonly storage: VaultStorage;
+  readonly importDeferral: ImportDeferral;
+  readonly reconcilerAccess: ReconcilerAccess;
+}
+
+export function assembleDatastoreParts(
+  services: DatastoreServices,
+  channels: DeletionChannels,
+  toasts: ToastPublisher,
+): DatastoreParts {
+  const service = new DatastoreService(services);
+  const worker = new VaultWorker(services);
+  const vectors = new DatastoreVectors(services, worker);
+  const storage = new VaultStorage(services, worker);
+  const deletions = new DatastoreDeletions({
+    ...services,
+    ...channels,
+    datastores: service,
+    cleanupEmbeddingsForDeletedBlocks: (...datastore) =>
+      vectors.cleanupEmbeddingsForDeletedBlocks(...datastore),
+    runDatabaseOptimization: (vaultId) => storage.runDatabaseOptimization(vaultId),
+  });
+  return {
+    service,
+    deletions,
+    vectors,
+    storage,
+    importDeferral: new ImportDeferral(services),
+    reconcilerAccess: new ReconcilerAccess(services, toasts),
+  };
+}
