@@ -1,3 +1,4 @@
+import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withSqliteRetry } from "../../../core/retry/sqlite-busy-retry.ts";
@@ -10,7 +11,6 @@ import {
 } from "../../../database/storage/datastore-lifecycle.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
-import { getFileSystemInfrastructure } from "../../../filesystem/infrastructure/initialize-file-system.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
@@ -24,12 +24,12 @@ import {
 } from "./deletion-state.ts";
 import { findService } from "./find-service.ts";
 import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
-import type { VaultWorker } from "./vault-worker.ts";
+import type { RunInVault, VaultWorker } from "./vault-worker.ts";
 import { writeWithoutStalling } from "./write-without-stalling.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */
-const BATCH_BLOCKS = 200;
-const CHECKPOINT_EVERY_BATCHES = 100;
+const BATCH_BLOCKS = 100;
+const CHECKPOINT_EVERY_BATCHES = 200;
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
 const ROW_DELETE_RETRIES = { maxAttempts: 3, baseDelayMs: 200, maxDelayMs: 2000 };
 
@@ -83,7 +83,10 @@ export class DeletionSweep {
     const workerPool = this.#services.worker.resolveWorkerPool();
     let blocksDeleted: number;
     if (workerPool) {
-      const sweep = await this.#deleteInWorker(workerPool);
+      this.#setAutocheckpoint(0);
+      const sweep = await this.#deleteInWorker(workerPool).finally(() =>
+        this.#setAutocheckpoint(DEFAULT_AUTOCHECKPOINT_PAGES),
+      );
       if (sweep.aborted) {
         this.#logger.info("[DatastoreService] Block sweep aborted; deletion will resume", this.#names);
         return { blocksDeleted: sweep.deleted, filesDeleted: false, aborted: true };
@@ -96,7 +99,6 @@ export class DeletionSweep {
     }
     const { deleteFiles = true } = this.#options;
     const filesDeleted = deleteFiles && this.#target.datastore.guid !== "" && (await this.#deleteFiles());
-    void findService(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vaultDatabaseName(this.#vaultId));
     return { blocksDeleted, filesDeleted, aborted: false };
   }
 
@@ -148,27 +150,32 @@ export class DeletionSweep {
     await this.#services.cleanupEmbeddingsForDeletedBlocks(this.#vaultId, guid, _id, blockCount);
   }
 
+  // The next write of the main thread would otherwise move into the file all that the worker has written by then.
+  #setAutocheckpoint(pages: number): void {
+    this.#api.vault(this.#vaultId).raw.pragma(`wal_autocheckpoint = ${pages}`);
+  }
+
   async #deleteInWorker(workerPool: WorkerPoolSubsystem): Promise<BlockSweepResult> {
     const { _id: datastoreId, guid: datastoreGuid } = this.#target.datastore;
-    const run = (operation: string) =>
-      this.#services.worker.run(workerPool, this.#vaultId, operation, { datastoreId, datastoreGuid });
+    const names = { datastoreId, datastoreGuid };
+    const run = await this.#services.worker.open(workerPool, this.#vaultId);
     let sweep: BlockSweepResult = { deleted: 0, aborted: false, batches: 0 };
     if (this.#ledger?.steps.blocks === undefined) {
-      sweep = await this.#deleteBlocksChunked(workerPool);
+      sweep = await this.#deleteBlocksChunked(run);
       if (sweep.aborted) return sweep;
       await this.#complete("blocks");
     }
-    await this.#once("graph", () => run("deleteDatastoreGraphFinish"));
+    await this.#once("graph", () => run("deleteDatastoreGraphFinish", names));
     // Before the ledger goes, which knows how many blocks there were.
     await this.#recordDeletion();
-    await run("deleteDatastoreMetadataPre");
-    await run("deleteDatastoreRow");
-    await this.#truncateLog(workerPool);
+    await run("deleteDatastoreMetadataPre", names);
+    await run("deleteDatastoreRow", names);
+    await this.#truncateLog(run);
     return sweep;
   }
 
-  async #deleteBlocksChunked(workerPool: WorkerPoolSubsystem): Promise<BlockSweepResult> {
-    const { worker, isDeletionAbortRequested } = this.#services;
+  async #deleteBlocksChunked(run: RunInVault): Promise<BlockSweepResult> {
+    const { isDeletionAbortRequested } = this.#services;
     const { onProgress } = this.#options;
     const vaultId = this.#vaultId;
     const total = this.#target.blockCount;
@@ -179,32 +186,20 @@ export class DeletionSweep {
       total,
       ...batch,
     });
-    const sweep = runChunkedBlockSweep(
+    return runChunkedBlockSweep(
       {
         acquireGate: () => gate.acquire(vaultId, "auto"),
         releaseGate: () => gate.release(vaultId),
         async deleteBatch() {
-          const result = await worker.run<{ blocksDeleted?: number }>(
-            workerPool,
-            vaultId,
-            "deleteDatastoreBlockBatch",
-            batch,
-          );
+          const result = await run<{ blocksDeleted?: number }>("deleteDatastoreBlockBatch", batch);
           return result?.blocksDeleted ?? 0;
         },
-        checkpoint: async () => void (await worker.run(workerPool, vaultId, "walCheckpoint")),
+        checkpoint: async () => void (await run("walCheckpoint")),
         onProgress: (deletedBlocks, totalBlocks) => onProgress?.({ deletedBlocks, totalBlocks }),
         shouldAbort: isDeletionAbortRequested,
       },
       { total, checkpointEveryBatches: CHECKPOINT_EVERY_BATCHES },
     );
-    this.#setAutocheckpoint(0);
-    return sweep.finally(() => this.#setAutocheckpoint(DEFAULT_AUTOCHECKPOINT_PAGES));
-  }
-
-  // The next write of the main thread would otherwise move into the file what the worker has written by then.
-  #setAutocheckpoint(pages: number): void {
-    this.#api.vault(this.#vaultId).raw.pragma(`wal_autocheckpoint = ${pages}`);
   }
 
   /** Only where there are no worker threads: it holds up the main thread until the last block is gone. */
@@ -260,11 +255,11 @@ export class DeletionSweep {
     }
   }
 
-  async #truncateLog(workerPool: WorkerPoolSubsystem): Promise<void> {
+  async #truncateLog(run: RunInVault): Promise<void> {
     try {
       // The second one locks others out, so it finds its work done.
-      await this.#services.worker.run(workerPool, this.#vaultId, "walCheckpoint");
-      await this.#services.worker.run(workerPool, this.#vaultId, "walCheckpoint", { mode: "TRUNCATE" });
+      await run("walCheckpoint");
+      await run("walCheckpoint", { mode: "TRUNCATE" });
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.warn("[DatastoreService] Post-sweep WAL truncate failed", details);
@@ -274,7 +269,8 @@ export class DeletionSweep {
   async #deleteFiles(): Promise<boolean> {
     const folder = `vault://${vaultDatabaseName(this.#vaultId)}/datastores/${this.#target.datastore.guid}`;
     try {
-      const files = new FileSystemAPI(this.#api.context, getFileSystemInfrastructure());
+      const fileSystem = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
+      const files = new FileSystemAPI(this.#api.context, fileSystem);
       if (await files.exists(folder)) {
         await files.deleteDirectory(folder, { recursive: true });
         this.#logger.info("[DatastoreService] Datastore files deleted", this.#names);

@@ -7,6 +7,11 @@ import type { DatastoreServices } from "../datastore-services.ts";
 import { dispatchUtility } from "./dispatch-utility.ts";
 import { findService } from "./find-service.ts";
 
+export type RunInVault = <Result>(
+  operation: string,
+  params?: Readonly<Record<string, unknown>>,
+) => Promise<Result | undefined>;
+
 /** Reaches the worker that does the long work on a vault's database. */
 export class VaultWorker {
   readonly #services: Pick<DatastoreServices, "contextService" | "dbInfra">;
@@ -45,8 +50,15 @@ export class VaultWorker {
     operation: string,
     params?: Readonly<Record<string, unknown>>,
   ): Promise<Result | undefined> {
+    const run = await this.open(workerPool, vaultId);
+    return run(operation, params);
+  }
+
+  /** Lets the same worker do one thing after another to a vault's database. */
+  async open(workerPool: WorkerPoolSubsystem, vaultId: string): Promise<RunInVault> {
     const dbPath = this.getVaultDatabasePath(vaultId);
     if (!dbPath) throw new Error("Could not determine vault database path");
-    return dispatchUtility(workerPool, dbPath, await this.getExecutionContext(), operation, params);
+    const context = await this.getExecutionContext();
+    return (operation, params) => dispatchUtility(workerPool, dbPath, context, operation, params);
   }
 }

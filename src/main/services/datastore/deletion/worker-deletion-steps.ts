@@ -55,7 +55,12 @@ export function deleteDatastoreBlockBatch(
       transaction.execute(`DELETE FROM ${table} WHERE block ${IN_BATCH}`);
     }
     transaction.execute(`DELETE FROM tag_item_block WHERE block_id ${IN_BATCH}`);
-    if (hasEvidence && hasAssertions) retractAssertionsOfBatch(transaction, datastoreId);
+    if (hasEvidence && hasAssertions) {
+      retractAssertionsOfBatch(transaction, datastoreId);
+      // Blocks of other datastores can bear out an assertion that goes.
+      transaction.execute(`DELETE FROM assertion_evidence WHERE assertion_id IN (
+        SELECT id FROM relation_assertion WHERE source_block_id ${IN_BATCH})`);
+    }
     if (hasEvidence) transaction.execute(`DELETE FROM assertion_evidence WHERE block_id ${IN_BATCH}`);
     if (hasAssertions)
       transaction.execute(`DELETE FROM relation_assertion WHERE source_block_id ${IN_BATCH}`);

@@ -1,0 +1,132 @@
+// A datastore of a million blocks is deleted out of a vault of more than two million, with all that hangs on it: by the
+// application, and by one bare transaction that does the same. Meanwhile the window's thread searches and writes.
+import { closeSync, copyFileSync, fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import type { DatabaseAPI } from "../src/main/database/database-api.ts";
+import { openDeletions, VAULT } from "../src/main/services/datastore/deletion/testing/open-deletions.ts";
+import { createFilledVault } from "./support/million-blocks.ts";
+import { wordOf } from "./support/zipf-text.ts";
+
+const BLOCKS = Number(process.argv[2] ?? 1_000_000);
+const MAIL = 1;
+const MAIL_SHARE = 0.45;
+const MAX_RATIO = 2;
+const MAX_STALL_MS = 50;
+const TICK_MS = 5;
+const TICKS_PER_WRITE = 20;
+
+const SIDE_ROWS = `
+  INSERT INTO block_date_types (_id, type) VALUES (2, 'sent');
+  INSERT INTO block_dates (block, type, date_value) SELECT _id, 2, mtime FROM block WHERE _id % 2 = 0;
+  INSERT INTO annotation_block_types (_id, type) VALUES (1, 'quote');
+  INSERT INTO annotation_block_index (block, type) SELECT _id, 1 FROM block WHERE _id % 2 = 1;
+  INSERT INTO tag (_id, guid, name, ctime, mtime) VALUES (1, 'tag', 'Family', 1, 1);
+  INSERT INTO tag_item_block (tag_id, block_id, added_at) SELECT 1, _id, 1 FROM block WHERE _id % 10 = 0;
+  INSERT INTO canonical_entity (id, entity_kind, canonical_label, status, first_seen_at, last_seen_at)
+    VALUES ('anna', 'person', 'Anna', 'active', 1, 1);
+  INSERT INTO relation_assertion (id, subject_entity_id, relation_kind, object_entity_id, extractor_id,
+      extractor_version, source_block_id, evidence_code, confidence, status, first_observed_at, last_observed_at)
+    SELECT 'relation-' || _id, 'anna', 'wrote', 'anna', 'mail', '1', _id, 'sender', 1, 'active', 1, 1
+    FROM block WHERE _id % 20 = 0;
+  INSERT INTO assertion_evidence (assertion_id, block_id, evidence_kind, weight)
+    SELECT id, source_block_id, 'mention', 1 FROM relation_assertion`;
+
+const OF_MAIL = `IN (SELECT _id FROM block WHERE datastore = ${MAIL})`;
+const BARE_DELETION = `
+  DELETE FROM block_dates WHERE block ${OF_MAIL};
+  DELETE FROM annotation_block_index WHERE block ${OF_MAIL};
+  DELETE FROM annotation_mark_index WHERE block ${OF_MAIL};
+  DELETE FROM tag_item_block WHERE block_id ${OF_MAIL};
+  DELETE FROM assertion_evidence WHERE block_id ${OF_MAIL};
+  DELETE FROM relation_assertion WHERE source_block_id ${OF_MAIL};
+  DELETE FROM block WHERE datastore = ${MAIL};
+  DELETE FROM datastore WHERE _id = ${MAIL}`;
+
+const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const original = join(folder, "original.db");
+const vaultPath = join(folder, VAULT, `${VAULT}.db`);
+try {
+  mkdirSync(join(folder, VAULT));
+  createVault();
+  const bareMs = deleteBare();
+  takeFreshCopy();
+  const { deletionMs, blocksDeleted, stalls } = await deleteAsTheApplicationDoes();
+  console.log(`${blocksDeleted} blocks: ${seconds(deletionMs)}, bare ${seconds(bareMs)}`);
+  console.log(`ratio ${(deletionMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
+  const [longest = 0] = stalls;
+  console.log(`longest stall of the main thread: ${longest.toFixed(0)} ms (at most ${MAX_STALL_MS})`);
+  console.log(`the next ones: ${stalls.slice(1, 6).map((stall) => stall.toFixed(0))} ms`);
+} finally {
+  rmSync(folder, { recursive: true });
+}
+
+function createVault(): void {
+  createFilledVault(original, BLOCKS / MAIL_SHARE);
+  const vault = new Database(original);
+  vault.pragma("synchronous = OFF");
+  vault.exec(SIDE_ROWS);
+  vault.close();
+}
+
+/** On the disk before it is used, or the first write would have to wait for all of it. */
+function takeFreshCopy(): void {
+  copyFileSync(original, vaultPath);
+  const file = openSync(vaultPath, "r+");
+  fsyncSync(file);
+  closeSync(file);
+}
+
+function deleteBare(): number {
+  takeFreshCopy();
+  const vault = new Database(vaultPath);
+  vault.pragma("foreign_keys = OFF");
+  vault.pragma("synchronous = NORMAL");
+  const startedAt = performance.now();
+  vault.transaction(() => vault.exec(BARE_DELETION))();
+  const bareMs = performance.now() - startedAt;
+  vault.close();
+  return bareMs;
+}
+
+async function deleteAsTheApplicationDoes() {
+  const { api, deletions, dbInfra, close } = await openDeletions(folder);
+  await dbInfra.migrationManager.migrate("eventstore.db", "eventstore");
+  const window = keepWindowBusy(api);
+  const startedAt = performance.now();
+  const { error, blocksDeleted } = await deletions.handleDeleteDatastore({ vaultId: VAULT, id: MAIL });
+  const deletionMs = performance.now() - startedAt;
+  const stalls = window.stop();
+  await close();
+  if (error) throw new Error(error);
+  return { deletionMs, blocksDeleted, stalls };
+}
+
+/** Measures how long the thread does not answer, the longest times first. */
+function keepWindowBusy(api: DatabaseAPI) {
+  const stalls: number[] = [];
+  let lastTick = performance.now();
+  let ticks = 0;
+  const timer = setInterval(() => {
+    const now = performance.now();
+    stalls.push(now - lastTick - TICK_MS);
+    lastTick = now;
+    ticks += 1;
+    if (ticks % TICKS_PER_WRITE === 0) {
+      const vault = api.vault(VAULT);
+      vault.get("SELECT rowid FROM fts_block WHERE fts_block MATCH ? LIMIT 1", wordOf(100));
+      vault.run("UPDATE datastore SET mtime = mtime + 1 WHERE _id <> ?", MAIL);
+    }
+  }, TICK_MS);
+  return {
+    stop() {
+      clearInterval(timer);
+      return stalls.toSorted((one, other) => other - one);
+    },
+  };
+}
+
+function seconds(ms: number): string {
+  return `${(ms / 1000).toFixed(1)} s`;
+}

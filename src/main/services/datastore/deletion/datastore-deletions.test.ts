@@ -1,0 +1,311 @@
+import { spawn } from "node:child_process";
+import { cpSync, existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DatabaseAPI } from "../../../database/database-api.ts";
+import { initializeDatabaseInfrastructure } from "../../../database/initialize-database-infrastructure.ts";
+import { appContext } from "../../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
+import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { FakeScheduler } from "../../vault/testing/start-vaults.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { writeDeletionRetryCount } from "./deletion-state.ts";
+import { bind, openDeletions, VAULT } from "./testing/open-deletions.ts";
+
+const LETTERS = 1;
+const NOTES = 2;
+const LETTERS_BLOCKS = 450;
+
+beforeEach(() => {
+  // Each worker thread tells there which databases it opens.
+  const stderr = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  onTestFinished(() => stderr.mockRestore());
+});
+
+/** A vault with letters, which will go, and notes, which stay. */
+async function createVault(): Promise<string> {
+  const folder = tempFolder();
+  mkdirSync(join(folder, VAULT));
+  for (const guid of ["letters", "notes"]) {
+    mkdirSync(join(folder, "data", VAULT, "datastores", guid, "events"), { recursive: true });
+  }
+  const infrastructure = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
+  const api = new DatabaseAPI(appContext(), infrastructure);
+  await initializeVaultDatabase(api, VAULT);
+  await infrastructure.migrationManager.migrate("eventstore.db", "eventstore");
+  fill(api.vault(VAULT));
+  await infrastructure.connectionManager.closeAllConnections();
+  infrastructure.quotaEnforcer.destroy();
+  return folder;
+}
+
+function fill(vault: QueryConnection): void {
+  vault.transaction(() => {
+    const datasource = addRow(vault, "datasource", { name: "mail" });
+    for (const [_id, name] of [
+      [LETTERS, "Letters"],
+      [NOTES, "Notes"],
+    ]) {
+      addRow(vault, "datastore", {
+        _id,
+        guid: String(name).toLowerCase(),
+        name,
+        status: "active",
+        datasource,
+      });
+    }
+    const tag = addRow(vault, "tag", {});
+    addRow(vault, "block_date_types", { _id: 1 });
+    for (let index = 0; index < LETTERS_BLOCKS + 50; index += 1) {
+      const datastore = index % 10 === 0 ? NOTES : LETTERS;
+      const content = `${datastore === NOTES ? "note" : "letter"} number ${index}`;
+      const root_id = index < 20 ? null : 1 + (index % 10);
+      const block_id = addRow(vault, "block", { datastore, container: root_id, root_id, content });
+      addRow(vault, "block_dates", { block: block_id, type: 1 });
+      addRow(vault, "tag_item_block", { tag_id: tag, block_id });
+    }
+    const project = addRow(vault, "project", { datastore_id: LETTERS });
+    const collection = addRow(vault, "vault_collection", {});
+    vault.run("INSERT INTO vault_collection_project VALUES (?, ?, 1)", project, collection);
+  });
+}
+
+async function open() {
+  const folder = await createVault();
+  const opened = await openDeletions(folder);
+  onTestFinished(() => opened.close());
+  const vault = opened.api.vault(VAULT);
+  return {
+    ...opened,
+    vault,
+    folder: join(folder, "data", VAULT, "datastores"),
+    remove: (id: number, options = {}) =>
+      opened.deletions.handleDeleteDatastore({ vaultId: VAULT, id, ...options }),
+    types: () => opened.events.map(([type]) => type),
+  };
+}
+
+/** Whatever happened on the way, this is how a vault looks after the letters were deleted. */
+function expectLettersGone(vault: QueryConnection): void {
+  expect(vault.all("SELECT guid, status FROM datastore")).toEqual([{ guid: "notes", status: "active" }]);
+  expect(vault.all("SELECT datastore, count(*) AS blocks FROM block GROUP BY datastore")).toEqual([
+    { datastore: NOTES, blocks: 50 },
+  ]);
+  expect(
+    vault.all(
+      "SELECT type, datastore_guid, deleted_blocks, deleted_root_blocks FROM event JOIN event_delete ON event_id = event._id",
+    ),
+  ).toEqual([
+    { type: 3, datastore_guid: "letters", deleted_blocks: LETTERS_BLOCKS, deleted_root_blocks: 18 },
+  ]);
+  expect(vault.all("PRAGMA foreign_key_check")).toEqual([]);
+  vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
+  expect(vault.all("SELECT rowid FROM fts_block WHERE fts_block MATCH 'letter'")).toEqual([]);
+}
+
+describe("the deletion of a datastore", { timeout: 60_000 }, () => {
+  it("takes away all that hangs on it, and tells how far it is", async () => {
+    const { vault, remove, events, types, folder } = await open();
+    expect(await remove(LETTERS)).toEqual({
+      success: true,
+      deletedDatastore: { _id: LETTERS, guid: "letters", name: "Letters" },
+      blocksDeleted: LETTERS_BLOCKS,
+      filesDeleted: true,
+    });
+    expectLettersGone(vault);
+    expect(vault.all("SELECT 1 FROM vault_collection_project")).toEqual([]);
+    expect(vault.get("SELECT count(*) AS dates FROM block_dates")).toEqual({ dates: 50 });
+    expect(existsSync(join(folder, "letters"))).toBe(false);
+    expect(existsSync(join(folder, "notes"))).toBe(true);
+
+    expect(types()).toEqual([
+      DatastoreEventType.DELETE_STARTED,
+      DatastoreEventType.DELETE_PROGRESS,
+      DatastoreEventType.DELETE_PROGRESS,
+      DatastoreEventType.DELETE_COMPLETED,
+      DatastoreEventType.DATASTORE_DELETED,
+      "invalidate",
+    ]);
+    expect(events[2]?.[1]).toMatchObject({ deletedBlocks: LETTERS_BLOCKS, percentage: 100 });
+  });
+
+  it("leaves the files where the user wants to keep them, also from tidying up", async () => {
+    const { vault, remove, folder } = await open();
+    expect(await remove(LETTERS, { deleteFiles: false })).toMatchObject({
+      success: true,
+      filesDeleted: false,
+    });
+    expect(existsSync(join(folder, "letters"))).toBe(true);
+    expect(listKeptDatastoreFolders(vault)).toEqual(["letters"]);
+  });
+
+  it("lets an import at work finish first, and lets others write between its batches", async () => {
+    const { vault, remove, types } = await open();
+    const gate = getVaultCommitGate();
+    await gate.acquire(VAULT, "manual");
+    const deletion = remove(LETTERS);
+    await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
+    expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "deleting" });
+    expect(types()).toEqual([DatastoreEventType.DELETE_STARTED]);
+
+    gate.release(VAULT);
+    await gate.acquire(VAULT, "manual");
+    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 400 });
+    gate.release(VAULT);
+    await expect(deletion).resolves.toMatchObject({ success: true });
+  });
+
+  it("is refused while something else works on the datastore, and leaves a record of that", async () => {
+    const { vault, remove, events, deletions, dbInfra } = await open();
+    const hold = deletions.acquireDeleteGuard("1a", LETTERS, "letters");
+    await expect(remove(LETTERS)).resolves.toEqual({
+      success: false,
+      error:
+        "Cannot delete Letters because another delete operation is still running. Wait for it to finish, then try again.",
+      errorCode: "OPERATION_IN_PROGRESS",
+    });
+    deletions.releaseDeleteGuard(hold.acquired ? hold.keys : []);
+
+    const addOperation = (correlation: string, type: string, startedAt: number, data: object) =>
+      dbInfra.connectionManager
+        .getConnection("eventstore.db")
+        .run(
+          "INSERT INTO operations (correlation, type, status, vault_id, started_at, data) VALUES (?, ?, 'running', ?, ?, ?)",
+          correlation,
+          type,
+          VAULT,
+          startedAt,
+          JSON.stringify(data),
+        );
+    addOperation("crashed", "datastore.delete", 1, { datastoreId: LETTERS });
+    addOperation("import-1", "update", Date.now(), { datastoreGuid: "letters" });
+    await expect(remove(LETTERS)).resolves.toMatchObject({
+      error: expect.stringContaining("because update operation import-1 is still running"),
+    });
+    expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "active" });
+    expect(events.slice(-2)).toMatchObject([
+      [DatastoreEventType.DELETE_STARTED, { blocked: true }],
+      [DatastoreEventType.DELETE_FAILED, { blocked: true, conflict: { operationType: "update" } }],
+    ]);
+    // The deletion that a crash has left open stands in nobody's way.
+    dbInfra.connectionManager
+      .getConnection("eventstore.db")
+      .run("DELETE FROM operations WHERE type = 'update'");
+    await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
+  });
+
+  it("ends the datastore's scheduled imports, but waits for none", async () => {
+    const { vault, remove } = await open();
+    const scheduler = new FakeScheduler();
+    for (const [id, datastoreId] of [
+      ["daily", "letters"],
+      ["other", "notes"],
+    ] as const) {
+      scheduler.tasks.set(id, { id, enabled: true, actionInput: { datastoreId } });
+    }
+    bind(ServiceTokens.SchedulerSubsystem, scheduler);
+    scheduler.executing.add("daily");
+    await expect(remove(LETTERS)).resolves.toMatchObject({
+      success: false,
+      error: expect.stringContaining("Scheduled import daily is currently running"),
+    });
+    expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "active" });
+
+    scheduler.executing.clear();
+    await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
+    expect([[...scheduler.tasks.keys()], [...scheduler.blocked]]).toEqual([["other"], []]);
+  });
+
+  it("stops after a batch when the application ends", async () => {
+    const { vault, remove, deletions, events } = await open();
+    const gate = getVaultCommitGate();
+    await gate.acquire(VAULT, "manual");
+    const deletion = remove(LETTERS);
+    await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
+    const end = deletions.shutdown();
+    gate.release(VAULT);
+    await end;
+    await expect(deletion).resolves.toMatchObject({ success: false, errorCode: "DELETION_PAUSED" });
+    expect(events.at(-1)).toMatchObject([DatastoreEventType.DELETE_FAILED, { errorCode: "DELETION_PAUSED" }]);
+    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 400 });
+  });
+});
+
+describe("an interrupted deletion", { timeout: 60_000 }, () => {
+  it("is brought to its end once, wherever the application was killed", async () => {
+    const original = await createVault();
+    const copies = tempFolder();
+    // Several batches, and after the last one the graph, the notes on the datastore and its row.
+    const killedAfter = [3, 6, 7, 8, 9];
+    const folders = await Promise.all(
+      killedAfter.map(async (operations) => {
+        const folder = join(copies, String(operations));
+        cpSync(original, folder, { recursive: true });
+        expect(await deleteUntilKilled(folder, operations), `after ${operations}`).toBe("SIGKILL");
+        return folder;
+      }),
+    );
+    for (const folder of folders) {
+      const { deletions, vault, types, close } = await openDeletions(folder).then((opened) => ({
+        ...opened,
+        vault: opened.api.vault(VAULT),
+        types: () => opened.events.map(([type]) => type),
+      }));
+      const isLeft = vault.get("SELECT 1 FROM datastore WHERE status = 'deleting'") !== undefined;
+      await deletions.handleVaultSelectedForDeleteRecovery(VAULT);
+      await deletions.handleVaultSelectedForDeleteRecovery(VAULT);
+      expectLettersGone(vault);
+      const completed = types().filter((type) => type === DatastoreEventType.DELETE_COMPLETED);
+      expect(completed).toHaveLength(isLeft ? 1 : 0);
+      await close();
+    }
+  });
+
+  it("is left to the user after too many attempts, who can delete the datastore again", async () => {
+    const { vault, remove, deletions, types } = await open();
+    vault.run("UPDATE datastore SET status = 'deleting' WHERE _id = ?", LETTERS);
+    writeDeletionRetryCount(vault, LETTERS, 99);
+    await deletions.handleVaultSelectedForDeleteRecovery(VAULT);
+    expect(types()).toEqual([]);
+    await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
+    expectLettersGone(vault);
+  });
+});
+
+describe("the deletion of several datastores", () => {
+  it("goes on after those that fail, and counts each once", async () => {
+    const { deletions, events, types } = await open();
+    const request = { vaultId: VAULT, datastoreGuids: ["gone", "letters", "letters", "notes"] };
+    deletions.acquireDeleteGuard(VAULT, NOTES);
+    expect(deletions.handleBulkDelete(request)).toMatchObject({
+      accepted: true,
+      message: "Bulk delete of 4 datastores queued",
+    });
+    expect(deletions.handleBulkDelete(request)).toMatchObject({ accepted: false, taskId: "" });
+    await expect.poll(types, { timeout: 20_000 }).toContain(DatastoreEventType.BULK_DELETE_COMPLETED);
+    expect(events.at(-1)?.[1]).toMatchObject({
+      totalRequested: 3,
+      totalDeleted: 1,
+      totalFailed: 2,
+      results: [
+        { guid: "gone", name: "gone", success: false, error: "Datastore not found" },
+        { guid: "letters", success: true, blocksDeleted: LETTERS_BLOCKS },
+        { guid: "notes", success: false, errorCode: "OPERATION_IN_PROGRESS" },
+      ],
+    });
+    expect(types().filter((type) => type === "optimize")).toHaveLength(1);
+  });
+});
+
+function deleteUntilKilled(folder: string, operations: number): Promise<NodeJS.Signals | null> {
+  const script = join(import.meta.dirname, "testing/doomed-deletion.ts");
+  const child = spawn(process.execPath, [script, folder, String(LETTERS), String(operations)], {
+    stdio: "ignore",
+  });
+  return new Promise((resolve) => child.on("exit", (_code, signal) => resolve(signal)));
+}
