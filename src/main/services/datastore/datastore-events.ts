@@ -139,9 +139,19 @@ const EVENTS = {
   ],
 } satisfies Record<DatastoreEvent, readonly [description: string, schema: z.ZodType]>;
 
-/** How each event of the datastores travels. The window hears all of them. */
+const OWN_AFFAIRS: readonly string[] = [
+  DatastoreEventType.SERVICE_INITIALIZED,
+  DatastoreEventType.SERVICE_ERROR,
+];
+
+/** How each event of the datastores travels. The window hears of all that happens to datastores. */
 export const datastoreEventChannels: readonly (readonly [eventName: string, EventChannelConfig])[] =
   Object.entries(EVENTS).map(([eventName, [description, schema]]) => [
     eventName,
-    { priority: "medium", rendererChannel: eventName, description, schema },
+    {
+      priority: "medium",
+      description,
+      schema,
+      ...(!OWN_AFFAIRS.includes(eventName) && { rendererChannel: eventName }),
+    },
   ]);

@@ -1,5 +1,6 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { DatastoreSubsystem } from "./datastore-subsystem.ts";
@@ -96,6 +97,27 @@ it("keeps a datastore's own level apart from that of its datasource", async () =
     error: "Datastore not found",
   });
   expect(events).toEqual([]);
+});
+
+it("deletes a datastore, and takes up interrupted deletions when their vault is selected", async () => {
+  const { add, ask, events, refreshedManifests, subsystem } = await startDatastores();
+  const id = add("Letters");
+  expect(await ask(DatastoreIpcChannel.DELETE_DATASTORE, { id, deleteFiles: false })).toMatchObject({
+    success: true,
+    deletedDatastore: { name: "Letters" },
+  });
+  expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toBeNull();
+  expect(events.map(([type]) => type)).toEqual([
+    DatastoreEventType.DELETE_STARTED,
+    DatastoreEventType.DELETE_COMPLETED,
+    DatastoreEventType.DATASTORE_DELETED,
+    "datagrid:cache:invalidate",
+  ]);
+  expect(refreshedManifests).toEqual([VAULT]);
+
+  const resume = vi.spyOn(subsystem.parts.deletions, "handleVaultSelectedForDeleteRecovery");
+  subsystem.publish(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } });
+  expect(resume).toHaveBeenCalledExactlyOnceWith(VAULT);
 });
 
 it("answers without the services that it works with", async () => {

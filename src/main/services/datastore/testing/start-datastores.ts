@@ -30,6 +30,7 @@ export async function startDatastores() {
   });
   bind(ServiceTokens.DatabaseInfra, infrastructure);
   bind(ServiceTokens.ActionRegistry, actions);
+  bind(ServiceTokens.SchedulerSubsystem, { getTasksByKind: () => [] });
   bind(ServiceTokens.VaultSubsystem, {
     refreshVaultManifest: async (vaultId: string) => void refreshedManifests.push(vaultId),
   });
