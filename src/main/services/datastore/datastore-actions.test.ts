@@ -96,13 +96,19 @@ it("reaches only the active vault and the datastores of the caller's scope", asy
   expect(await invoke("list", {}, elsewhere)).toEqual({ datastores: [] });
   expect(await invoke("rename", { id: letters, newName: "Post" }, elsewhere)).toEqual(NOT_FOUND);
 
-  const scoped = agentContext("trusted", VAULT);
-  scoped.updatePath("capabilities", "data", "datastoreScope", {
-    source: "project",
-    vaultId: VAULT,
-    datastoreIds: [String(letters)],
-    lockSource: "project-live",
+  const scopedTo = (vaultId: string) => {
+    const agent = agentContext("trusted", VAULT);
+    agent.updatePath("capabilities", "data", "datastoreScope", {
+      source: "project",
+      vaultId,
+      datastoreIds: [String(letters)],
+      lockSource: "project-live",
+    });
+    return agent;
+  };
+  expect(await invoke("rename", { id: bills, newName: "Costs" }, scopedTo(VAULT))).toEqual(NOT_FOUND);
+  expect(await invoke("rename", { id: letters, newName: "Post" }, scopedTo("vault-2b"))).toEqual(NOT_FOUND);
+  expect(await invoke("rename", { id: letters, newName: "Post" }, scopedTo(VAULT))).toMatchObject({
+    success: true,
   });
-  expect(await invoke("rename", { id: bills, newName: "Costs" }, scoped)).toEqual(NOT_FOUND);
-  expect(await invoke("rename", { id: letters, newName: "Post" }, scoped)).toMatchObject({ success: true });
 });

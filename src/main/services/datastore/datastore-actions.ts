@@ -37,7 +37,12 @@ import {
   UpdateDatastorePropertyResponseSchema,
 } from "./datastore-requests.ts";
 import type { DatastoreService, Outcome, Refusal } from "./datastore-service.ts";
-import { EMPTY_HISTORY, EMPTY_HISTORY_STATS, EMPTY_RECLAIM_REPORT } from "./inspection/empty-answers.ts";
+import {
+  EMPTY_HISTORY,
+  EMPTY_HISTORY_STATS,
+  EMPTY_RECLAIM_REPORT,
+  NOTHING_FOUND,
+} from "./inspection/empty-answers.ts";
 import {
   type DiffPageAnswer,
   DiffPageAnswerSchema,
@@ -110,7 +115,6 @@ interface GuardedAction<Input extends Target, Output>
 }
 
 const NOT_FOUND = { success: false, error: "Datastore not found" } as const;
-const NOTHING_FOUND = { found: false, reason: "datastore-not-found" } as const;
 
 const READ = { tags: ["datastore", "read"], ...MCP_READ_PRESET };
 const CHANGE = {
@@ -317,8 +321,10 @@ async function mayReach(
   const { ctx, surface } = invocation;
   if (!key || !actsForAnAgent(ctx.type, surface)) return true;
   const id = await lookups.findDatastoreOpenToAi(vaultId, key);
-  const { datastoreScope } = ctx.capabilities.data;
-  return id !== null && (!datastoreScope || datastoreScope.datastoreIds.includes(String(id)));
+  if (id === null) return false;
+  const { datastoreScope: scope } = ctx.capabilities.data;
+  // Datastores of different vaults have the same ids.
+  return !scope || (vaultDatabaseName(scope.vaultId) === vaultId && scope.datastoreIds.includes(String(id)));
 }
 
 function keyOf({ id, datastoreGuid }: Target): DatastoreKey | undefined {

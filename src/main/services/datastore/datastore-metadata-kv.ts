@@ -22,7 +22,7 @@ export function createQueryBuilderDatastoreMetadataKv(vault: QueryConnection): D
     },
     write(datastoreId, key, value) {
       vault.run("INSERT OR IGNORE INTO datastore_metadata_keys (key) VALUES (?)", key);
-      vault.run(
+      const { changes } = vault.run(
         `INSERT INTO datastore_metadata (datastore, key, value)
          SELECT ?, _id, ? FROM datastore_metadata_keys WHERE key = ?
          ON CONFLICT (datastore, key) DO UPDATE SET value = excluded.value`,
@@ -30,6 +30,7 @@ export function createQueryBuilderDatastoreMetadataKv(vault: QueryConnection): D
         value,
         key,
       );
+      if (changes === 0) throw new Error(`DatastoreMetadataKv: key "${key}" is missing after its upsert`);
     },
     remove(datastoreId, key) {
       vault.run(

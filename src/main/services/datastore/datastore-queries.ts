@@ -66,6 +66,8 @@ export function readDatastorePage(
   const rows = vault.all<DatastoreRow>(
     query
       .orderBy("datastore.mtime", "desc")
+      // Without it, whoever reads page by page could miss one of several that changed at the same time.
+      .orderBy("datastore._id", "desc")
       .limit(Math.min(Math.max(limit, 1), MAX_PAGE_SIZE))
       .offset(Math.max(offset, 0)),
   );

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { AiAccessSchema, DatastoreIconValueSchema } from "./datastore-records.ts";
 
-const OfVaultSchema = z.object({
+export const OfVaultSchema = z.object({
   vaultId: z.string().min(1).describe('The vault\'s id in its long form, which begins with "vault-"'),
 });
 const OutcomeSchema = z.object({ success: z.boolean(), error: z.string().optional() });

@@ -57,8 +57,8 @@ export type NormalizedPropertyUpdates =
   | Refusal;
 
 interface Lookup<Result> {
-  /** What the lookup is for, as its log line says. */
-  readonly purpose: string;
+  /** What the log says when it fails. */
+  readonly failure: string;
   readonly vaultId: string;
   /** The answer for a vault that the user may not enter, and after a failure. */
   readonly otherwise: Result;
@@ -75,18 +75,28 @@ export class DatastoreService {
   }
 
   getDatastoreById(vaultId: string, id: number): Promise<DatastoreInfo | null> {
+    const { logger } = this.#services;
+    logger.debug("[DatastoreService] getDatastoreById called", { vaultId, id });
     return this.#look({
-      purpose: "get datastore",
+      failure: "Failed to get datastore",
       vaultId,
       otherwise: null,
       details: { id },
-      read: (vault) => readDatastore(vault, { column: "_id", value: id }),
+      async read(vault) {
+        logger.debug("[DatastoreService] Querying datastore", { id });
+        const datastore = await readDatastore(vault, { column: "_id", value: id });
+        if (datastore) {
+          const { name, blockCount } = datastore;
+          logger.debug("[DatastoreService] Found datastore", { id, name, blockCount });
+        } else logger.debug("[DatastoreService] Datastore not found", { id });
+        return datastore;
+      },
     });
   }
 
   getDatastoreByGuid(vaultId: string, guid: string): Promise<DatastoreInfo | null> {
     return this.#look({
-      purpose: "get datastore by GUID",
+      failure: "Failed to get datastore by GUID",
       vaultId,
       otherwise: null,
       details: { guid },
@@ -97,7 +107,7 @@ export class DatastoreService {
   /** The most recently changed first, at most 100 at once. */
   listDatastores(vaultId: string, options: DatastoreListOptions = {}): Promise<DatastoreListRow[]> {
     return this.#look({
-      purpose: "list datastores",
+      failure: "Failed to list datastores",
       vaultId,
       otherwise: [],
       read: (vault) => readDatastorePage(vault, options),
@@ -113,7 +123,7 @@ export class DatastoreService {
     const sourceUri = normalizeSourceUri(rawPath);
     if (!sourceUri) return null;
     return this.#look({
-      purpose: "find datastore by source URI",
+      failure: "Failed to find datastore by source URI",
       vaultId,
       otherwise: null,
       details: { sourceDomain },
@@ -133,7 +143,7 @@ export class DatastoreService {
     sourceDomain: string,
   ): Promise<{ guid: string; name: string }[]> {
     return this.#look({
-      purpose: "find datastores by datasource",
+      failure: "Failed to find datastores by datasource",
       vaultId,
       otherwise: [],
       read: (vault) =>
@@ -158,7 +168,7 @@ export class DatastoreService {
 
   checkDatastoreNameUniqueness(vaultId: string, name: string): Promise<NameCheck> {
     return this.#look<NameCheck>({
-      purpose: "check datastore name uniqueness",
+      failure: "Failed to check datastore name uniqueness",
       vaultId,
       otherwise: { exists: false },
       details: { name },
@@ -201,7 +211,7 @@ export class DatastoreService {
    */
   findDatastoreOpenToAi(vaultId: string, key: DatastoreKey): Promise<number | null> {
     return this.#look({
-      purpose: "find out whether a datastore is open to the AI",
+      failure: "Failed to find out whether a datastore is open to the AI",
       vaultId,
       otherwise: null,
       read: (vault) => findDatastoreOpenToAi(vault, key),
@@ -211,7 +221,7 @@ export class DatastoreService {
   /** The datastore's own level: its datasource may be closed all the same. */
   getDatastoreAiAccess(vaultId: string, id: number): Promise<AiAccess | null> {
     return this.#look<AiAccess | null>({
-      purpose: "get a datastore's AI access",
+      failure: "getDatastoreAiAccess failed",
       vaultId,
       otherwise: null,
       details: { id },
@@ -351,7 +361,7 @@ export class DatastoreService {
     }
   }
 
-  async #look<Result>({ purpose, vaultId, otherwise, details, read }: Lookup<Result>): Promise<Result> {
+  async #look<Result>({ failure, vaultId, otherwise, details, read }: Lookup<Result>): Promise<Result> {
     const { logger } = this.#services;
     try {
       const api = await this.#databaseApi();
@@ -359,9 +369,9 @@ export class DatastoreService {
       if (api.context.vaults.some(({ id }) => id === vaultId || id === bareId)) {
         return await read(api.vault(bareId));
       }
-      logger.debug("[DatastoreService] Access denied to vault", { vaultId: bareId });
+      logger.warn("[DatastoreService] Access denied to vault", { vaultId: bareId });
     } catch (error) {
-      logger.error(`[DatastoreService] Failed to ${purpose}`, {
+      logger.error(`[DatastoreService] ${failure}`, {
         vaultId,
         ...details,
         error: messageOf(error),

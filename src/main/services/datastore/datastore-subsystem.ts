@@ -279,13 +279,13 @@ export class DatastoreSubsystem
 
   #resolveServices(): DatastoreServices {
     const { vaultService } = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
-    return {
-      vaultService,
-      logger: this.#logger,
-      contextService: this.#find(ServiceTokens.ContextInfra)?.contextService,
-      dbInfra: this.#find(ServiceTokens.DatabaseInfra),
-      vectorInfra: this.#find(ServiceTokens.VectorInfrastructure),
-    };
+    const contextService = this.#find(ServiceTokens.ContextInfra)?.contextService;
+    const dbInfra = this.#find(ServiceTokens.DatabaseInfra);
+    const vectorInfra = this.#find(ServiceTokens.VectorInfrastructure);
+    if (contextService) this.#logger.debug("[DatastoreSubsystem] Context service resolved from DI");
+    if (dbInfra) this.#logger.debug("[DatastoreSubsystem] Database infrastructure resolved from DI");
+    if (vectorInfra) this.#logger.debug("[DatastoreSubsystem] Vector infrastructure resolved from DI");
+    return { vaultService, logger: this.#logger, contextService, dbInfra, vectorInfra };
   }
 
   #find<Service>(token: ServiceToken<Service>): Service | undefined {

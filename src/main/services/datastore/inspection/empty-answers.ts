@@ -2,6 +2,8 @@ import type { HistoryAnswer, HistoryStatsAnswer, ReclaimReportAnswer } from "./i
 
 // What is told of a datastore that has no history, or whose history cannot be reached.
 
+export const NOTHING_FOUND = { found: false, reason: "datastore-not-found" } as const;
+
 export const EMPTY_HISTORY: HistoryAnswer = { rows: [], hasMore: false };
 
 export const EMPTY_HISTORY_STATS: HistoryStatsAnswer = {

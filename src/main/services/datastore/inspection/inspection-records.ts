@@ -1,12 +1,10 @@
 import { z } from "zod";
+import { OfVaultSchema } from "../datastore-requests.ts";
 
 const Count = z.int().min(0);
 const MaybeInt = z.int().nullable();
 
-export const OfDatastoreGuidSchema = z.object({
-  vaultId: z.string().min(1).describe('The vault\'s id in its long form, which begins with "vault-"'),
-  datastoreGuid: z.string().min(1),
-});
+export const OfDatastoreGuidSchema = OfVaultSchema.extend({ datastoreGuid: z.string().min(1) });
 export type OfDatastoreGuid = z.infer<typeof OfDatastoreGuidSchema>;
 
 const notFound = <const Reasons extends readonly [string, ...string[]]>(...reasons: Reasons) =>

@@ -5,7 +5,7 @@ import type {
   PreviewTailPruneResponse,
   VerifyChainsNowResponse,
 } from "../retention/retention-records.ts";
-import { EMPTY_HISTORY, EMPTY_HISTORY_STATS, EMPTY_RECLAIM_REPORT } from "./empty-answers.ts";
+import { EMPTY_HISTORY, EMPTY_HISTORY_STATS, EMPTY_RECLAIM_REPORT, NOTHING_FOUND } from "./empty-answers.ts";
 import type { EventPackageManifest, GetEventPackageManifestRequest } from "./event-package-records.ts";
 
 // Imports leave packages of files behind, from which a datastore's past is told and brought back. As long as there
@@ -22,8 +22,6 @@ type PackageHandlers = Pick<
   | "handleDatastoreReclaimReport"
   | "handleDatastoreRewind"
 >;
-
-const NOTHING_FOUND = { found: false, reason: "datastore-not-found" } as const;
 
 export const WITHOUT_EVENT_PACKAGES: PackageHandlers = {
   handleDatastoreHealth: async () => NOTHING_FOUND,

@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { OfVaultSchema } from "../datastore-requests.ts";
 import { OfDatastoreGuidSchema } from "../inspection/inspection-records.ts";
 
 const Count = z.int().min(0);
 const MaybeSequence = z.int().nullable();
-const OfVaultSchema = z.object({ vaultId: z.string().min(1) });
 
 const PreviewPruneCandidateSchema = z.object({ sequence: z.int(), reclaimBytes: Count });
 const PreviewPruneRefusalSchema = z.object({ sequence: z.int(), reason: z.string() });

@@ -7,7 +7,7 @@ import {
   runCollectionTask,
 } from "./run-collection-task.ts";
 
-export const VECTOR_DELETE_CHUNK_GUIDS = 500;
+const VECTOR_DELETE_CHUNK_GUIDS = 500;
 
 export interface BlockVectorRemoval {
   readonly vaultId: string;
