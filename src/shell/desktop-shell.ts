@@ -71,6 +71,7 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
     BrowserWindows.open({ process: browser, helper, server, requests, logger, developmentOrigin }),
     Displays.watch(helper),
   ]);
+  windows.prepareFirst();
   application.attachScreen({
     windows,
     setTheme: (source) => windows.setTheme(source),

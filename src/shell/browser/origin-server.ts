@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { realpath } from "node:fs/promises";
-import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from "node:http";
+import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, normalize, sep } from "node:path";
 import { Readable } from "node:stream";
@@ -19,6 +19,9 @@ export interface OriginServerOptions {
   readonly pageFolder: string;
   readonly logger?: NamedLogger;
 }
+
+// The browser's start waits for this server, and an import would load all of Node's web client with it.
+const { createServer } = process.getBuiltinModule("node:http");
 
 // Without "allow-same-origin": imported documents reach neither our storage nor our files.
 const FOREIGN_DOCUMENT_POLICY = "sandbox allow-scripts";

@@ -25,6 +25,12 @@ export interface BrowserWindowsOptions {
   readonly developmentOrigin?: string;
 }
 
+interface BlankWindow {
+  readonly target: Target;
+  readonly browserWindowId: number;
+  readonly tabId: number;
+}
+
 type ColorScheme = "light" | "dark" | "system";
 
 export class BrowserWindows implements ShellWindows {
@@ -33,6 +39,7 @@ export class BrowserWindows implements ShellWindows {
   readonly #largeMessages: LargeMessages;
   readonly #windows = new Map<Target, BrowserWindow>();
   readonly #unlisted = new Set<ShellWindow>();
+  #firstBlank: Promise<BlankWindow> | undefined;
   #lastId = 0;
   /** The last focused window is the last one. */
   #focusOrder: readonly BrowserWindow[] = [];
@@ -54,10 +61,17 @@ export class BrowserWindows implements ShellWindows {
     return this.#notices.on;
   }
 
+  /** A browser takes long for the first window of its life: it can begin before anybody knows what will be shown. */
+  prepareFirst(): void {
+    this.#firstBlank = this.#openBlank();
+    // Whoever creates the window hears of it.
+    this.#firstBlank.catch(() => {});
+  }
+
   async create(options: WindowOptions): Promise<BrowserWindow> {
     const { helper, logger, process } = this.#options;
     const bounds = placeOnScreen(options, await readDisplays(helper));
-    const { target, browserWindowId, tabId } = await this.#openBlank(bounds);
+    const { target, browserWindowId, tabId } = await this.#takeBlank(bounds);
     const id = ++this.#lastId;
     const page = await this.#openPage(target, { windowId: id, tabId, page: options.page }).catch((error) => {
       this.#remove(browserWindowId);
@@ -121,19 +135,25 @@ export class BrowserWindows implements ShellWindows {
     await watchDocumentRequests(process.session, () => [...this.#windows.values()].map(({ page }) => page));
   }
 
-  /** A minimised window: nobody sees it before its page has painted. */
-  async #openBlank(bounds: Bounds) {
+  async #takeBlank(bounds: Bounds): Promise<BlankWindow> {
+    const opening = this.#firstBlank ?? this.#openBlank();
+    this.#firstBlank = undefined;
+    const blank = await opening;
+    await this.#options.helper.call(
+      (chrome, id, rectangle) => chrome.windows.update(id, rectangle),
+      blank.browserWindowId,
+      toRectangle(bounds),
+    );
+    return blank;
+  }
+
+  /** A minimised window: nobody sees it before its page has painted. Created with bounds it would be visible at once. */
+  async #openBlank(): Promise<BlankWindow> {
     const { helper, process } = this.#options;
     const blank = `about:blank#${randomUUID()}`;
     const { id, tabs } = await helper.call(
-      async (chrome, url, rectangle) => {
-        // Created with bounds it would be visible at once.
-        const created = await chrome.windows.create({ type: "popup", url, state: "minimized" });
-        await chrome.windows.update(created.id, rectangle);
-        return created;
-      },
+      (chrome, url) => chrome.windows.create({ type: "popup", url, state: "minimized" }),
       blank,
-      toRectangle(bounds),
     );
     const isOurs = (target: Target) => target.type() === "page" && target.url() === blank;
     const target = await process.browser.waitForTarget(isOurs);
