@@ -27,6 +27,8 @@ interface SubsystemLine {
   /** Where others find it once it runs. */
   readonly token?: ServiceToken;
   readonly create: () => Subsystem;
+  /** What the lines below it rely on. */
+  readonly afterwards?: () => Promise<void>;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.startup.subsystems");
@@ -45,6 +47,8 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "UserService",
     token: ServiceTokens.UserService,
     create: () => new UserService(OTelLoggerFactory.getLogger("kestrune.services.users"), bus()),
+    // The subsystems below ask for them, and the window before it renders.
+    afterwards: prefetchFeatureFlags,
   },
   // Before the vaults: it goes on with interrupted work as soon as one is selected.
   {
@@ -89,8 +93,8 @@ export async function setupSubsystemEnvironment(): Promise<void> {
   for (const line of SUBSYSTEMS) {
     if (barrier.isRunning() || barrier.isComplete()) return;
     if (!running.has(line.name)) await start(line);
+    await line.afterwards?.();
   }
-  await prefetchFeatureFlags();
 }
 
 /** Stops everything that takes in work, before the services that do the work stop. */
@@ -136,7 +140,6 @@ async function start({ name, token, create }: SubsystemLine): Promise<void> {
   }
 }
 
-// The window asks for them before it renders.
 async function prefetchFeatureFlags(): Promise<void> {
   if (
     !container.hasBinding(ServiceTokens.UserService) ||
