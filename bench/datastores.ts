@@ -91,8 +91,9 @@ function deleteBare(): number {
 }
 
 async function deleteAsTheApplicationDoes() {
-  const { api, deletions, dbInfra, close } = await openDeletions(folder);
+  const { api, datastores, deletions, dbInfra, close } = await openDeletions(folder);
   await dbInfra.migrationManager.migrate("eventstore.db", "eventstore");
+  await datastores.getDatastoreById(VAULT, MAIL); // The window has shown it before.
   const window = keepWindowBusy(api);
   const startedAt = performance.now();
   const { error, blocksDeleted } = await deletions.handleDeleteDatastore({ vaultId: VAULT, id: MAIL });

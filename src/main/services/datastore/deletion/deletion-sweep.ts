@@ -194,7 +194,7 @@ export class DeletionSweep {
           const result = await run<{ blocksDeleted?: number }>("deleteDatastoreBlockBatch", batch);
           return result?.blocksDeleted ?? 0;
         },
-        checkpoint: async () => void (await run("walCheckpoint")),
+        checkpoint: () => emptyLog(run),
         onProgress: (deletedBlocks, totalBlocks) => onProgress?.({ deletedBlocks, totalBlocks }),
         shouldAbort: isDeletionAbortRequested,
       },
@@ -257,8 +257,8 @@ export class DeletionSweep {
 
   async #truncateLog(run: RunInVault): Promise<void> {
     try {
-      // The second one locks others out, so it finds its work done.
-      await run("walCheckpoint");
+      // Cutting the log off locks others out, so the long part of the work comes before.
+      await emptyLog(run);
       await run("walCheckpoint", { mode: "TRUNCATE" });
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
@@ -284,4 +284,10 @@ export class DeletionSweep {
       return false;
     }
   }
+}
+
+/** The log starts anew only once all of it is in the file, also what others have written during the first attempt. */
+async function emptyLog(run: RunInVault): Promise<void> {
+  await run("walCheckpoint");
+  await run("walCheckpoint");
 }

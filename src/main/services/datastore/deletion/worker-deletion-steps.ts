@@ -3,6 +3,9 @@ import type { WorkerDbClient } from "../../../database/worker/worker-db-client.t
 import type { WorkerDbTransaction } from "../../../database/worker/worker-db-transaction.ts";
 
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
+const DEFAULT_AUTOMERGE = 4;
+/** Per batch. More would take longer than it saves. */
+const MERGED_PAGES = 16;
 
 const IN_BATCH = "IN (SELECT id FROM _delete_block_batch)";
 
@@ -45,6 +48,7 @@ export function deleteDatastoreBlockBatch(
   client.raw.pragma("temp_store = MEMORY");
   client.raw.pragma("wal_autocheckpoint = 0");
   const blocksDeleted = transactWithoutCascades(client, (transaction) => {
+    setAutomerge(transaction, 0);
     transaction.execute("CREATE TEMP TABLE IF NOT EXISTS _delete_block_batch (id INTEGER PRIMARY KEY)");
     transaction.execute("DELETE FROM _delete_block_batch");
     transaction.execute(
@@ -64,11 +68,22 @@ export function deleteDatastoreBlockBatch(
     if (hasEvidence) transaction.execute(`DELETE FROM assertion_evidence WHERE block_id ${IN_BATCH}`);
     if (hasAssertions)
       transaction.execute(`DELETE FROM relation_assertion WHERE source_block_id ${IN_BATCH}`);
-    return transaction.execute(`DELETE FROM block WHERE _id ${IN_BATCH}`).changes;
+    const { changes } = transaction.execute(`DELETE FROM block WHERE _id ${IN_BATCH}`);
+    setAutomerge(transaction, DEFAULT_AUTOMERGE);
+    transaction.execute(`INSERT INTO fts_block(fts_block, rank) VALUES ('merge', ${MERGED_PAGES})`);
+    return changes;
   });
   client.raw.pragma(`wal_autocheckpoint = ${DEFAULT_AUTOCHECKPOINT_PAGES}`);
   logger?.debug("deleteDatastoreBlockBatch", { datastoreId, blocksDeleted });
   return blocksDeleted;
+}
+
+/**
+ * The full-text index puts itself in order now and then, for which everybody would wait much longer than for a batch.
+ * So each batch does a little of it instead.
+ */
+function setAutomerge(transaction: WorkerDbTransaction, segments: number): void {
+  transaction.execute(`INSERT INTO fts_block(fts_block, rank) VALUES ('automerge', ${segments})`);
 }
 
 // What other datastores bear out as well stays true.

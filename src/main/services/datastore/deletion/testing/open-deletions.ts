@@ -60,6 +60,7 @@ export async function openDeletions(folder: string) {
   });
   return {
     api: new DatabaseAPI(userContext(VAULT), dbInfra),
+    datastores,
     dbInfra,
     deletions,
     events,
