@@ -3,10 +3,10 @@ import { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
-import { VaultWorker } from "./deletion/vault-worker.ts";
 import { ImportDeferral } from "./maintenance/import-deferral.ts";
 import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
+import { VaultWorker } from "./vault-worker.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
 
 /** What works on the datastores from the start to the end of the application. */

@@ -13,12 +13,12 @@ import { describeRunningImport } from "../../vault/deletion/vault-import-tasks.t
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
+import { findService } from "../find-service.ts";
+import { VaultWorker } from "../vault-worker.ts";
 import { DatastoreSchedules } from "./datastore-schedules.ts";
 import type { DeletionOptions, ResumeDeletionOutcome } from "./deletion-records.ts";
 import { markDatastoreDeleting, readDeletionRetryCount, writeDeletionRetryCount } from "./deletion-state.ts";
 import { DeletionSweep, type DeletionSweepServices, type DeletionTarget } from "./deletion-sweep.ts";
-import { findService } from "./find-service.ts";
-import { VaultWorker } from "./vault-worker.ts";
 import { writeWithoutStalling } from "./write-without-stalling.ts";
 
 const REQUESTED_BY_USER = "user-delete";

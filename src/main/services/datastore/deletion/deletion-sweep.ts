@@ -14,6 +14,8 @@ import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { findService } from "../find-service.ts";
+import type { RunInVault, VaultWorker } from "../vault-worker.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
 import {
   type BlockCounts,
@@ -22,9 +24,7 @@ import {
   markDeletionStepComplete,
   readDeletionState,
 } from "./deletion-state.ts";
-import { findService } from "./find-service.ts";
 import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
-import type { RunInVault, VaultWorker } from "./vault-worker.ts";
 import { writeWithoutStalling } from "./write-without-stalling.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */

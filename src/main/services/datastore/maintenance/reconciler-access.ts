@@ -5,7 +5,7 @@ import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { type InterruptedDelete, scanForInterruptedDeletes } from "../deletion/deletion-state.ts";
-import { findService } from "../deletion/find-service.ts";
+import { findService } from "../find-service.ts";
 
 /** Through which the upkeep of a vault's storage learns what belongs to a datastore and what is left over. */
 export class ReconcilerAccess {

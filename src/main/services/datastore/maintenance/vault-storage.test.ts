@@ -5,7 +5,7 @@ import type { WorkerPoolPayload } from "../../../core/workers/worker-payload.ts"
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { VaultWorker } from "../deletion/vault-worker.ts";
+import { VaultWorker } from "../vault-worker.ts";
 import { VaultStorage } from "./vault-storage.ts";
 
 const VAULT = "vault-1a";

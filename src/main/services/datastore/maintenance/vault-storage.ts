@@ -4,7 +4,7 @@ import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-facto
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import type { VaultWorker } from "../deletion/vault-worker.ts";
+import type { VaultWorker } from "../vault-worker.ts";
 
 export interface OptimizeStorageResult {
   readonly vacuumed: boolean;

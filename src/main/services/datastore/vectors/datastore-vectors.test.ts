@@ -12,7 +12,7 @@ import { createVaultTables } from "../../../database/vault/schema/create-vault-s
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import { VaultWorker } from "../deletion/vault-worker.ts";
+import { VaultWorker } from "../vault-worker.ts";
 import { clearBlockVectors, clearSemanticBlockVectors } from "./clear-block-vectors.ts";
 import { BLOCK_GUID_PAGE_ROWS, DatastoreVectors } from "./datastore-vectors.ts";
 import { type StoredVector, VectorWorkers } from "./testing/vector-workers.ts";

@@ -4,8 +4,8 @@ import { DatabaseAPI } from "../../../database/database-api.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import { findService } from "../deletion/find-service.ts";
-import type { VaultWorker } from "../deletion/vault-worker.ts";
+import { findService } from "../find-service.ts";
+import type { VaultWorker } from "../vault-worker.ts";
 import {
   type BlockVectorRemoval,
   deleteBlockVectors,

@@ -1,9 +1,9 @@
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
-import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
-import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
-import { vaultDatabaseNames } from "../../../database/vault-names.ts";
-import type { DatastoreServices } from "../datastore-services.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import type { WorkerExecutionContext } from "../../core/workers/worker-payload.ts";
+import { WorkerPayloadFactory } from "../../core/workers/worker-payload-factory.ts";
+import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import type { DatastoreServices } from "./datastore-services.ts";
 import { dispatchUtility } from "./dispatch-utility.ts";
 import { findService } from "./find-service.ts";
 

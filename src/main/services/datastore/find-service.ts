@@ -1,5 +1,5 @@
-import { DIContainer } from "../../../core/container/di-container.ts";
-import type { ServiceToken } from "../../../core/container/service-token.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import type { ServiceToken } from "../../core/container/service-token.ts";
 
 /** A service that may come later than the caller, or never. */
 export function findService<Service>(token: ServiceToken<Service>): Service | undefined {

@@ -1,6 +1,6 @@
-import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
-import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
-import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { WorkerExecutionContext } from "../../core/workers/worker-payload.ts";
+import { WorkerPayloadFactory } from "../../core/workers/worker-payload-factory.ts";
+import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
 
 /** Has the utility worker do something to a vault's database file, and fails with the worker's own words. */
 export async function dispatchUtility<Result = unknown>(
