@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { existsSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -87,6 +87,29 @@ it("opens a database once", async () => {
     message: "[utilityWorker] Cached new connection",
     dbPath,
   });
+});
+
+it("never works on a file that another one has replaced, nor brings a deleted one back", async () => {
+  await run("walCheckpoint");
+  vault.close();
+  for (const file of [dbPath, `${dbPath}-wal`, `${dbPath}-shm`]) rmSync(file, { force: true });
+  await expect(run("walCheckpoint")).rejects.toThrow("There is no database");
+  expect(existsSync(dbPath)).toBe(false);
+
+  vault = new Database(dbPath);
+  await run("walCheckpoint");
+  const successor = new Database(`${dbPath}.new`);
+  successor.exec("CREATE VIRTUAL TABLE fts_block USING fts5(content)");
+  successor.close();
+  vault.close();
+  renameSync(`${dbPath}.new`, dbPath);
+  for (const companion of ["-wal", "-shm"]) rmSync(dbPath + companion, { force: true });
+  vault = new Database(dbPath);
+  vault.pragma("journal_mode = WAL");
+  vault.exec("INSERT INTO fts_block VALUES ('written since')");
+  await run("optimizeDatabase");
+  expect(existsSync(`${dbPath}-wal`)).toBe(true);
+  expect(vault.prepare("SELECT content FROM fts_block").all()).toEqual([{ content: "written since" }]);
 });
 
 it("refuses what it does not know, without touching the file", async () => {

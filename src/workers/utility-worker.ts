@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { runWorkerTask } from "../main/core/workers/run-worker-task.ts";
 import type { WorkerPoolPayload } from "../main/core/workers/worker-payload.ts";
 import type { WorkerResultEnvelope } from "../main/core/workers/worker-result.ts";
@@ -18,8 +19,14 @@ const OPERATIONS = new Map(
   Object.entries({ walCheckpoint, compactDatabase, optimizeDatabase, ...DATASTORE_DELETION_OPERATIONS }),
 );
 
+interface OpenDatabase {
+  readonly client: WorkerDbClient;
+  /** Tells the file from a later one of the same path. */
+  readonly fileId: bigint;
+}
+
 // Open as long as the thread lives: a sweep of thousands of batches opens its database once.
-const connections = new Map<string, WorkerDbClient>();
+const openDatabases = new Map<string, OpenDatabase>();
 
 /** Does long work on a vault's database file. */
 export default async function utilityWorker(
@@ -38,11 +45,16 @@ export default async function utilityWorker(
 }
 
 async function getCachedConnection(dbPath: string): Promise<WorkerDbClient> {
-  const known = connections.get(dbPath);
-  if (known) return known;
+  const fileId = statSync(dbPath, { bigint: true, throwIfNoEntry: false })?.ino;
+  const known = openDatabases.get(dbPath);
+  if (known && known.fileId === fileId) return known.client;
+  // The vault was deleted or its file replaced: what is written to the old one would be lost.
+  openDatabases.delete(dbPath);
+  await known?.client.close();
+  if (fileId === undefined) throw new Error(`There is no database at ${dbPath}`);
   const client = new WorkerDbClient({ dbPath });
   await client.connect();
-  connections.set(dbPath, client);
+  openDatabases.set(dbPath, { client, fileId });
   const notice = { level: "debug", message: "[utilityWorker] Cached new connection", dbPath };
   process.stderr.write(`${JSON.stringify({ timestamp: new Date().toISOString(), ...notice })}\n`);
   return client;

@@ -16,7 +16,8 @@ export interface WorkerPoolConfig {
 const LOCAL_MODEL = { maxThreads: 1, idleTimeout: 10 * 60_000 };
 
 export const DEFAULT_POOL_CONFIGS: Readonly<Record<string, WorkerPoolConfig>> = {
-  utility: { workerPath: "utility-worker.ts", maxThreads: 2 },
+  // Its threads keep vault files open, which some systems can't delete until then.
+  utility: { workerPath: "utility-worker.ts", maxThreads: 2, idleTimeout: 2000 },
   embed: { workerPath: "embed-worker.ts", maxThreads: 4 },
   graph: { workerPath: "graph-worker.ts", maxThreads: 2 },
   localEmbed: { workerPath: "local-embed-worker.ts", ...LOCAL_MODEL },

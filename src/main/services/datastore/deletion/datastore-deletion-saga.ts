@@ -80,7 +80,13 @@ export class DatastoreDeletionSaga {
     const { guid, name } = target.datastore;
     const details = { vaultId, id, guid, name, blockCount, rootBlockCount, deleteFiles };
     this.#logger.info("[DatastoreService] Deleting datastore", details);
-    return this.#deletePrepared(api, vaultId, target, { deleteFiles, onProgress });
+    try {
+      return await this.#deletePrepared(api, vaultId, target, { deleteFiles, onProgress });
+    } catch (error) {
+      const failure = { vaultId, id, error: messageOf(error) };
+      this.#logger.error("[DatastoreService] Failed to delete datastore", failure);
+      return refuse(messageOf(error), "DB_ERROR");
+    }
   }
 
   /** Takes up an interrupted deletion, also one that was taken up too often to go on by itself. */
@@ -190,6 +196,7 @@ export class DatastoreDeletionSaga {
       const { blocksDeleted, filesDeleted } = outcome;
       const failure = await this.#finalizeSchedules(schedules, name);
       if (failure) return failure;
+      this.#logger.info("[DatastoreService] Database deletion completed", { vaultId, guid, blocksDeleted });
       this.#logger.info("[DatastoreService] Datastore deleted successfully", {
         vaultId,
         guid,
@@ -198,9 +205,7 @@ export class DatastoreDeletionSaga {
       return { success: true, deletedDatastore: { _id, guid, name }, blocksDeleted, filesDeleted };
     } catch (error) {
       await schedules.restore();
-      const details = { vaultId, id: _id, error: messageOf(error) };
-      this.#logger.error("[DatastoreService] Failed to delete datastore", details);
-      return refuse(messageOf(error), "DB_ERROR");
+      throw error;
     }
   }
 
@@ -240,9 +245,10 @@ export class DatastoreDeletionSaga {
   }
 
   async #suspendSchedules(guid: string): Promise<DatastoreSchedules | undefined> {
-    const scheduler = findService(ServiceTokens.SchedulerSubsystem);
-    const schedules = scheduler && new DatastoreSchedules(scheduler, guid, this.#logger);
+    let schedules: DatastoreSchedules | undefined;
     try {
+      const scheduler = findService(ServiceTokens.SchedulerSubsystem);
+      schedules = scheduler && new DatastoreSchedules(scheduler, guid, this.#logger);
       await schedules?.suspend();
     } catch (error) {
       const details = { guid, error: messageOf(error) };

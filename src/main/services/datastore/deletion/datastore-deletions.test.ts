@@ -9,7 +9,10 @@ import { DatabaseAPI } from "../../../database/database-api.ts";
 import { initializeDatabaseInfrastructure } from "../../../database/initialize-database-infrastructure.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
-import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import {
+  keepDatastoreFolders,
+  listKeptDatastoreFolders,
+} from "../../../database/vault/kept-datastore-folders.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { FakeScheduler } from "../../vault/testing/start-vaults.ts";
@@ -144,6 +147,13 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     expect(listKeptDatastoreFolders(vault)).toEqual(["letters"]);
   });
 
+  it("never leaves the datastore's own folder, whatever the vault's file calls it", async () => {
+    const { vault, remove, folder } = await open();
+    vault.run("UPDATE datastore SET guid = '..' WHERE _id = ?", LETTERS);
+    expect(await remove(LETTERS)).toMatchObject({ success: true, filesDeleted: false });
+    expect(existsSync(join(folder, "notes"))).toBe(true);
+  });
+
   it("lets an import at work finish first, and lets others write between its batches", async () => {
     const { vault, remove, types } = await open();
     const gate = getVaultCommitGate();
@@ -264,6 +274,15 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
       expect(completed).toHaveLength(isLeft ? 1 : 0);
       await close();
     }
+  });
+
+  it("still leaves the files that the user wants to keep", async () => {
+    const { vault, deletions, folder } = await open();
+    vault.run("UPDATE datastore SET status = 'deleting'");
+    keepDatastoreFolders(vault, ["letters"]);
+    await deletions.handleVaultSelectedForDeleteRecovery(VAULT);
+    expect(vault.all("SELECT guid FROM datastore")).toEqual([]);
+    expect([existsSync(join(folder, "letters")), existsSync(join(folder, "notes"))]).toEqual([true, false]);
   });
 
   it("is left to the user after too many attempts, who can delete the datastore again", async () => {

@@ -80,7 +80,7 @@ export class DatastoreDeletions {
     const hold = this.#guard.acquire(vaultId, id, datastore?.guid);
     if (!hold.acquired) return announcer.refuse(buildOperationInProgressResponse(datastore?.name));
     try {
-      const conflict = this.#findConflict(vaultId, id, datastore?.guid);
+      const conflict = this.#findConflict(vaultId, id, datastore?.guid, announcer.correlationId);
       if (conflict) {
         return announcer.refuse(buildOperationInProgressResponse(datastore?.name, conflict), conflict);
       }
@@ -134,6 +134,7 @@ export class DatastoreDeletions {
     vaultId: string,
     datastoreId: number,
     datastoreGuid?: string,
+    correlationId?: string,
   ): DeleteOperationConflict | null {
     const target = { vaultId, datastoreId, datastoreGuid };
     const { dbInfra } = this.#services;
@@ -141,7 +142,7 @@ export class DatastoreDeletions {
     if (!guardEvaluated) {
       this.#logger.error(
         "[DatastoreSubsystem] Proceeding with destructive datastore delete without a verified cross-op conflict check (eventstore guard unavailable)",
-        target,
+        { ...target, correlationId },
       );
     }
     return conflict;

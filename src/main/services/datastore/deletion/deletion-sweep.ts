@@ -31,6 +31,8 @@ import { writeWithoutStalling } from "./write-without-stalling.ts";
 const BATCH_BLOCKS = 100;
 const CHECKPOINT_EVERY_BATCHES = 200;
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
+/** A guid stands in the vault's file, which may come from elsewhere: ".." would take the whole vault along. */
+const SINGLE_FOLDER = /^(?!\.{1,2}$)[^/\\]+$/;
 const ROW_DELETE_RETRIES = { maxAttempts: 3, baseDelayMs: 200, maxDelayMs: 2000 };
 
 export interface DeletionTarget extends BlockCounts {
@@ -98,7 +100,8 @@ export class DeletionSweep {
       await this.#recordDeletion();
     }
     const { deleteFiles = true } = this.#options;
-    const filesDeleted = deleteFiles && this.#target.datastore.guid !== "" && (await this.#deleteFiles());
+    const filesDeleted =
+      deleteFiles && SINGLE_FOLDER.test(this.#target.datastore.guid) && (await this.#deleteFiles());
     return { blocksDeleted, filesDeleted, aborted: false };
   }
 

@@ -2,7 +2,10 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
-import { findRunningDatastoreMutations } from "../maintenance/running-datastore-mutations.ts";
+import {
+  EVENT_STORE_DATABASE,
+  findRunningDatastoreMutations,
+} from "../maintenance/running-datastore-mutations.ts";
 
 export interface DeleteOperationConflict {
   readonly operationType: string;
@@ -31,6 +34,18 @@ export function findDeleteOperationConflict(
   dbInfra: DatabaseInfrastructure | undefined,
   logger: NamedLogger,
 ): ConflictCheck {
+  const proceedUnchecked = (reason: string, error: unknown): ConflictCheck => {
+    logger.error(
+      `[DatastoreSubsystem] Cross-op delete guard could not evaluate (${reason}) — proceeding fail-open; in-memory delete guard remains the floor`,
+      { vaultId, datastoreId, error: messageOf(error) },
+    );
+    return { conflict: null, guardEvaluated: false };
+  };
+  try {
+    dbInfra?.connectionManager.getConnection(EVENT_STORE_DATABASE);
+  } catch (error) {
+    return proceedUnchecked("eventstore connection unavailable", error);
+  }
   try {
     if (!dbInfra) throw new Error("Database infrastructure not initialized");
     const operation = findRunningDatastoreMutations(dbInfra.connectionManager, vaultId).find(({ data }) => {
@@ -45,10 +60,6 @@ export function findDeleteOperationConflict(
       guardEvaluated: true,
     };
   } catch (error) {
-    logger.error(
-      "[DatastoreSubsystem] Cross-op delete guard could not evaluate (eventstore query failed) — proceeding fail-open; in-memory delete guard remains the floor",
-      { vaultId, datastoreId, error: messageOf(error) },
-    );
-    return { conflict: null, guardEvaluated: false };
+    return proceedUnchecked("eventstore query failed", error);
   }
 }

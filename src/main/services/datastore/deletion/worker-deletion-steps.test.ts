@@ -12,6 +12,7 @@ import {
   deleteDatastoreBlockBatch,
   deleteDatastoreGraphFinish,
   deleteDatastoreMetadataPre,
+  deleteDatastoreRow,
 } from "./worker-deletion-steps.ts";
 
 const GOING = 1;
@@ -79,6 +80,14 @@ describe("a batch of deleted blocks", () => {
     expect(deleteDatastoreBlockBatch(client, GOING, 5)).toBe(1);
     expect(deleteDatastoreGraphFinish(client)).toEqual({ retracted: 0 });
   });
+});
+
+it("keeps the row of a datastore that got new blocks meanwhile, so that they are found", () => {
+  addBlock(1, GOING);
+  expect(() => deleteDatastoreRow(client, GOING)).toThrow("New blocks were added");
+  deleteDatastoreBlockBatch(client, GOING, 5);
+  deleteDatastoreRow(client, GOING);
+  expect(client.db.all("SELECT _id FROM datastore")).toEqual([{ _id: STAYING }]);
 });
 
 it("takes the schedules of the datastore away, however they name it, and reads past damaged ones", () => {

@@ -142,16 +142,21 @@ export function deleteDatastoreMetadataPre(
     transaction.execute(
       `DELETE FROM schedule WHERE CASE WHEN json_valid(metadata)
          THEN json_extract(metadata, '$.datastore') = ? OR json_extract(metadata, '$.datastoreId') = ? END`,
-      [datastoreId, datastoreGuid ?? null],
+      [datastoreId, datastoreGuid || null],
     );
   });
 }
 
-/** Comes last: as long as the row is there, an interrupted deletion is found again. */
+/**
+ * Comes last: as long as the row is there, an interrupted deletion is found again. Fails when an import has added blocks
+ * since the last batch, which would belong to nothing and show up in searches.
+ */
 export function deleteDatastoreRow(client: WorkerDbClient, datastoreId: number): void {
-  transactWithoutCascades(client, (transaction) =>
-    transaction.execute("DELETE FROM datastore WHERE _id = ?", [datastoreId]),
-  );
+  transactWithoutCascades(client, (transaction) => {
+    const { rows } = transaction.execute("SELECT 1 FROM block WHERE datastore = ? LIMIT 1", [datastoreId]);
+    if (rows.length > 0) throw new Error("New blocks were added to the datastore while it was being deleted");
+    transaction.execute("DELETE FROM datastore WHERE _id = ?", [datastoreId]);
+  });
 }
 
 // SQLite ignores the first setting inside a transaction.

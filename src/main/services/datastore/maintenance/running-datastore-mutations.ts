@@ -9,7 +9,7 @@ export const DATASTORE_MUTATION_OPERATION_TYPES = [
   "datastore.delete",
 ] as const;
 
-const EVENT_STORE_DATABASE = "eventstore.db";
+export const EVENT_STORE_DATABASE = "eventstore.db";
 
 /** What is changing datastores of this vault now, the latest first. Fails when the event store can't be read. */
 export function findRunningDatastoreMutations(
