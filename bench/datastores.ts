@@ -15,7 +15,7 @@ const MAIL_SHARE = 0.45;
 const MAX_RATIO = 2;
 const MAX_STALL_MS = 50;
 const TICK_MS = 5;
-const TICKS_PER_WRITE = 20;
+const TICKS_PER_WRITE = 100;
 
 const SIDE_ROWS = `
   INSERT INTO block_date_types (_id, type) VALUES (2, 'sent');

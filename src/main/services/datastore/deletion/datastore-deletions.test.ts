@@ -165,7 +165,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
 
     gate.release(VAULT);
     await gate.acquire(VAULT, "manual");
-    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 400 });
+    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 300 });
     gate.release(VAULT);
     await expect(deletion).resolves.toMatchObject({ success: true });
   });
@@ -242,7 +242,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     await end;
     await expect(deletion).resolves.toMatchObject({ success: false, errorCode: "DELETION_PAUSED" });
     expect(events.at(-1)).toMatchObject([DatastoreEventType.DELETE_FAILED, { errorCode: "DELETION_PAUSED" }]);
-    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 400 });
+    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 300 });
   });
 });
 
@@ -251,7 +251,7 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
     const original = await createVault();
     const copies = tempFolder();
     // Several batches, and after the last one the graph, the notes on the datastore and its row.
-    const killedAfter = [3, 6, 7, 8, 9];
+    const killedAfter = [2, 4, 5, 6, 7];
     const folders = await Promise.all(
       killedAfter.map(async (operations) => {
         const folder = join(copies, String(operations));

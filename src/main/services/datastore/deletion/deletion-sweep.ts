@@ -28,8 +28,8 @@ import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block
 import { writeWithoutStalling } from "./write-without-stalling.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */
-const BATCH_BLOCKS = 100;
-const CHECKPOINT_EVERY_BATCHES = 200;
+const BATCH_BLOCKS = 200;
+const CHECKPOINT_EVERY_BATCHES = 100;
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
 /** A guid stands in the vault's file, which may come from elsewhere: ".." would take the whole vault along. */
 const SINGLE_FOLDER = /^(?!\.{1,2}$)[^/\\]+$/;

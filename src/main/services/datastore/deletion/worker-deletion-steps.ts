@@ -4,8 +4,8 @@ import type { WorkerDbClient } from "../../../database/worker/worker-db-client.t
 
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
 const DEFAULT_AUTOMERGE = 4;
-/** Per batch. More would take longer than it saves. */
-const MERGED_PAGES = 16;
+/** Per batch. With less, the index has to be put in order in one long go after all; with more, each batch takes longer. */
+const MERGED_PAGES = 32;
 
 const IN_BATCH = "IN (SELECT id FROM _delete_block_batch)";
 
