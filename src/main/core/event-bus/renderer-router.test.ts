@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createBridgeCodec } from "../../../../shared/bridge-codec.ts";
 import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 import { type BusEvent, createBusEvent } from "./bus-event.ts";
-import { RecordingWindow } from "./recording-window.ts";
 import { RendererRouter } from "./renderer-router.ts";
+import { RecordingWindow } from "./testing/recording-window.ts";
 
 const CHANNEL = "garden:news";
 

@@ -3,8 +3,8 @@ import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
 import { OTelLoggerFactory } from "../logging/otel-logger-factory.ts";
 import { type BusEvent, createBusEvent } from "./bus-event.ts";
-import { RecordingWindow } from "./recording-window.ts";
 import { StreamRouter } from "./stream-router.ts";
+import { RecordingWindow } from "./testing/recording-window.ts";
 
 function event(type: string, data: unknown = {}, executionId?: string): BusEvent {
   return {

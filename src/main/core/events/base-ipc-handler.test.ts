@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { Shell } from "../../../shell/api/shell.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { providePlatformShell } from "../platform/platform-shell.ts";
 import { BaseIpcHandler, type HandlerService } from "./base-ipc-handler.ts";
 import { EventManager } from "./event-manager.ts";

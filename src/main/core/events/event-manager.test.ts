@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { RecordingWindow } from "../event-bus/recording-window.ts";
+import { RecordingWindow } from "../event-bus/testing/recording-window.ts";
 import { EventManager } from "./event-manager.ts";
 import { HandlerDomain, type RequestHandlers } from "./handler-family.ts";
 

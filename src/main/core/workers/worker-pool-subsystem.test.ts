@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { WorkerPoolEventType, WorkerPoolIpcChannel } from "../../../../shared/channels/worker-pool.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { DIContainer } from "../container/di-container.ts";
 import { ServiceTokens } from "../container/service-tokens.ts";
 import { CentralEventBus } from "../event-bus/central-event-bus.ts";

@@ -8,7 +8,7 @@ import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";

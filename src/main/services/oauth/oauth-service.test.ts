@@ -8,7 +8,7 @@ import type { BusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import { bindSecretServices } from "../secrets/testing/bind-secret-services.ts";
 import { FakeSecureStorage } from "../secrets/testing/fake-secure-storage.ts";

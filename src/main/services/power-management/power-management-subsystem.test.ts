@@ -3,7 +3,7 @@ import { PowerEventType } from "../../../../shared/channels/power.ts";
 import type { Shell, ShellPower } from "../../../shell/api/shell.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { PowerManagementSubsystem } from "./power-management-subsystem.ts";
 
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };

@@ -9,7 +9,7 @@ import type { ContextInfrastructure } from "../../database/context/context-infra
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
 import { appContext } from "../../database/testing/test-contexts.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";

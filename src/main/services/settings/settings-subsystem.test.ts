@@ -15,7 +15,7 @@ import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { addUser, tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { getFlagCache } from "./flag-cache.ts";
 import { SettingsSubsystem } from "./settings-subsystem.ts";
 

@@ -11,7 +11,7 @@ import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { VaultRecord as StoredVault } from "../../database/vault/vault-database-sqlite.ts";
 import { initializeFileSystem } from "../../filesystem/infrastructure/initialize-file-system.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";

@@ -10,7 +10,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { addUser, addVault, tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { bindUserInfrastructure } from "./testing/bind-user-infrastructure.ts";
 import { UserService } from "./user-service.ts";

@@ -361,10 +361,12 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       throw new Error("Only the active user's vaults are available");
   }
 
+  // A register that can't be read fails the request: it must not pass for a vault without an owner.
   async #belongsToOther(vaultId: string): Promise<boolean> {
-    const vault = await this.#vaultService.getVaultInfo(vaultId).catch(() => undefined);
+    if (!(await this.#vaultService.getVault(vaultId))) return false;
+    const { ownerId } = await this.#vaultService.getVaultInfo(vaultId);
     const activeUserId = await this.#getActiveUserId();
-    return Boolean(vault?.ownerId && activeUserId && vault.ownerId !== activeUserId);
+    return Boolean(ownerId && activeUserId && ownerId !== activeUserId);
   }
 
   /** Fails in the same words for a missing vault and for another user's. */

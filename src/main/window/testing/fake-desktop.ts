@@ -7,7 +7,7 @@ import type { Display, Shell } from "../../../shell/api/shell.ts";
 import type { WindowOptions } from "../../../shell/api/window.ts";
 import { NoticeHub } from "../../../shell/notices/notice-hub.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { FakeWindow } from "./fake-window.ts";
 
 export const LEFT_DISPLAY: Display = { id: "left", workArea: { x: 0, y: 0, width: 1920, height: 1080 } };

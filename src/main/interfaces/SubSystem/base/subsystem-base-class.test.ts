@@ -6,9 +6,9 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
-import { FakeRequestHub } from "../bridge/fake-request-hub.ts";
 import { IpcChannelBridge } from "../bridge/ipc-channel-bridge.ts";
 import { buildChannelConfig } from "../channel-config/build-channel-config.ts";
+import { FakeRequestHub } from "../testing/fake-request-hub.ts";
 import { SubSystemError } from "./sub-system-error.ts";
 import { SubSystemBaseClass } from "./subsystem-base-class.ts";
 

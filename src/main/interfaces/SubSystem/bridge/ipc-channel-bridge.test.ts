@@ -3,7 +3,7 @@ import type { ShellWindow } from "../../../../shell/api/window.ts";
 import { AsyncCompletionRouter } from "../../../core/event-bus/async-completion-router.ts";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { FakeRequestHub } from "./fake-request-hub.ts";
+import { FakeRequestHub } from "../testing/fake-request-hub.ts";
 import { IpcChannelBridge, type IpcHandlerRegistration } from "./ipc-channel-bridge.ts";
 
 describe("IpcChannelBridge", () => {

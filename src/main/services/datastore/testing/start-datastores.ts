@@ -10,7 +10,7 @@ import { tempInfrastructure } from "../../../database/testing/temp-infrastructur
 import { appContext, userContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
-import { FakeRequestHub } from "../../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { DatastoreSubsystem } from "../datastore-subsystem.ts";
 

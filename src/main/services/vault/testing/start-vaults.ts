@@ -17,7 +17,7 @@ import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storag
 import { QuotaTracker } from "../../../filesystem/quota/quota-tracker.ts";
 import { VFS } from "../../../filesystem/registry/vfs.ts";
 import { VaultService } from "../../../filesystem/vaults/vault-service.ts";
-import { FakeRequestHub } from "../../../interfaces/SubSystem/bridge/fake-request-hub.ts";
+import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 import { VaultSubsystem } from "../vault-subsystem.ts";

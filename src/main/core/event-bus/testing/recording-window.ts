@@ -1,5 +1,5 @@
-import type { ShellWindow } from "../../../shell/api/window.ts";
-import type { WindowLookup } from "./window-lookup.ts";
+import type { ShellWindow } from "../../../../shell/api/window.ts";
+import type { WindowLookup } from "../window-lookup.ts";
 
 /** A main window for tests, which can be gone or crashed and keeps what it was sent. */
 export class RecordingWindow implements WindowLookup {
