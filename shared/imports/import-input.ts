@@ -1,0 +1,52 @@
+/** A file of the user's that an import reads. */
+export interface ImportSourceFile {
+  readonly path: string;
+  readonly name: string;
+  readonly size: number;
+  readonly mimeType?: string;
+}
+
+export type ImportSource =
+  | ({ readonly type: "file" } & ImportSourceFile)
+  | { readonly type: "files"; readonly files: readonly ImportSourceFile[] }
+  | { readonly type: "directory"; readonly path: string }
+  | { readonly type: "data"; readonly data: unknown };
+
+export interface ImportRequestMetadata {
+  readonly scheduleTaskId?: string;
+  readonly trigger?: string;
+  readonly sourceEventSequence?: number;
+  readonly batchId?: string;
+  readonly batchIndex?: number;
+  readonly batchTotal?: number;
+  readonly resolvedDatastoreNumericId?: number;
+  readonly resolvedDatastoreGuid?: string;
+  readonly resolvedDatastoreName?: string;
+  readonly triggeredBy?: string;
+  readonly retryCount?: number;
+  readonly originalDatasourceName?: string;
+  readonly [key: string]: unknown;
+}
+
+/** A request to import a source into a new datastore, or into an existing one as an update. */
+export interface ImportInput {
+  /** The active vault when absent. */
+  readonly vaultId?: string;
+  readonly datasourceName: string;
+  readonly datastoreName: string;
+  readonly datastoreDescription: string;
+  /** The GUID of the datastore to update. */
+  readonly datastoreId?: string;
+  readonly importType: "manual" | "auto";
+  readonly source: ImportSource;
+  readonly pluginConfig?: Readonly<Record<string, unknown>>;
+  readonly delimiters?: unknown;
+  /** Parses the datastore's blocks anew, without a source. */
+  readonly forceReparse?: boolean;
+  /** Limits an update to the tree below this block. */
+  readonly regionScope?: { readonly rootId: number };
+  /** One datastore for each file of the source. */
+  readonly datastoreMode?: "per-file";
+  readonly perFileNames?: readonly string[];
+  readonly metadata?: ImportRequestMetadata;
+}

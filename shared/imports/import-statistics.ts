@@ -1,0 +1,81 @@
+/** What an import did to its datastore, and how long it took. Durations are milliseconds. */
+export interface ImportStatistics {
+  datastore: {
+    rootBlockCount: number;
+    blockCount: number;
+    wordCount: number;
+    charCount: number;
+  };
+  activity: {
+    rootBlocksAdded: number;
+    rootBlocksModified: number;
+    rootBlocksDeleted: number;
+    rootBlocksUnchanged: number;
+    blocksAdded: number;
+    blocksModified: number;
+    blocksDeleted: number;
+    blocksUnchanged: number;
+    wordCountDelta: number;
+    charCountDelta: number;
+    actualBlocksDeleted?: number;
+    cascadeDeletedBlocks?: number;
+    actualBlockCountAfter?: number;
+    /** By how much the rows counted differ from those expected; absent when they agree. */
+    countIdentityResidual?: number;
+  };
+  timing: {
+    totalDuration: number;
+    stages: {
+      extraction: number;
+      transformation: number;
+      diffCalculation: number;
+      hierarchyResolution: number;
+      contentParsing: number;
+      databaseWrite: number;
+      cleanup: number;
+    };
+    workers: {
+      extractionWorker: number;
+      transformWorker: number;
+      dbWriteWorker: number;
+    };
+  };
+  resources?: {
+    total: number;
+    copied: number;
+    deduplicated: number;
+    totalBytes: number;
+    deduplicatedBytes: number;
+  };
+}
+
+export function emptyImportStatistics(): ImportStatistics {
+  return {
+    datastore: { rootBlockCount: 0, blockCount: 0, wordCount: 0, charCount: 0 },
+    activity: {
+      rootBlocksAdded: 0,
+      rootBlocksModified: 0,
+      rootBlocksDeleted: 0,
+      rootBlocksUnchanged: 0,
+      blocksAdded: 0,
+      blocksModified: 0,
+      blocksDeleted: 0,
+      blocksUnchanged: 0,
+      wordCountDelta: 0,
+      charCountDelta: 0,
+    },
+    timing: {
+      totalDuration: 0,
+      stages: {
+        extraction: 0,
+        transformation: 0,
+        diffCalculation: 0,
+        hierarchyResolution: 0,
+        contentParsing: 0,
+        databaseWrite: 0,
+        cleanup: 0,
+      },
+      workers: { extractionWorker: 0, transformWorker: 0, dbWriteWorker: 0 },
+    },
+  };
+}

@@ -1,0 +1,4 @@
+/** The tree of blocks to which an import is limited, by the row of its root. */
+export interface RegionScope {
+  readonly rootId: number;
+}

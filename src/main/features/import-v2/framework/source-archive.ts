@@ -1,0 +1,38 @@
+export interface ArchivedSourceFile {
+  readonly name: string;
+  readonly sourcePath: string;
+  readonly sizeBytes: number;
+}
+
+export interface SourceArchiveEntry {
+  readonly kind: string;
+  readonly sizeBytes?: number;
+  readonly [key: string]: unknown;
+}
+
+interface AnySourceArchive {
+  /** Whether the archived source also holds media that the import copies out as resources. */
+  readonly containsEmbeddedMedia: boolean;
+  /** When true, a failed copy fails the import. */
+  readonly required?: boolean;
+  readonly description?: string;
+}
+
+/** What of its source an import keeps beside its blocks. */
+export type SourceArchiveDescriptor = AnySourceArchive &
+  (
+    | { readonly type: "file" | "archive"; readonly file: ArchivedSourceFile }
+    | { readonly type: "files"; readonly files: readonly ArchivedSourceFile[] }
+    | {
+        readonly type: "directory";
+        readonly dirName: string;
+        readonly sourcePath: string;
+        readonly excludePatterns?: readonly string[];
+        readonly totalSizeBytes: number;
+      }
+    | {
+        readonly type: "manifest";
+        readonly rootPath: string;
+        readonly entries: readonly SourceArchiveEntry[];
+      }
+  );
