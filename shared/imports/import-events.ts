@@ -1,0 +1,74 @@
+import { z } from "zod";
+import type { ImportStatistics } from "./import-statistics.ts";
+
+/** What every event of an import says; `importId` ties the events of one import together. */
+const AnyImportEventSchema = z.object({
+  importId: z.string(),
+  vaultId: z.string(),
+  timestamp: z.number(),
+});
+
+const DatastoreOfImportSchema = z.object({
+  datastoreGuid: z.string().optional(),
+  datastoreName: z.string(),
+  datasourceName: z.string(),
+  isUpdate: z.boolean(),
+});
+
+export const ImportTriggerSchema = z.enum(["user", "recovery-scan", "stall-watchdog"]);
+export type ImportTrigger = z.infer<typeof ImportTriggerSchema>;
+
+const CorrelationSchema = z.object({
+  triggeredBy: z.string(),
+  /** The scheduled task that asked for the import. */
+  scheduleTaskId: z.string().optional(),
+});
+
+export const ImportStartedSchema = AnyImportEventSchema.extend(DatastoreOfImportSchema.shape).extend({
+  pluginId: z.string(),
+  /** The row of the datastore, once there is one. */
+  datastoreId: z.int().optional(),
+  source: z.string(),
+  isReparse: z.boolean(),
+  priorityTier: z.enum(["manual", "auto"]),
+  triggeredBy: ImportTriggerSchema.optional(),
+});
+export type ImportStarted = z.infer<typeof ImportStartedSchema>;
+
+export const ImportProgressSchema = AnyImportEventSchema.extend({
+  stage: z.string(),
+  /** 0 to 100. */
+  progress: z.number(),
+  message: z.string(),
+  blocksProcessed: z.int().optional(),
+  totalBlocks: z.int().optional(),
+  priorityTier: z.enum(["manual", "auto"]).optional(),
+  queuePosition: z.int().optional(),
+  waitingOnGate: z.boolean().optional(),
+});
+export type ImportProgress = z.infer<typeof ImportProgressSchema>;
+
+export const ImportCompletedSchema = AnyImportEventSchema.extend(DatastoreOfImportSchema.shape).extend({
+  /** The GUID of the datastore. */
+  datastoreId: z.string(),
+  datastoreGuid: z.string(),
+  durationMs: z.number(),
+  statistics: z.custom<ImportStatistics>((value) => typeof value === "object" && value !== null),
+  eventSequence: z.int().optional(),
+  eventPackagePath: z.string().optional(),
+  tempDbPath: z.string().optional(),
+  correlation: CorrelationSchema,
+});
+export type ImportCompleted = z.infer<typeof ImportCompletedSchema>;
+
+export const ImportFailedSchema = AnyImportEventSchema.extend(DatastoreOfImportSchema.shape).extend({
+  error: z.object({ message: z.string(), code: z.string().optional() }),
+  correlation: CorrelationSchema,
+});
+export type ImportFailed = z.infer<typeof ImportFailedSchema>;
+
+export const ImportCancelledSchema = AnyImportEventSchema.extend({ reason: z.string() });
+export type ImportCancelled = z.infer<typeof ImportCancelledSchema>;
+
+export const ImportSuspendedSchema = AnyImportEventSchema.extend({ progress: z.number() });
+export const ImportResumedSchema = AnyImportEventSchema;
