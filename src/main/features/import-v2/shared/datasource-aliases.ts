@@ -1,0 +1,33 @@
+const ALIASES_BY_PLUGIN: Readonly<Record<string, readonly string[]>> = {
+  chatgpt: [],
+  "chromium-bookmarks": [],
+  claude: [],
+  "codex-local": ["codex"],
+  "claude-code-local": ["claude-code"],
+  "roam-research": ["roam"],
+  readwise: ["readwise-highlights-remote", "readwise-reader-remote"],
+  raindrop: ["raindrop.io", "raindrop-api", "raindrop-csv"],
+  word: ["docx"],
+  pdf: [],
+  "vcf-contacts": ["vcf", "vcard"],
+  "apple-contacts-archive": ["abbu", "apple-contacts"],
+  "ics-calendar": ["ics", "calendar"],
+  markdown: ["md"],
+  evernote: [],
+  filesystem: [],
+  otter: [],
+  "otter-docx": ["otter-docx-folder"],
+  "x-twitter": ["twitter"],
+  telegram: [],
+  imessage: [],
+  mbox: ["mbox-email"],
+  "outlook-pst": ["pst", "outlook"],
+  "apple-notes": ["applenotes"],
+};
+
+/** From every name of a data source to the id of the plugin that reads it. */
+export const DATASOURCE_ALIASES: ReadonlyMap<string, string> = new Map(
+  Object.entries(ALIASES_BY_PLUGIN).flatMap(([plugin, aliases]) =>
+    [plugin, ...aliases].map((alias) => [alias, plugin] as const),
+  ),
+);
