@@ -1,20 +1,14 @@
-import type { Stats } from "node:fs";
-import { stat } from "node:fs/promises";
-import { join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { eventResourcesFolder, listEventSequences, listFolder } from "./event-folders.ts";
+import { eventResourcesFolder, listEventSequences } from "./event-folders.ts";
+import { listResourceFiles } from "./list-resource-files.ts";
 import { type ResourceIndexEntries, setOwner } from "./resource-index.ts";
 import {
   parseResourceManifest,
-  RESOURCE_MANIFEST_FILE_NAME,
   type ResourceManifest,
   readResourceManifestText,
   resourceManifestPath,
 } from "./resource-manifest.ts";
-
-const FILES_AT_ONCE = 16;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.resource-index.build");
 
@@ -61,22 +55,11 @@ async function addLooseResourceFilesToIndex(
   datastoreDir: string,
 ): Promise<void> {
   const folder = eventResourcesFolder(datastoreDir, eventSequence);
-  const names = (await listFolder(folder)).filter((name) => name !== RESOURCE_MANIFEST_FILE_NAME);
-  const found = await mapConcurrently(names, FILES_AT_ONCE, (name) => statResourceFile(join(folder, name)));
-  for (const [index, name] of names.entries()) {
-    const file = found[index];
-    if (!file?.isFile()) continue;
-    const resource = { sizeBytes: file.size, originalName: name, resourceType: "other" };
-    setOwner(entries, name, eventSequence, resource);
-  }
-}
-
-async function statResourceFile(filePath: string): Promise<Stats | undefined> {
-  try {
-    return await stat(filePath);
-  } catch (error) {
+  const files = await listResourceFiles(folder, (filePath, error) => {
     const details = { filePath, error: messageOf(error) };
     logger.warn("Skipping unreadable resource file during index build", details);
-    return undefined;
+  });
+  for (const { name, sizeBytes } of files ?? []) {
+    setOwner(entries, name, eventSequence, { sizeBytes, originalName: name, resourceType: "other" });
   }
 }

@@ -3,8 +3,11 @@ import { join } from "node:path";
 import { z } from "zod";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { eventResourcesFolder } from "./event-folders.ts";
+import { schemaIssues } from "./schema-issues.ts";
 
 export const RESOURCE_MANIFEST_FILE_NAME = "manifest.json";
+
+const REPORTED_ISSUES = 5;
 
 const WholeNumber = z.int().min(0);
 
@@ -88,7 +91,10 @@ export function resourceManifestPath(datastoreDir: string, eventSequence: number
 
 /** Throws for a text that is no manifest. */
 export function parseResourceManifest(text: string): ResourceManifest {
-  return ResourceManifestSchema.parse(JSON.parse(text));
+  const { data, error } = ResourceManifestSchema.safeParse(JSON.parse(text));
+  if (data) return data;
+  // A manifest of thousands of files can be wrong in as many places.
+  throw new Error(schemaIssues(error).slice(0, REPORTED_ISSUES).join("; "));
 }
 
 /** The text of an event's manifest; nothing when it has none. */

@@ -1,0 +1,119 @@
+import { access } from "node:fs/promises";
+import { basename } from "node:path";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { buildResourceIndexEntries } from "./build-resource-index-entries.ts";
+import { acquireDatastoreLock } from "./datastore-write-lock.ts";
+import { resourceIndexPath } from "./event-folders.ts";
+import {
+  loadResourceIndex,
+  RESOURCE_INDEX_SCHEMA_VERSION,
+  type ResourceIndexDamage,
+  ResourceIndexIntegrityError,
+  saveResourceIndex,
+} from "./resource-index.ts";
+
+export interface DatastoreToIndex {
+  readonly datastoreDir: string;
+  /** Names the holder of the writer lock. */
+  readonly importId?: string;
+}
+
+interface IndexState {
+  readonly entryCount: number;
+  readonly indexPath: string;
+}
+
+export type EnsuredResourceIndex =
+  | (IndexState & { readonly action: "already-valid" | "bootstrapped" })
+  | (IndexState & { readonly action: "rebuilt"; readonly reason: ResourceIndexDamage });
+
+const bootstrapLogger = OTelLoggerFactory.getLogger("kestrune.import-v2.resource-index.bootstrap");
+const rebuildLogger = OTelLoggerFactory.getLogger("kestrune.import-v2.resource-index.rebuild");
+
+/** Makes sure that a datastore has a sound index of its attachments. */
+export async function ensureResourceIndex(datastore: DatastoreToIndex): Promise<EnsuredResourceIndex> {
+  const indexPath = resourceIndexPath(datastore.datastoreDir);
+  try {
+    const { entryCount } = await loadResourceIndex(indexPath);
+    return { action: "already-valid", entryCount, indexPath };
+  } catch (error) {
+    if (hasErrorCode(error, "ENOENT")) {
+      const { entryCount } = await bootstrapResourceIndex(datastore);
+      return { action: "bootstrapped", entryCount, indexPath };
+    }
+    if (!(error instanceof ResourceIndexIntegrityError)) throw error;
+    const { entryCount, reason } = await rebuildResourceIndex({ ...datastore, reason: error.reason });
+    return { action: "rebuilt", entryCount, indexPath, reason };
+  }
+}
+
+/** Writes a datastore's first index. One that is there stays, whatever its state. */
+export async function bootstrapResourceIndex({ datastoreDir, importId = "bootstrap" }: DatastoreToIndex) {
+  const startTime = performance.now();
+  const indexPath = resourceIndexPath(datastoreDir);
+  const describe = (entryCount: number, wrote: boolean) => {
+    return { entryCount, wrote, indexPath, durationMs: elapsedSince(startTime) };
+  };
+  if (await exists(indexPath)) return describe(await countEntries(indexPath), false);
+  const lock = await acquireDatastoreLock(datastoreDir, { importId });
+  try {
+    if (await exists(indexPath)) return describe(await countEntries(indexPath), false);
+    const result = describe(await writeIndexFromEvents(datastoreDir), true);
+    const { entryCount, durationMs } = result;
+    bootstrapLogger.info("Bootstrapped resource-index.json", { datastoreDir, entryCount, durationMs });
+    return result;
+  } finally {
+    await lock.release();
+  }
+}
+
+export async function rebuildResourceIndex({
+  datastoreDir,
+  importId = "rebuild",
+  reason,
+}: DatastoreToIndex & { readonly reason: ResourceIndexDamage }) {
+  const startTime = performance.now();
+  rebuildLogger.warn("Rebuilding resource-index.json from manifests", { datastoreDir, reason });
+  const lock = await acquireDatastoreLock(datastoreDir, { importId });
+  try {
+    const entryCount = await writeIndexFromEvents(datastoreDir);
+    const durationMs = elapsedSince(startTime);
+    rebuildLogger.warn("Rebuilt resource-index.json", { datastoreDir, reason, entryCount, durationMs });
+    return { entryCount, indexPath: resourceIndexPath(datastoreDir), durationMs, reason };
+  } finally {
+    await lock.release();
+  }
+}
+
+/** The caller holds the datastore's writer lock. Gives the number of files in the new index. */
+export async function writeIndexFromEvents(datastoreDir: string): Promise<number> {
+  const { entryCount } = await saveResourceIndex(resourceIndexPath(datastoreDir), {
+    schemaVersion: RESOURCE_INDEX_SCHEMA_VERSION,
+    datastoreGuid: basename(datastoreDir),
+    generatedAt: new Date().toISOString(),
+    entries: await buildResourceIndexEntries(datastoreDir),
+  });
+  return entryCount;
+}
+
+async function countEntries(indexPath: string): Promise<number> {
+  return loadResourceIndex(indexPath).then(
+    ({ entryCount }) => entryCount,
+    () => 0,
+  );
+}
+
+async function exists(path: string): Promise<boolean> {
+  try {
+    await access(path);
+    return true;
+  } catch (error) {
+    if (hasErrorCode(error, "ENOENT")) return false;
+    throw error;
+  }
+}
+
+function elapsedSince(startTime: number): number {
+  return Math.round(performance.now() - startTime);
+}
