@@ -1,0 +1,120 @@
+/**
+ * The tables of an import's temporary database. Sources and vaults may repeat a `source_uid`; where a table holds one
+ * row for each, it sorts the repetitions out by itself, so that they never fail an import.
+ */
+export const TEMP_DB_SCHEMA = `
+CREATE TABLE IF NOT EXISTS new_state (
+  id INTEGER PRIMARY KEY,
+  source_uid TEXT NOT NULL,
+  content TEXT NOT NULL,
+  ctime INTEGER NOT NULL,
+  mtime INTEGER NOT NULL,
+  structure_type TEXT NOT NULL,
+  is_boundary INTEGER NOT NULL,
+  is_entry INTEGER NOT NULL,
+  container TEXT,
+  sequence INTEGER NOT NULL,
+  annotations_text TEXT NOT NULL DEFAULT '',
+  annotations_blocks TEXT NOT NULL DEFAULT '[]',
+  annotations_marks TEXT NOT NULL DEFAULT '[]',
+  additional_dates TEXT NOT NULL DEFAULT '{}',
+  metadata TEXT NOT NULL DEFAULT '{}'
+);
+CREATE INDEX IF NOT EXISTS idx_new_state_source_uid ON new_state (source_uid);
+CREATE INDEX IF NOT EXISTS idx_new_state_container_id ON new_state (container, id);
+
+CREATE TABLE IF NOT EXISTS previous_state (
+  id INTEGER PRIMARY KEY,
+  source_uid TEXT UNIQUE ON CONFLICT IGNORE,
+  block_primary_key INTEGER,
+  block_root_id INTEGER,
+  content TEXT,
+  ctime INTEGER,
+  mtime INTEGER,
+  structure_type TEXT,
+  is_boundary INTEGER NOT NULL DEFAULT 0,
+  is_entry INTEGER NOT NULL DEFAULT 0,
+  container TEXT,
+  sequence INTEGER,
+  metadata TEXT NOT NULL DEFAULT '{}'
+);
+CREATE INDEX IF NOT EXISTS idx_prev_state_sequence_id ON previous_state (sequence, id);
+
+CREATE TABLE IF NOT EXISTS diff_result (
+  source_uid TEXT NOT NULL UNIQUE ON CONFLICT IGNORE,
+  diff_type TEXT NOT NULL CHECK (diff_type IN ('added', 'modified', 'deleted', 'unchanged')),
+  changes TEXT NOT NULL DEFAULT '[]'
+);
+CREATE INDEX IF NOT EXISTS idx_diff_result_type_source_uid ON diff_result (diff_type, source_uid);
+
+CREATE TABLE IF NOT EXISTS hierarchy (
+  id INTEGER PRIMARY KEY,
+  source_uid TEXT NOT NULL UNIQUE ON CONFLICT IGNORE,
+  level INTEGER NOT NULL,
+  new_state_id INTEGER NOT NULL,
+  sequence INTEGER NOT NULL,
+  idPath TEXT NOT NULL DEFAULT '[]'
+);
+CREATE INDEX IF NOT EXISTS idx_hierarchy_level_sequence_id ON hierarchy (level, sequence, new_state_id);
+
+CREATE TABLE IF NOT EXISTS parsed (
+  source_uid TEXT NOT NULL UNIQUE ON CONFLICT REPLACE,
+  offset_content TEXT
+);
+
+CREATE TABLE IF NOT EXISTS import_effects (
+  id INTEGER PRIMARY KEY,
+  effect_type TEXT NOT NULL,
+  target_id TEXT NOT NULL,
+  previous_state TEXT,
+  new_state TEXT,
+  file_path TEXT,
+  timestamp INTEGER NOT NULL
+);
+
+CREATE TABLE IF NOT EXISTS stage_stats (
+  stage TEXT PRIMARY KEY,
+  started_at INTEGER,
+  completed_at INTEGER,
+  rows_read INTEGER NOT NULL DEFAULT 0,
+  rows_written INTEGER NOT NULL DEFAULT 0,
+  error_count INTEGER NOT NULL DEFAULT 0,
+  status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'running', 'completed', 'failed'))
+);
+
+CREATE TABLE IF NOT EXISTS resources (
+  id INTEGER PRIMARY KEY,
+  import_file_index INTEGER NOT NULL,
+  source_path TEXT NOT NULL,
+  original_name TEXT NOT NULL,
+  referenced_by TEXT NOT NULL,
+  resource_type TEXT NOT NULL,
+  mime_type TEXT,
+  size_bytes INTEGER,
+  sha256 TEXT,
+  payload_json TEXT
+);
+
+CREATE TABLE IF NOT EXISTS data_sources (
+  id INTEGER PRIMARY KEY,
+  import_file_index INTEGER NOT NULL,
+  source_path TEXT NOT NULL,
+  subdir_name TEXT NOT NULL,
+  payload_json TEXT
+);
+
+CREATE TABLE IF NOT EXISTS validation_entries (
+  id INTEGER PRIMARY KEY,
+  import_file_index INTEGER NOT NULL,
+  severity TEXT NOT NULL CHECK (severity IN ('error', 'fatal', 'warning')),
+  note_title TEXT NOT NULL,
+  message TEXT NOT NULL,
+  code TEXT,
+  details_json TEXT
+);
+
+CREATE TABLE IF NOT EXISTS source_analyses (
+  id INTEGER PRIMARY KEY,
+  payload_json TEXT NOT NULL
+);
+`;

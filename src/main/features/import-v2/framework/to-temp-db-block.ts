@@ -1,0 +1,36 @@
+import type { PluginBlockOutput } from "./plugin-block-output.ts";
+import type { TempDbBlock } from "./temp-db-block.ts";
+
+const METADATA_VERSION = 1;
+
+/** The block as a row for the temporary database of its import. */
+export function toTempDbBlock(block: PluginBlockOutput): TempDbBlock {
+  return {
+    id: 0,
+    source_uid: block.source_uid,
+    content: block.content,
+    ctime: toEpochMs(block.ctime),
+    mtime: toEpochMs(block.mtime),
+    structure_type: block.structure_type,
+    is_boundary: block.is_boundary,
+    is_entry: block.is_entry,
+    container: block.container,
+    sequence: block.sequence,
+    annotations_text: "",
+    annotations_blocks: "[]",
+    annotations_marks: "[]",
+    additional_dates: block.additional_dates ? datesToJson(block.additional_dates) : "{}",
+    metadata: JSON.stringify({ version: METADATA_VERSION, ...block.metadata }),
+  };
+}
+
+function datesToJson(dates: Readonly<Record<string, Date>>): string {
+  return JSON.stringify(
+    Object.fromEntries(Object.entries(dates).map(([name, date]) => [name, toEpochMs(date)])),
+  );
+}
+
+function toEpochMs(date: Date): number {
+  const time = date.getTime();
+  return Number.isFinite(time) ? time : 0;
+}
