@@ -1,0 +1,271 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { chunksOf } from "../../../libs/chunks-of.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { loadPluginManifest } from "./load-plugin-manifest.ts";
+import { type DateLike, normalizeBlock, normalizeDate, type PluginBlockDraft } from "./normalize-block.ts";
+import type { PluginBlockOutput } from "./plugin-block-output.ts";
+import type { PluginContext, PluginInput } from "./plugin-context.ts";
+import type { PluginResult } from "./plugin-result.ts";
+import { RECOMMENDED_BATCH_SIZE } from "./recommended-batch-size.ts";
+import type { ResourceReference } from "./resource-reference.ts";
+import { schemaCompatibilityVerdict } from "./schema-compatibility-verdict.ts";
+import type { SourceArchiveDescriptor } from "./source-archive.ts";
+import { createDefaultDetection, type SourceSchemaDetection } from "./source-schema-detection.ts";
+import { sourceTimeOrEpoch } from "./source-time-or-epoch.ts";
+import { toTempDbBlock } from "./to-temp-db-block.ts";
+
+export type BlockOptions = Partial<Omit<PluginBlockOutput, "source_uid" | "content" | "ctime" | "mtime">> & {
+  readonly ctime?: Date | null;
+  readonly mtime?: Date | null;
+};
+
+const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
+
+/**
+ * What all importers of a source format have in common. An instance serves one import. A plugin with much data writes
+ * its blocks with `flushBlocksToTempDb`, file by file, and returns none from `transform`.
+ */
+export abstract class AbstractBasePlugin<
+  Extracted = unknown,
+  Loaded = unknown,
+  Context extends PluginContext = PluginContext,
+> {
+  abstract readonly id: string;
+  abstract readonly name: string;
+  /** File types. */
+  abstract readonly supportedTypes: readonly string[];
+  abstract readonly supportsDirectory: boolean;
+  readonly supportsMultipleFiles?: boolean;
+  /** Reads a service instead of files. */
+  readonly isRemote?: boolean;
+  /** The major number of its manifest's version. */
+  readonly pluginVersion?: number;
+
+  /** A later hook may replace it when it learns more of the source. */
+  protected detectedSchema: SourceSchemaDetection | undefined;
+  protected boundaryAutoCorrectCount = 0;
+  #incompatibilityNoted = false;
+
+  abstract extract(input: PluginInput, context: Context): Promise<Extracted>;
+  abstract load(extracted: Extracted, context: Context): Promise<Loaded>;
+  abstract transform(loaded: Loaded, context: Context): Promise<PluginBlockOutput[]>;
+  abstract finalize(context: Context): Promise<Record<string, unknown>>;
+
+  async preExtract(_input: PluginInput, _context: Context): Promise<void> {}
+  async preLoad(_extracted: Extracted, _context: Context): Promise<void> {}
+  async preTransform(_loaded: Loaded, _context: Context): Promise<void> {}
+
+  async detectSourceSchema(_input: PluginInput, _context: Context): Promise<SourceSchemaDetection> {
+    return createDefaultDetection(this.id);
+  }
+
+  async normalizeBlocks(
+    blocks: readonly PluginBlockDraft[],
+    _context: Context,
+  ): Promise<PluginBlockOutput[]> {
+    return blocks.map((block) => this.normalizeBlock(block));
+  }
+
+  async getSourceArchive(_context: Context): Promise<SourceArchiveDescriptor | undefined> {
+    return undefined;
+  }
+
+  async getTemporaryResourceDirs(_context: Context): Promise<string[]> {
+    return [];
+  }
+
+  async getResources(_context: Context): Promise<ResourceReference[]> {
+    return [];
+  }
+
+  async *getResourcesStream(context: Context): AsyncIterable<ResourceReference> {
+    yield* await this.getResources(context);
+  }
+
+  async getResourceCount(context: Context): Promise<number> {
+    return (await this.getResources(context)).length;
+  }
+
+  async getProcessedDataSources(_context: Context): Promise<readonly unknown[] | undefined> {
+    return undefined;
+  }
+
+  getManifestSchemaCompatibility(): readonly string[] {
+    try {
+      return loadPluginManifest(this.id).schemaCompatibility;
+    } catch (error) {
+      logger.debug("No manifest tells which sources the plugin reads", {
+        plugin: this.id,
+        error: messageOf(error),
+      });
+      return [];
+    }
+  }
+
+  async execute(input: PluginInput, context: Context): Promise<PluginResult> {
+    context.logger.info(`[${this.name}] Starting execution`);
+    await this.preExtract(input, context);
+    context.emitProgress(10, "Pre-extraction complete");
+
+    const initialDetection = this.applyManifestCompatibility(await this.#detectSafely(input, context));
+    this.detectedSchema = initialDetection;
+    this.#noteIncompatibility(context);
+
+    const blocks = await this.#readSource(input, context);
+    const metadata = await this.finalize(context);
+    this.#reportCorrectedRoots(context);
+
+    if (this.detectedSchema && this.detectedSchema !== initialDetection) {
+      this.detectedSchema = this.applyManifestCompatibility(this.detectedSchema);
+    }
+    this.#noteIncompatibility(context);
+    if ("sourceSchema" in metadata) {
+      context.logger.warn(
+        "Plugin finalize() returned a sourceSchema key — it will be overwritten by detection result",
+        { plugin: this.id },
+      );
+    }
+    context.emitProgress(100, "Finalization complete");
+
+    return {
+      blocks,
+      metadata: { ...metadata, sourceSchema: this.detectedSchema },
+      ...(await this.#describeFiles(context)),
+      processedDataSources: await this.getProcessedDataSources(context),
+    };
+  }
+
+  /** What the manifest says counts only where the plugin's own detection has no verdict. */
+  applyManifestCompatibility(detection: SourceSchemaDetection): SourceSchemaDetection {
+    const schemaCompatibility = this.getManifestSchemaCompatibility();
+    const manifestVerdict = schemaCompatibilityVerdict(detection.version, schemaCompatibility);
+    if (manifestVerdict === null || manifestVerdict === detection.compatible) return detection;
+    if (detection.compatible === null) return { ...detection, compatible: manifestVerdict };
+    logger.warn("Source-schema detector verdict disagrees with manifest schemaCompatibility", {
+      plugin: this.id,
+      version: detection.version,
+      schemaCompatibility,
+      detectorVerdict: detection.compatible,
+      manifestVerdict,
+    });
+    return detection;
+  }
+
+  createBlock(sourceUid: string, content: string, options: BlockOptions = {}): PluginBlockOutput {
+    const container = options.container ?? null;
+    const isRoot = container === null;
+    const block: PluginBlockOutput = {
+      source_uid: sourceUid,
+      content,
+      ctime: sourceTimeOrEpoch(options.ctime),
+      mtime: sourceTimeOrEpoch(options.mtime),
+      structure_type: options.structure_type ?? "sequence",
+      is_boundary: options.is_boundary ?? false,
+      is_entry: options.is_entry ?? isRoot,
+      container,
+      sequence: options.sequence ?? 0,
+      ...(options.additional_dates && { additional_dates: options.additional_dates }),
+      ...(options.metadata && { metadata: options.metadata }),
+    };
+    if (isRoot && !block.is_boundary) {
+      this.boundaryAutoCorrectCount++;
+      block.is_boundary = true;
+    } else if (isRoot && !block.is_entry) {
+      logger.debug(
+        "Root block has is_entry = false — valid for structural containers, flagged for diagnostics",
+        { source_uid: sourceUid, plugin: this.id },
+      );
+    }
+    return block;
+  }
+
+  normalizeBlock(block: PluginBlockDraft): PluginBlockOutput {
+    return normalizeBlock(block, logger);
+  }
+
+  normalizeDate(value: DateLike): Date {
+    return normalizeDate(value);
+  }
+
+  /** Returns how many blocks were written. */
+  async flushBlocksToTempDb(
+    blocks: readonly PluginBlockDraft[],
+    { tempDb, cancellationToken }: Pick<Context, "tempDb" | "cancellationToken">,
+  ): Promise<number> {
+    for (const chunk of chunksOf(blocks, RECOMMENDED_BATCH_SIZE)) {
+      const rows = chunk.map((block) => {
+        cancellationToken.throwIfCancelled();
+        return toTempDbBlock(this.normalizeBlock(block));
+      });
+      await tempDb.insertNewStateBlocksBatch(rows);
+    }
+    return blocks.length;
+  }
+
+  async #detectSafely(input: PluginInput, context: Context): Promise<SourceSchemaDetection> {
+    try {
+      return await this.detectSourceSchema(input, context);
+    } catch (error) {
+      context.logger.warn("Source schema detection failed, using default", {
+        plugin: this.id,
+        error: messageOf(error),
+      });
+      return createDefaultDetection(this.id);
+    }
+  }
+
+  async #readSource(input: PluginInput, context: Context): Promise<PluginBlockOutput[]> {
+    const extracted = await this.extract(input, context);
+    context.emitProgress(30, "Data extracted");
+    await this.preLoad(extracted, context);
+    context.emitProgress(40, "Pre-load complete");
+    const loaded = await this.load(extracted, context);
+    context.emitProgress(60, "Data loaded");
+    await this.preTransform(loaded, context);
+    context.emitProgress(70, "Pre-transform complete");
+    const transformed = await this.transform(loaded, context);
+    context.emitProgress(90, "Transformation complete");
+    const blocks = await this.normalizeBlocks(transformed, context);
+    context.emitProgress(95, "Normalization complete");
+    return blocks;
+  }
+
+  async #describeFiles(
+    context: Context,
+  ): Promise<
+    Pick<PluginResult, "pluginSupportsResources" | "sourceArchive" | "temporaryResourceDirs" | "resources">
+  > {
+    const base = AbstractBasePlugin.prototype;
+    const pluginSupportsResources =
+      this.getResources !== base.getResources || this.getResourcesStream !== base.getResourcesStream;
+    const sourceArchive = await this.getSourceArchive(context);
+    const temporaryResourceDirs = await this.getTemporaryResourceDirs(context);
+    return {
+      pluginSupportsResources,
+      sourceArchive,
+      ...(temporaryResourceDirs.length > 0 && { temporaryResourceDirs }),
+      ...(pluginSupportsResources && {
+        resources: {
+          count: await this.getResourceCount(context),
+          stream: () => this.getResourcesStream(context),
+        },
+      }),
+    };
+  }
+
+  #reportCorrectedRoots({ logger }: Context): void {
+    const count = this.boundaryAutoCorrectCount;
+    if (count === 0) return;
+    logger.warn(`Auto-corrected is_boundary to true on ${count} root block(s)`, { count, plugin: this.id });
+  }
+
+  #noteIncompatibility({ logger }: Context): void {
+    if (this.#incompatibilityNoted || this.detectedSchema?.compatible !== false) return;
+    this.#incompatibilityNoted = true;
+    const { family, version, method, confidence } = this.detectedSchema;
+    logger.warn(
+      `[${this.name}] Detected incompatible source schema — a fresh import proceeds; update-mode imports are refused by the pipeline gate`,
+      { family, version, method, confidence },
+    );
+  }
+}
