@@ -6,6 +6,8 @@ export interface SqliteFetchQuery {
   readonly query: string;
   /** What the query is for, in a few words. */
   readonly label?: string;
+  /** Values for the question marks of the query. */
+  readonly parameters?: readonly unknown[];
 }
 
 /** Runs one query on another program's database, of which nothing stays open. */
@@ -18,7 +20,7 @@ export function fetchDataStrict<Row = Record<string, unknown>>(
   const database = open(dbPath, readOnly, described);
   try {
     if (!readOnly) database.pragma("journal_mode = WAL");
-    return database.prepare<[], Row>(query.query).all();
+    return database.prepare<unknown[], Row>(query.query).all(...(query.parameters ?? []));
   } catch (cause) {
     const message = `Sqlite query ${described} failed (db: ${dbPath}): ${messageOf(cause)}`;
     throw new SqliteFetchError("query", message, cause);

@@ -33,3 +33,11 @@ it("tells a file that is no database from a query that it can't answer", () => {
     expect(() => fetchDataLenient(good, unreadable)).toThrow(/not a database|unable to open/);
   }
 });
+
+it("changes the journal of a database only when it may write", () => {
+  const path = join(tempFolder(), "chats.db");
+  new Database(path).exec("CREATE TABLE chat (id)").close();
+  const journal = { query: "PRAGMA journal_mode", label: "journal" };
+  expect(fetchDataStrict(journal, path)).toEqual([{ journal_mode: "delete" }]);
+  expect(fetchDataStrict(journal, path, false)).toEqual([{ journal_mode: "wal" }]);
+});

@@ -5,7 +5,11 @@ import type { ZodType } from "zod";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
-import { EVENT_SEQUENCE_PATTERN, EventPackageMetadataReadSchema } from "./event-package-metadata.ts";
+import {
+  EVENT_SEQUENCE_PATTERN,
+  type EventPackageMetadata,
+  EventPackageMetadataReadSchema,
+} from "./event-package-metadata.ts";
 import {
   VAULT_DIR_SCHEMA_VERSION,
   type VaultManifest,
@@ -58,12 +62,17 @@ export async function readExistingManifest(dataFolder: string): Promise<VaultMan
   return readJsonSafe(join(dataFolder, VAULT_DATA_ENTRIES.manifest), VaultManifestSchema);
 }
 
+/** What an event package's `metadata.json` tells; nothing when it can't be read. */
+export async function readMetadataSafe(path: string): Promise<EventPackageMetadata | null> {
+  return readJsonSafe(path, EventPackageMetadataReadSchema);
+}
+
 async function describeDatastore(folder: string, guid: string): Promise<VaultManifestDatastore> {
   const eventsFolder = join(folder, guid, "events");
   const names = (await listFolders(eventsFolder)).filter((name) => EVENT_SEQUENCE_PATTERN.test(name));
   const packages = await mapConcurrently(names, FILES_AT_ONCE, async (name) => ({
     sequence: Number(name),
-    metadata: await readJsonSafe(join(eventsFolder, name, "metadata.json"), EventPackageMetadataReadSchema),
+    metadata: await readMetadataSafe(join(eventsFolder, name, "metadata.json")),
   }));
   const datastore = { guid, datasourceName: "", eventCount: 0, lastEventSequence: 0, blockCount: 0 };
   let nameSequence = -1;

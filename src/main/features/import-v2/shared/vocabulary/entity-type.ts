@@ -1,0 +1,31 @@
+/** What a block, or a thing that is embedded in one, is about. The values are stored in metadata. */
+export const EntityType = {
+  Archive: "Archive",
+  Attachment: "Attachment",
+  Audio: "Audio",
+  Bookmark: "Bookmark",
+  Citation: "Citation",
+  Collection: "Collection",
+  Contact: "Contact",
+  Conversation: "Conversation",
+  Document: "Document",
+  DocumentBlock: "DocumentBlock",
+  Email: "Email",
+  Event: "Event",
+  Feed: "Feed",
+  File: "File",
+  Highlight: "Highlight",
+  Image: "Image",
+  Message: "Message",
+  Note: "Note",
+  Pdf: "Pdf",
+  Post: "Post",
+  Reaction: "Reaction",
+  Reference: "Reference",
+  Snippet: "Snippet",
+  Task: "Task",
+  Turn: "Turn",
+  Video: "Video",
+} as const;
+
+export type EntityType = (typeof EntityType)[keyof typeof EntityType];

@@ -1,0 +1,3 @@
+export function normalizeToForwardSlash(path: string): string {
+  return path.replaceAll("\\", "/");
+}
