@@ -1,5 +1,7 @@
 /** Stands before the text of each structural unit, and for each embedded object. */
 export const BLOCK_MARKER = "\uFFFC";
+/** Stands for a marker character that belongs to the text itself. */
+export const ESCAPED_BLOCK_MARKER = "\\uFFFC";
 
 export const ANNOTATION_TYPES = {
   PARAGRAPH: "paragraph",

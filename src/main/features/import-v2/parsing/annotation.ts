@@ -1,6 +1,10 @@
 import type { AnnotationRecord } from "./annotation-record.ts";
 
-/** A typed range of a document. Of annotations over the same range, the one with the lowest rank is outermost. */
+export type AnnotationKind = "block" | "object" | "inline";
+
+const RANKS: Readonly<Record<AnnotationKind, number>> = { block: 10, object: 20, inline: 30 };
+
+/** A typed range of a document. */
 export abstract class Annotation {
   static readonly vendorPrefix: string = "kestrune";
   static readonly type: string;
@@ -18,34 +22,39 @@ export abstract class Annotation {
     this.attributes = record.attributes;
   }
 
-  get id(): string {
-    return `a${this.index}`;
-  }
+  abstract get kind(): AnnotationKind;
 
   get type(): string {
     return (this.constructor as typeof Annotation).type;
   }
 
-  abstract get rank(): number;
+  get id(): string {
+    return `a${this.index}`;
+  }
+
+  /** Of annotations over the same range, the one with the lowest rank is outermost. */
+  get rank(): number {
+    return RANKS[this.kind];
+  }
 }
 
 /** A structural unit, such as a paragraph. */
 export class BlockAnnotation extends Annotation {
-  get rank(): number {
-    return 10;
+  get kind(): AnnotationKind {
+    return "block";
   }
 }
 
 /** An embedded object, which holds its data in its attributes. */
 export class ObjectAnnotation extends Annotation {
-  get rank(): number {
-    return 20;
+  get kind(): AnnotationKind {
+    return "object";
   }
 }
 
 /** Formatting or a reference inside running text. */
 export class InlineAnnotation extends Annotation {
-  get rank(): number {
-    return 30;
+  get kind(): AnnotationKind {
+    return "inline";
   }
 }

@@ -1,10 +1,8 @@
 import type { AnnotationRecord } from "./annotation-record.ts";
-import { BLOCK_MARKER } from "./annotation-types.ts";
+import { BLOCK_MARKER, ESCAPED_BLOCK_MARKER } from "./annotation-types.ts";
 import { parseToken } from "./parse-token.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 import { TransformerRegistry } from "./transformer-registry.ts";
-
-const ESCAPED_MARKER = "\\uFFFC";
 
 const TEXT_TYPES = new Set([
   "text",
@@ -159,7 +157,7 @@ export class ASTWalker {
   }
 
   getTextValue(node: SyntaxNode): string {
-    const text = ((node as NodeFields).value ?? "").replaceAll(BLOCK_MARKER, ESCAPED_MARKER);
+    const text = ((node as NodeFields).value ?? "").replaceAll(BLOCK_MARKER, ESCAPED_BLOCK_MARKER);
     return node.type === "enmlText" && !this.inPreformattedContext
       ? this.normalizeHtmlWhitespace(text)
       : text;
@@ -208,8 +206,8 @@ export class ASTWalker {
     const pending = nodes.toReversed();
     for (let node = pending.pop(); node; node = pending.pop()) {
       if (this.isBlockNode(node) && !/[\n\uFFFC]$/.test(this.content)) this.content += "\n";
-      if (this.hasChildren(node)) pending.push(...node.children!.toReversed());
-      else this.content += this.getTextValue(node);
+      if (!this.hasChildren(node)) this.content += this.getTextValue(node);
+      else for (const child of node.children!.toReversed()) pending.push(child);
     }
   }
 }

@@ -3,6 +3,7 @@ import type { AnnotationRecord } from "./annotation-record.ts";
 import { vendorAnnotationType } from "./annotation-types.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 import type { CustomNodeInfo } from "./transformable-annotation.ts";
+import { withoutAbsent } from "./without-absent.ts";
 
 /** How syntax nodes become annotations of one type. */
 interface AnnotationDefinition<Node extends SyntaxNode> {
@@ -61,12 +62,4 @@ function defineAnnotation<Node extends SyntaxNode>(
           ? { type: node.type, position: node.position, ...forUI(node as Node) }
           : null);
   };
-}
-
-function withoutAbsent(attributes: Record<string, unknown>): Record<string, unknown> {
-  const present: Record<string, unknown> = {};
-  for (const name in attributes) {
-    if (attributes[name] !== undefined) present[name] = attributes[name];
-  }
-  return present;
 }

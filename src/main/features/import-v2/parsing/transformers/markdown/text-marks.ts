@@ -1,0 +1,36 @@
+import { ANNOTATION_TYPES } from "../../annotation-types.ts";
+import { inlineAnnotation } from "../../define-annotation.ts";
+import type { SyntaxNode } from "../../syntax-node.ts";
+
+interface InlineCodeNode extends SyntaxNode {
+  readonly value?: string;
+  readonly lang?: string;
+  readonly language?: string;
+}
+
+interface LinkNode extends SyntaxNode {
+  readonly url?: string;
+  readonly title?: string | null;
+}
+
+export class Strong_Mark extends inlineAnnotation({ type: ANNOTATION_TYPES.STRONG, accepts: "strong" }) {}
+
+export class Emphasis_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.EMPHASIS,
+  accepts: "emphasis",
+}) {}
+
+export class InlineCode_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.CODE_INLINE,
+  accepts: "inlineCode",
+  attributes: (node: InlineCodeNode) => ({
+    language: node.lang || node.language || undefined,
+    value: node.value || undefined,
+  }),
+}) {}
+
+export class Link_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.LINK,
+  accepts: "link",
+  attributes: (node: LinkNode) => ({ url: node.url ?? "", title: node.title || undefined }),
+}) {}
