@@ -1,6 +1,6 @@
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
-import type { EffectStore } from "./effect-journal.ts";
+import type { TempDatabase } from "../framework/temp-database.ts";
 
 /** A block that the vault holds already, and that others may hang on. */
 export interface ExistingMapping {
@@ -14,12 +14,13 @@ export interface BlockWriterConfig {
   readonly dbClient: WorkerDbClient;
   readonly datastoreId: number;
   /** Where changes are journaled, so that they can be undone later. Nothing is journaled without it. */
-  readonly tempDb?: EffectStore;
+  readonly tempDb?: TempDatabase;
   /**
    * "atomic", unless stated otherwise: all or nothing. "per-batch" lets others write to the vault between batches;
    * it can only add blocks.
    */
   readonly transactionMode?: "atomic" | "per-batch";
+  /** The most blocks that are written in one go. */
   readonly batchSize: number;
   /** The parents that changed blocks name. Without it, every block of the datastore is looked up beforehand. */
   readonly existingMappings?: Iterable<readonly ExistingMapping[]>;

@@ -1,0 +1,27 @@
+import { flattenEntityProperties } from "../../../database/vault/flatten-entity-properties.ts";
+import { isObject, parseJsonObject } from "./parse-json-object.ts";
+
+/** Names the datastore made from the file that a block stands for. The application wrote it, not the importer. */
+const RESERVED_KEY = "relatedDatastore";
+
+/** The metadata to store when an import replaces a block's: the new one, with what the application itself had added. */
+export function preserveReservedMetadataKey(
+  oldMetadata?: string | null,
+  newMetadata?: string | null,
+): string {
+  const replacement = newMetadata ?? "{}";
+  if (!oldMetadata?.includes(RESERVED_KEY)) return replacement;
+  const kept = parseJsonObject(oldMetadata);
+  if (!kept || !Object.hasOwn(kept, RESERVED_KEY)) return replacement;
+  const merged = parseJsonObject(replacement);
+  if (!merged) return replacement;
+  merged[RESERVED_KEY] = kept[RESERVED_KEY];
+  return JSON.stringify(merged);
+}
+
+/** The texts of a block's entity that a search should find. */
+export function extractPropertyText(metadata?: string | null): string {
+  const entity = parseJsonObject(metadata)?.entity;
+  if (!isObject(entity) || !isObject(entity.properties)) return "";
+  return flattenEntityProperties(entity.properties);
+}

@@ -1,0 +1,72 @@
+import { emptyImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import type { WriteBlockRow } from "../framework/write-block-row.ts";
+import { accumulateStats } from "./block-statistics.ts";
+import type { BlockWriterConfig } from "./block-writer-config.ts";
+import { deleteBlock } from "./delete-block.ts";
+import { insertBlock } from "./insert-block.ts";
+import { updateBlock } from "./update-block.ts";
+import type { WriteContext } from "./write-context.ts";
+
+const BLOCKS_PER_REPORT = 10;
+
+export interface RunPlan {
+  readonly maxLevel: number;
+  readonly totalBlockCount: number;
+}
+
+/** What one write has done so far. */
+export class BlockWriteRun {
+  readonly statistics = emptyImportStatistics();
+  written = 0;
+  deletedRows = 0;
+  readonly #context: WriteContext;
+  readonly #plan: RunPlan;
+  readonly #onProgress: BlockWriterConfig["onProgress"];
+
+  constructor(context: WriteContext, plan: RunPlan, onProgress: BlockWriterConfig["onProgress"]) {
+    this.#context = context;
+    this.#plan = plan;
+    this.#onProgress = onProgress;
+  }
+
+  /** Adds or changes these blocks. Doing so again after the transaction was undone gives the same result. */
+  write(rows: readonly WriteBlockRow[]): void {
+    for (const row of rows) {
+      if (row.diff_type === "modified") this.#update(row);
+      else this.#insert(row);
+    }
+  }
+
+  delete(rows: readonly WriteBlockRow[]): void {
+    for (const row of rows) this.deletedRows += deleteBlock(this.#context, row);
+  }
+
+  count(rows: readonly WriteBlockRow[]): void {
+    for (const row of rows) {
+      accumulateStats(this.statistics, row);
+      this.written += 1;
+      if (this.written % BLOCKS_PER_REPORT === 0) {
+        this.#onProgress?.(this.written, this.#plan.totalBlockCount);
+      }
+    }
+  }
+
+  #insert(row: WriteBlockRow): void {
+    const { places, touched } = this.#context;
+    const place = insertBlock(this.#context, row);
+    touched.add(place.rowId);
+    // Nothing hangs on the deepest level, which is often by far the largest.
+    if (row.level < this.#plan.maxLevel) places.set(row.source_uid, place);
+  }
+
+  #update(row: WriteBlockRow): void {
+    const { places, touched } = this.#context;
+    const rowId = row.block_primary_key;
+    if (rowId !== undefined) {
+      if (!places.get(row.source_uid))
+        places.set(row.source_uid, { rowId, rootId: row.block_root_id ?? null });
+      touched.add(rowId);
+    }
+    updateBlock(this.#context, row);
+  }
+}
