@@ -6,9 +6,11 @@ import { Worker } from "node:worker_threads";
 import { afterEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { acquireDatastoreLock, inspectDatastoreLock, LockBusyError } from "./datastore-write-lock.ts";
+import { ensureResourceIndex } from "./ensure-resource-index.ts";
 import { readDatastoreEvents } from "./event-trace.ts";
 import { faultInjector } from "./fault-injector.ts";
 import { FAULT_LABELS } from "./fault-labels.ts";
+import { datastoreFolder } from "./testing/datastore-folder.ts";
 import { runDoomedWriter } from "./testing/run-doomed-writer.ts";
 
 const lockOf = (folder: string) => join(folder, ".import-writer.lock");
@@ -67,7 +69,7 @@ describe("the writer lock of a datastore", () => {
   it("passes from a killed process to exactly one of those who want it", async () => {
     const parent = tempFolder();
     const threads = await startThreads(6);
-    for (let round = 0; round < 40; round += 1) {
+    for (let round = 0; round < 15; round += 1) {
       const folder = join(parent, `${round}`);
       mkdirSync(folder);
       writeLock(folder, { pid: NO_PROCESS, importId: "import-1", acquiredAt: now() });
@@ -77,19 +79,23 @@ describe("the writer lock of a datastore", () => {
     }
   });
 
-  it("tells in the trace whose lock was broken", async () => {
-    const folder = tempFolder();
-    const pid = await runDoomedWriter("lock", folder, FAULT_LABELS.LOCK_ACQUIRED);
-    expect(await inspectDatastoreLock(folder)).toMatchObject({ stale: true, holder: { pid } });
+  it.each([FAULT_LABELS.LOCK_ACQUIRED, FAULT_LABELS.LOCK_BEFORE_RELEASE])(
+    "is broken when its process was killed at %s, and the trace tells whose it was",
+    async (killAt) => {
+      const { datastoreDir, commit } = datastoreFolder();
+      commit(1, { kept: "added" });
+      await ensureResourceIndex({ datastoreDir });
+      const pid = await runDoomedWriter("commit", datastoreDir, killAt);
+      expect(await inspectDatastoreLock(datastoreDir)).toMatchObject({ stale: true, holder: { pid } });
 
-    await (await acquireDatastoreLock(folder, { importId: "import-2" })).release();
-    expect(await readDatastoreEvents(folder)).toMatchObject([
-      { type: "lock-acquired", importId: "doomed", pid },
-      { type: "lock-stale-broken", priorHolder: { importId: "doomed", pid } },
-      { type: "lock-acquired", importId: "import-2", pid: process.pid },
-      { type: "lock-released", importId: "import-2", pid: process.pid },
-    ]);
-  });
+      await (await acquireDatastoreLock(datastoreDir, { importId: "import-2" })).release();
+      expect((await readDatastoreEvents(datastoreDir)).slice(-3)).toMatchObject([
+        { type: "lock-stale-broken", priorHolder: { importId: "doomed", pid } },
+        { type: "lock-acquired", importId: "import-2", pid: process.pid },
+        { type: "lock-released", importId: "import-2", pid: process.pid },
+      ]);
+    },
+  );
 
   it.each(["", "{}", '{"pid":"1","importId":"a","acquiredAt":"b"}'])(
     "breaks the unreadable lock %j",

@@ -87,7 +87,7 @@ function createHandle(datastoreDir: string, holder: DatastoreLockHolder): Datast
     released = true;
     try {
       faultInjector.maybeThrow(FAULT_LABELS.LOCK_BEFORE_RELEASE);
-      if (!(await removeOwnLock(datastoreDir))) return;
+      if (!(await removeLockFile(datastoreDir))) return;
     } finally {
       claimedByThisThread.delete(datastoreGuid);
     }
@@ -98,7 +98,7 @@ function createHandle(datastoreDir: string, holder: DatastoreLockHolder): Datast
   return { datastoreGuid, importId, acquiredAt, release };
 }
 
-async function removeOwnLock(datastoreDir: string): Promise<boolean> {
+async function removeLockFile(datastoreDir: string): Promise<boolean> {
   const lockPath = lockPathOf(datastoreDir);
   try {
     await rm(lockPath, { force: true });
@@ -126,7 +126,7 @@ async function replaceStaleLock(datastoreDir: string, holder: DatastoreLockHolde
     if (present && stale) await breakLock(datastoreDir, prior);
     if (await createLockFile(lockPathOf(datastoreDir), holder)) return;
   } finally {
-    await rm(breakerPath, { force: true });
+    await rm(breakerPath, { force: true }).catch(() => {});
   }
   throw new LockBusyError(datastoreGuid, (await inspectDatastoreLock(datastoreDir)).holder);
 }

@@ -5,7 +5,7 @@ import type { FaultLabel } from "../fault-labels.ts";
 
 /** Has a process of its own work on a datastore's folder and be killed at a point. Gives the process's id. */
 export async function runDoomedWriter(
-  task: "lock" | "commit" | "reconcile" | "compact",
+  task: "commit" | "reconcile" | "compact",
   datastoreDir: string,
   killAt: FaultLabel,
 ): Promise<number> {
