@@ -1,9 +1,13 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import type { ImportMemoryTelemetry } from "../../../libs/import-memory-telemetry.ts";
 import type { CancellationToken } from "./cancellation-token.ts";
 import type { ImportExecutionContext } from "./import-execution-context.ts";
+import { appendMemoryTelemetrySnapshot } from "./memory-telemetry.ts";
+import type { MemoryTelemetryOptions } from "./memory-telemetry-options.ts";
 import type { RegionScope } from "./region-scope.ts";
 import type { StageLogger } from "./stage-logger.ts";
+import type { ImportStageMemorySnapshot } from "./stage-memory-snapshot.ts";
 import type { TempDatabase } from "./temp-database.ts";
 
 export interface PipelineContextOptions {
@@ -73,6 +77,7 @@ export class PipelineContext {
   readonly #errors: StageError[] = [];
   readonly #warnings: StageWarning[] = [];
   readonly #onProgress: PipelineContextOptions["onProgress"];
+  #memoryTelemetry: ReturnType<typeof appendMemoryTelemetrySnapshot> | undefined;
 
   constructor(options: PipelineContextOptions) {
     this.importId = options.importId;
@@ -103,6 +108,11 @@ export class PipelineContext {
     return this.#warnings;
   }
 
+  /** How much memory the stages needed so far. */
+  get memoryTelemetry(): ImportMemoryTelemetry | undefined {
+    return this.#memoryTelemetry;
+  }
+
   /** The stage whose record it is knows its type. */
   getStageMetadata<Metadata>(key: string): Metadata | undefined {
     return this.#stages[key] as Metadata | undefined;
@@ -128,6 +138,18 @@ export class PipelineContext {
     this.#warnings.push({ ...warning, timestamp: Date.now() });
     const { stage, code, details } = warning;
     this.logger.warn(`Stage warning: ${warning.message}`, { stage, code, details });
+  }
+
+  recordMemoryTelemetry(
+    snapshot: ImportStageMemorySnapshot,
+    options?: Partial<MemoryTelemetryOptions>,
+  ): void {
+    this.#memoryTelemetry = appendMemoryTelemetrySnapshot(
+      this.#memoryTelemetry,
+      this.importId,
+      snapshot,
+      options,
+    );
   }
 
   /** The percentage is that of the running stage. */
