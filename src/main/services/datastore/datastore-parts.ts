@@ -6,6 +6,7 @@ import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
 import { ImportDeferral } from "./maintenance/import-deferral.ts";
 import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
+import { StoredResources } from "./packages/stored-resources.ts";
 import { VaultWorker } from "./vault-worker.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
 
@@ -16,6 +17,7 @@ export interface DatastoreParts {
   readonly deletions: DatastoreDeletions;
   readonly vectors: DatastoreVectors;
   readonly storage: VaultStorage;
+  readonly resources: StoredResources;
   readonly importDeferral: ImportDeferral;
   readonly reconcilerAccess: ReconcilerAccess;
 }
@@ -42,6 +44,7 @@ export function assembleDatastoreParts(
     deletions,
     vectors,
     storage,
+    resources: new StoredResources(services),
     importDeferral: new ImportDeferral(services),
     reconcilerAccess: new ReconcilerAccess(services, toasts),
   };

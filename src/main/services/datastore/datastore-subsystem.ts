@@ -13,6 +13,9 @@ import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
+import type { CommitReconcileOutcome } from "../../features/import-v2/packages/commit-journal-reconcile.ts";
+import type { ResourceResolver } from "../../features/import-v2/packages/resource-resolver.ts";
+import type { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
@@ -42,15 +45,9 @@ import {
   NOTHING_PRUNED,
   WITHOUT_EVENT_PACKAGES,
 } from "./inspection/without-event-packages.ts";
-
-export interface ResourceResolver {
-  /** Finds a stored attachment by its name, "<sha256>.<extension>". */
-  resolve(resource: {
-    readonly datastoreDir: string;
-    readonly datastoreGuid: string;
-    readonly filename: string;
-  }): Promise<{ readonly absolutePath: string } | null>;
-}
+import type { IndexRebuildState } from "./packages/datastore-open-pipeline.ts";
+import { findHighestEventNumber } from "./packages/find-highest-event-number.ts";
+import { getMimeType } from "./packages/resource-mime-type.ts";
 
 export interface CacheInvalidation {
   /** With or without its prefix. */
@@ -108,6 +105,7 @@ export class DatastoreSubsystem
   override async shutdown(): Promise<void> {
     this.#logger.info("[DatastoreSubsystem] Shutting down");
     await this.#parts?.deletions.shutdown();
+    await this.#parts?.resources.shutdown();
     this.#actionRegistry?.deregisterDomain(DATASTORE_DOMAIN);
     this.#actionRegistry = undefined;
     await super.shutdown();
@@ -117,12 +115,35 @@ export class DatastoreSubsystem
     return this.service.getDatastoreByGuid(vaultId, guid);
   }
 
-  /** Brings a datastore's index of stored attachments in order. No import stores any yet. */
-  async ensureResourceIndexForDatastore(_datastoreDir: string, _datastoreGuid: string): Promise<void> {}
+  /** Brings a datastore's folder in order. Whoever reads its attachments calls this first. */
+  ensureResourceIndexForDatastore(datastoreDir: string, datastoreGuid: string): Promise<void> {
+    const { openPipeline } = this.parts.resources;
+    return openPipeline.ensureResourceIndexForDatastore(datastoreDir, datastoreGuid);
+  }
 
-  /** Nothing for as long as no attachments are stored. */
-  getResourceResolver(): ResourceResolver | undefined {
-    return undefined;
+  /** Nothing before the subsystem is initialized. */
+  getResourceResolver(): ResourceResolver | null {
+    return this.#parts?.resources.resolver ?? null;
+  }
+
+  consumeReconciliationOutcome(datastoreGuid: string): CommitReconcileOutcome | null {
+    return this.parts.resources.openPipeline.consumeReconciliationOutcome(datastoreGuid);
+  }
+
+  getIndexRebuildState(datastoreGuid: string): IndexRebuildState {
+    return this.parts.resources.openPipeline.getIndexRebuildState(datastoreGuid);
+  }
+
+  findHighestEventNumber(
+    fsApi: Pick<FileSystemAPI, "exists" | "listDirectory">,
+    eventsBasePath: string,
+    requestId: string,
+  ): Promise<number | null> {
+    return findHighestEventNumber(fsApi, eventsBasePath, requestId, this.#logger);
+  }
+
+  getMimeType(extension: string): string {
+    return getMimeType(extension);
   }
 
   /** Has the window's tables read the changed datastores again. */
@@ -263,11 +284,13 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.BULK_DELETE, (request) =>
       this.parts.deletions.handleBulkDelete(request),
     );
+    this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, (request) =>
+      this.parts.resources.resolveResource(request),
+    );
     this.#answerWithoutEventPackages();
   }
 
   #answerWithoutEventPackages(): void {
-    this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, () => ({ found: false }));
     this.onIpcEvent(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, describeMissingPackage);
     this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, () => ({ report: null }));
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, () => ({ datastores: [] }));

@@ -14,14 +14,18 @@ function openResolver() {
   return { ...folder, loadOwners, logger, resolve, resolver };
 }
 
-it("finds a file through the index, which many readers load once", async () => {
+it("finds files through the index, which many readers load once", async () => {
   const { commit, datastoreDir, loadOwners, pathOf, resolve, resolver } = openResolver();
-  commit(1, { letter: "added" });
-  commit(2, { letter: "unchanged" });
+  const texts = ["letter", "bill", "photo", "note", "song"];
+  commit(1, { letter: "added", bill: "added", photo: "added" });
+  commit(2, { letter: "unchanged", note: "added", song: "added" });
   await ensureResourceIndex({ datastoreDir });
-  const found = { eventNumber: 2, absolutePath: pathOf(2, "letter"), source: "index" };
-  const answers = await Promise.all(Array.from({ length: 20 }, () => resolve(hashNameOf("letter"))));
-  expect(answers).toEqual(answers.map(() => found));
+  const answers = await Promise.all(texts.map((text) => resolve(hashNameOf(text))));
+  const expected = texts.map((text, index) => {
+    const eventNumber = index === 1 || index === 2 ? 1 : 2;
+    return { eventNumber, absolutePath: pathOf(eventNumber, text), source: "index" };
+  });
+  expect(answers).toEqual(expected);
   expect(loadOwners).toHaveBeenCalledOnce();
   expect(resolver.getDatastoresNeedingIndexRebuild()).toEqual([]);
 });

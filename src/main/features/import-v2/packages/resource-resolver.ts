@@ -6,9 +6,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { eventResourcesFolder, listEventSequences, resourceIndexPath } from "./event-folders.ts";
 import { RESOURCE_FILENAME_PATTERN } from "./resource-file-name.ts";
 import { loadResourceIndex, ResourceIndexIntegrityError } from "./resource-index.ts";
-
-/** The event that holds each file, by the file's name. */
-export type ResourceOwners = Map<string, number>;
+import { ResourceOwners, type ResourceOwnerTable, tabulateOwners } from "./resource-owners.ts";
 
 export interface StoredResource {
   readonly datastoreDir: string;
@@ -36,7 +34,7 @@ const PREVIEW_LENGTH = 80;
  */
 export class ResourceResolver {
   readonly #logger: NamedLogger;
-  readonly #loadOwners: (indexPath: string) => Promise<ResourceOwners>;
+  readonly #loadOwners: (indexPath: string) => Promise<ResourceOwnerTable>;
   // Both by the datastore's folder: copies of a vault hold datastores of the same GUID.
   readonly #indexCache = new Map<string, CachedIndex>();
   readonly #inflightLoads = new Map<string, Promise<ResourceOwners | null>>();
@@ -98,7 +96,7 @@ export class ResourceResolver {
       const found = await tryEventPath(datastoreDir, eventSequence, filename, "forward-walk");
       if (!found) continue;
       // Only until the index is written anew.
-      this.#indexCache.get(datastoreDir)?.owners.set(filename, eventSequence);
+      this.#indexCache.get(datastoreDir)?.owners.correct(filename, eventSequence);
       return found;
     }
     return null;
@@ -151,7 +149,7 @@ export class ResourceResolver {
     mtimeMs: number,
   ): Promise<ResourceOwners | null> {
     try {
-      const owners = await this.#loadOwners(resourceIndexPath(datastoreDir));
+      const owners = new ResourceOwners(await this.#loadOwners(resourceIndexPath(datastoreDir)));
       this.#indexCache.set(datastoreDir, { owners, mtimeMs });
       return owners;
     } catch (error) {
@@ -169,9 +167,8 @@ export class ResourceResolver {
   }
 }
 
-export async function loadResourceOwners(indexPath: string): Promise<ResourceOwners> {
-  const { entries } = await loadResourceIndex(indexPath);
-  return new Map(Object.entries(entries).map(([name, entry]) => [name, entry.ownerEventSequence]));
+export async function loadResourceOwners(indexPath: string): Promise<ResourceOwnerTable> {
+  return tabulateOwners((await loadResourceIndex(indexPath)).entries);
 }
 
 async function tryEventPath(

@@ -37,7 +37,9 @@ export const ResolveResourceRequestSchema = OfDatastoreGuidSchema.extend({
   /** "<sha256>.<extension>" */
   filename: z.string(),
 });
+export type ResolveResourceRequest = z.infer<typeof ResolveResourceRequestSchema>;
 export const ResolveResourceResponseSchema = z.discriminatedUnion("found", [
   z.object({ found: z.literal(true), absolutePath: z.string(), mimeType: z.string() }),
   z.object({ found: z.literal(false) }),
 ]);
+export type ResolveResourceResponse = z.infer<typeof ResolveResourceResponseSchema>;

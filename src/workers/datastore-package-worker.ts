@@ -1,0 +1,35 @@
+import { forwardLogs } from "../main/core/workers/forward-logs.ts";
+import {
+  PACKAGE_TASKS,
+  type PackageTaskName,
+  type PackageTaskResult,
+} from "../main/features/import-v2/packages/package-tasks.ts";
+
+export interface PackageTask {
+  readonly name: PackageTaskName;
+  readonly path: string;
+}
+
+/** An error would lose its class and its fields on the way to the main part. */
+export interface PackageTaskFailure {
+  readonly message: string;
+  readonly fields: Readonly<Record<string, unknown>>;
+}
+
+export type PackageTaskAnswer =
+  { readonly result: PackageTaskResult<PackageTaskName> } | { readonly failure: PackageTaskFailure };
+
+forwardLogs("kestrune.worker.datastore-package");
+
+/** Keeps the folder of a datastore in order. */
+export default async function datastorePackageWorker({
+  name,
+  path,
+}: PackageTask): Promise<PackageTaskAnswer> {
+  try {
+    return { result: await PACKAGE_TASKS[name](path) };
+  } catch (error) {
+    if (!(error instanceof Error)) throw error;
+    return { failure: { message: error.message, fields: { ...error } } };
+  }
+}
