@@ -1,25 +1,5 @@
 import { z } from "zod";
-
-interface MemorySnapshot {
-  readonly stage: string;
-  readonly phase: string;
-  readonly timestampMs: number;
-  readonly durationMs?: number;
-  readonly memory: { readonly heapUsedBytes: number; readonly rssBytes: number };
-  readonly delta?: { readonly heapUsedBytes: number; readonly rssBytes: number };
-  readonly tempDb?: {
-    readonly tableCount: number;
-    readonly totalRows: number;
-    readonly approximateBytes: number;
-    readonly tables: readonly TableShape[];
-  };
-}
-
-interface TableShape {
-  readonly tableName: string;
-  readonly rowCount: number;
-  readonly approximateBytes: number;
-}
+import type { ImportStageMemorySnapshot } from "../features/import-v2/framework/stage-memory-snapshot.ts";
 
 const TelemetrySchema = z.object({
   version: z.literal(1),
@@ -30,7 +10,7 @@ const TelemetrySchema = z.object({
   maxSerializedBytes: z.number(),
   truncatedSnapshots: z.number(),
   thresholdCounts: z.record(z.string(), z.unknown()),
-  snapshots: z.array(z.custom<MemorySnapshot>()),
+  snapshots: z.array(z.custom<ImportStageMemorySnapshot>()),
 });
 
 export type ImportMemoryTelemetry = z.infer<typeof TelemetrySchema>;
@@ -61,7 +41,14 @@ function summarize(telemetry: ImportMemoryTelemetry) {
   };
 }
 
-function summarizeSnapshot({ stage, phase, timestampMs, durationMs, memory, delta }: MemorySnapshot) {
+function summarizeSnapshot({
+  stage,
+  phase,
+  timestampMs,
+  durationMs,
+  memory,
+  delta,
+}: ImportStageMemorySnapshot) {
   return {
     stage,
     phase,
@@ -74,7 +61,7 @@ function summarizeSnapshot({ stage, phase, timestampMs, durationMs, memory, delt
 }
 
 // Of equal readings the later one counts.
-function findPeak(snapshots: readonly MemorySnapshot[]) {
+function findPeak(snapshots: readonly ImportStageMemorySnapshot[]) {
   const peak = {
     heapUsedBytes: 0,
     heapStage: null as string | null,
@@ -94,7 +81,7 @@ function findPeak(snapshots: readonly MemorySnapshot[]) {
   return peak;
 }
 
-function summarizeTempDb(shape: MemorySnapshot["tempDb"]) {
+function summarizeTempDb(shape: ImportStageMemorySnapshot["tempDb"]) {
   if (!shape) return null;
   const { tableCount, totalRows, approximateBytes, tables } = shape;
   const largest = tables.toSorted((a, b) => b.approximateBytes - a.approximateBytes)[0];

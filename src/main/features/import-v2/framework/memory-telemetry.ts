@@ -2,21 +2,17 @@ import { type ImportMemoryTelemetry, parseMemoryTelemetry } from "../../../libs/
 import { type MemoryTelemetryOptions, resolveMemoryTelemetryOptions } from "./memory-telemetry-options.ts";
 import type { ImportStageMemorySnapshot } from "./stage-memory-snapshot.ts";
 
-type StageMemoryTelemetry = ImportMemoryTelemetry & {
-  readonly snapshots: readonly ImportStageMemorySnapshot[];
-};
-
 /** The record with one more snapshot, and without the oldest ones that exceed its limits. */
 export function appendMemoryTelemetrySnapshot(
-  current: StageMemoryTelemetry | undefined,
+  current: ImportMemoryTelemetry | undefined,
   importId: string,
   snapshot: ImportStageMemorySnapshot,
   options?: Partial<MemoryTelemetryOptions>,
-): StageMemoryTelemetry {
+): ImportMemoryTelemetry {
   const { maxSnapshots, maxSerializedBytes } = resolveMemoryTelemetryOptions(options);
   const all = [...(current?.snapshots ?? []), snapshot];
   const droppedBefore = current?.truncatedSnapshots ?? 0;
-  const withoutOldest = (dropped: number): StageMemoryTelemetry => {
+  const withoutOldest = (dropped: number): ImportMemoryTelemetry => {
     const snapshots = all.slice(dropped);
     return {
       version: 1,

@@ -8,6 +8,7 @@ import type { MemoryTelemetryOptions } from "./memory-telemetry-options.ts";
 import type { RegionScope } from "./region-scope.ts";
 import type { StageLogger } from "./stage-logger.ts";
 import type { ImportStageMemorySnapshot } from "./stage-memory-snapshot.ts";
+import { summarizeStageMetadata } from "./summarize-stage-metadata.ts";
 import type { TempDatabase } from "./temp-database.ts";
 
 export interface PipelineContextOptions {
@@ -77,7 +78,7 @@ export class PipelineContext {
   readonly #errors: StageError[] = [];
   readonly #warnings: StageWarning[] = [];
   readonly #onProgress: PipelineContextOptions["onProgress"];
-  #memoryTelemetry: ReturnType<typeof appendMemoryTelemetrySnapshot> | undefined;
+  #memoryTelemetry: ImportMemoryTelemetry | undefined;
 
   constructor(options: PipelineContextOptions) {
     this.importId = options.importId;
@@ -120,7 +121,10 @@ export class PipelineContext {
 
   provide(key: string, metadata: unknown): void {
     this.#stages[key] = metadata;
-    this.logger.debug(`Stage metadata provided: ${key}`, { stage: key });
+    this.logger.debug(`Stage metadata provided: ${key}`, {
+      stage: key,
+      metadata: summarizeStageMetadata(key, metadata),
+    });
   }
 
   setRef<Name extends string>(key: Name, value: PipelineReferences[Name]): void {

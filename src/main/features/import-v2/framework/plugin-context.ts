@@ -1,16 +1,9 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { ExtractionMetadata } from "../pipeline/extraction-stage.ts";
 import type { PipelineContext } from "./pipeline-context.ts";
 
-/** What an import's source gave before its plugin runs. */
-export interface PluginExtraction {
-  readonly files: unknown;
-  readonly totalBytes: number;
-  readonly rawData: string | Uint8Array | null;
-  readonly fileType: string;
-}
-
 export interface PluginInput {
-  readonly extraction: PluginExtraction;
+  readonly extraction: ExtractionMetadata;
   readonly importInput: ImportInput;
 }
 

@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
 import { openTempSqliteFile } from "../../../database/connection/temp-sqlite-file.ts";
 import { redactSqlParams } from "../../../libs/diagnostic-redaction.ts";
-import { TEMP_DB_SCHEMA } from "./temp-db-schema.ts";
+import { NEW_STATE_INDEXES, TEMP_DB_SCHEMA } from "./temp-db-schema.ts";
 
 export interface TempDatabaseOptions {
   readonly importId: string;
@@ -43,6 +43,7 @@ export class TempDbConnection {
   readonly #debug: boolean;
   readonly #statements = new Map<string, PreparedStatement>();
   #raw: Database.Database | undefined;
+  #newStateIndexed = false;
 
   constructor({ importId, dbPath, debug = false }: TempDatabaseOptions) {
     this.importId = importId;
@@ -54,6 +55,8 @@ export class TempDbConnection {
     if (this.#raw) return;
     const raw = openTempSqliteFile(this.dbPath);
     try {
+      // A file that a killed process leaves behind is never read again, so undoing a batch may be up to this process.
+      raw.pragma("journal_mode = MEMORY");
       raw.pragma(`cache_size = -${CACHE_KIB}`);
       raw.exec(TEMP_DB_SCHEMA);
     } catch (error) {
@@ -67,6 +70,7 @@ export class TempDbConnection {
   async close(): Promise<void> {
     this.#raw?.close();
     this.#raw = undefined;
+    this.#newStateIndexed = false;
     this.#statements.clear();
   }
 
@@ -126,11 +130,19 @@ export class TempDbConnection {
     const known = this.#statements.get(sql);
     if (known) return known;
     if (this.#statements.size >= MAX_KEPT_STATEMENTS) this.#statements.clear();
+    if (gainsFromNewStateIndexes(sql)) this.#indexNewState(raw);
     const statement = raw.prepare(sql);
     const writes = statement.readonly ? undefined : (WRITTEN_TABLE.exec(sql)?.[1] ?? "*");
     const prepared = { statement, writes };
     this.#statements.set(sql, prepared);
     return prepared;
+  }
+
+  #indexNewState(raw: Database.Database): void {
+    if (this.#newStateIndexed) return;
+    raw.exec(NEW_STATE_INDEXES);
+    // A transaction that fails takes the indexes with it.
+    this.#newStateIndexed = !raw.inTransaction;
   }
 
   #open(): Database.Database {
@@ -141,4 +153,9 @@ export class TempDbConnection {
   #report(sql: string, args: readonly unknown[]): void {
     if (this.#debug) console.debug(`[TempDb:${this.importId}] ${sql}`, redactSqlParams(args));
   }
+}
+
+/** Whether a statement looks blocks up, or copies them into a table that wants them sorted. */
+function gainsFromNewStateIndexes(sql: string): boolean {
+  return /\bnew_state\b/.test(sql) && /\b(where|join|group)\b|\binsert\b.*\bselect\b/is.test(sql);
 }

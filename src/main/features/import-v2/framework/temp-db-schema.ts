@@ -20,8 +20,6 @@ CREATE TABLE IF NOT EXISTS new_state (
   additional_dates TEXT NOT NULL DEFAULT '{}',
   metadata TEXT NOT NULL DEFAULT '{}'
 );
-CREATE INDEX IF NOT EXISTS idx_new_state_source_uid ON new_state (source_uid);
-CREATE INDEX IF NOT EXISTS idx_new_state_container_id ON new_state (container, id);
 
 CREATE TABLE IF NOT EXISTS previous_state (
   id INTEGER PRIMARY KEY,
@@ -117,4 +115,10 @@ CREATE TABLE IF NOT EXISTS source_analyses (
   id INTEGER PRIMARY KEY,
   payload_json TEXT NOT NULL
 );
+`;
+
+/** Made once all blocks are there: kept up to date from the start, they would take three times as long as the blocks. */
+export const NEW_STATE_INDEXES = `
+CREATE INDEX IF NOT EXISTS idx_new_state_source_uid ON new_state (source_uid);
+CREATE INDEX IF NOT EXISTS idx_new_state_container_id ON new_state (container, id);
 `;
