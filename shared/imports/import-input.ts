@@ -9,8 +9,15 @@ export interface ImportSourceFile {
 export type ImportSource =
   | ({ readonly type: "file" } & ImportSourceFile)
   | { readonly type: "files"; readonly files: readonly ImportSourceFile[] }
-  | { readonly type: "directory"; readonly path: string }
-  | { readonly type: "data"; readonly data: unknown };
+  | {
+      readonly type: "directory";
+      readonly path: string;
+      /** True when absent. */
+      readonly recursive?: boolean;
+      readonly includePatterns?: readonly string[];
+      readonly excludePatterns?: readonly string[];
+    }
+  | { readonly type: "data"; readonly data: unknown; readonly sourceId?: string };
 
 export interface ImportRequestMetadata {
   readonly scheduleTaskId?: string;

@@ -1,0 +1,195 @@
+import { isDeepStrictEqual } from "node:util";
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { preserveReservedMetadataKey } from "../blocks/block-metadata.ts";
+import { regionScopeWhere } from "../blocks/region-scope-where.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { PropertyChange } from "../framework/property-change.ts";
+import type { RegionScope } from "../framework/region-scope.ts";
+import { copyVaultBlocks } from "./copy-vault-blocks.ts";
+import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
+
+const MAX_DIAGNOSTICS = 5;
+const METADATA_PAGE_ROWS = 500;
+
+const PREVIOUS_COLUMNS = [
+  ["source_uid", "b.source_uid"],
+  ["block_primary_key", "b._id"],
+  ["block_root_id", "b.root_id"],
+  ["content", "b.content"],
+  ["ctime", "b.ctime"],
+  ["mtime", "b.mtime"],
+  ["structure_type", "b.structure_type"],
+  ["is_boundary", "COALESCE(b.is_boundary, 0)"],
+  ["is_entry", "COALESCE(b.is_entry, 0)"],
+  ["container", "parent.source_uid"],
+  ["sequence", "b.sequence"],
+  ["metadata", "COALESCE(b.metadata, '{}')"],
+] as const;
+
+// Changes are listed in this order. The metadata must stay last: see `dropEquivalentMetadata`.
+const COMPARED_PROPERTIES = [
+  "content",
+  "mtime",
+  "structure_type",
+  "container",
+  "sequence",
+  "is_boundary",
+  "is_entry",
+  "metadata",
+] as const;
+const IS_MODIFIED = COMPARED_PROPERTIES.map((name) => `new.${name} IS NOT old.${name}`).join(" OR ");
+const CHANGES = COMPARED_PROPERTIES.map(
+  (name) => `iif(new.${name} IS old.${name}, '', ',' ||
+    json_object('property', '${name}', 'oldValue', old.${name}, 'newValue', new.${name}))`,
+).join(" || ");
+
+// Reading in the order of the rows and sorting the result is several times faster than reading or writing at random.
+const INSERT_DIFF_OF_NEW_STATE = `
+  INSERT INTO diff_result (source_uid, diff_type, changes)
+  SELECT new.source_uid,
+    CASE WHEN old.id IS NULL THEN 'added' WHEN ${IS_MODIFIED} THEN 'modified' ELSE 'unchanged' END,
+    iif(old.id IS NULL, '[]', '[' || substr(${CHANGES}, 2) || ']')
+  FROM new_state AS new NOT INDEXED LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
+  ORDER BY new.source_uid`;
+
+const INSERT_DELETED = `
+  INSERT INTO diff_result (source_uid, diff_type)
+  SELECT source_uid, 'deleted' FROM previous_state AS old
+  WHERE NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid)
+  ORDER BY source_uid`;
+
+/** Compares blocks by the identifier that they have in their source. */
+export class GuidDiffStrategy implements DiffStrategy {
+  readonly name = "guid";
+
+  async execute(
+    context: PipelineContext,
+    datastoreId: number | undefined,
+    dbClient: WorkerDbClient,
+    regionScope?: RegionScope,
+  ): Promise<DiffMetadata> {
+    const { logger } = context;
+    const isUpdate = datastoreId !== undefined;
+    logger.info("Starting GUID diff calculation", { isUpdate, regionScoped: regionScope !== undefined });
+    if (!isUpdate) return this.handleNewDatastore(context);
+
+    context.emitProgress(10, "Loading previous state");
+    await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
+    context.emitProgress(30, "Normalizing orphan containers");
+    this.normalizeOrphanContainers(context);
+    context.emitProgress(50, "Calculating differences");
+    const stats = await this.calculateDiff(context);
+
+    logger.info("GUID diff calculation complete", { ...stats });
+    context.emitProgress(100, `Diff: +${stats.added} ~${stats.modified} -${stats.deleted}`);
+    return { stats, isNewDatastore: false };
+  }
+
+  handleNewDatastore(context: PipelineContext): DiffMetadata {
+    context.emitProgress(50, "Processing new datastore");
+    const { changes: added } = context.tempDb.run(`
+      INSERT INTO diff_result (source_uid, diff_type)
+      SELECT source_uid, 'added' FROM new_state ORDER BY source_uid`);
+    context.emitProgress(100, `All ${added} blocks marked as added`);
+    return { stats: { added, modified: 0, deleted: 0, unchanged: 0 }, isNewDatastore: true };
+  }
+
+  /** Of blocks that share a `source_uid` only the first is taken; the next update sees the others. */
+  async loadPreviousState(
+    datastoreId: number,
+    context: PipelineContext,
+    dbClient: WorkerDbClient,
+    regionScope?: RegionScope,
+  ): Promise<void> {
+    const { clause, params } = regionScopeWhere(regionScope);
+    const names = PREVIOUS_COLUMNS.map(([name]) => name);
+    const insertPrevious = `
+      INSERT INTO previous_state (${names.join(", ")}) VALUES (${names.map(() => "?").join(", ")})`;
+    await copyVaultBlocks<{ _id: number } & Record<(typeof names)[number], unknown>>(
+      context,
+      dbClient,
+      datastoreId,
+      {
+        columns: `b._id, ${PREVIOUS_COLUMNS.map(([name, value]) => `${value} AS ${name}`).join(", ")}`,
+        joins: "LEFT JOIN block parent ON parent._id = b.container",
+        conditions: clause,
+        args: params,
+      },
+      (row) => context.tempDb.run(insertPrevious, ...names.map((name) => row[name])),
+    );
+  }
+
+  /** A block without its parent becomes a root, so it must not differ from the root that the vault has. */
+  normalizeOrphanContainers({ tempDb, logger }: PipelineContext): void {
+    const { changes: count } = tempDb.run(`
+      UPDATE new_state SET container = NULL
+      WHERE container IS NOT NULL
+        AND NOT EXISTS (SELECT 1 FROM new_state AS parent WHERE parent.source_uid = new_state.container)`);
+    if (count > 0) logger.info("Normalized orphan container references", { count });
+  }
+
+  async calculateDiff(context: PipelineContext): Promise<DiffStats> {
+    const { tempDb, cancellationToken } = context;
+    cancellationToken.throwIfCancelled();
+    tempDb.run(INSERT_DIFF_OF_NEW_STATE);
+    tempDb.run(INSERT_DELETED);
+    this.#dropEquivalentMetadata(context);
+    this.#logDiagnostics(context);
+    return tempDb.getDiffStats();
+  }
+
+  #dropEquivalentMetadata({ tempDb, cancellationToken }: PipelineContext): void {
+    let lastId = 0;
+    while (true) {
+      cancellationToken.throwIfCancelled();
+      const page = tempDb.all<{ id: number; old_metadata: string; new_metadata: string }>(
+        `SELECT rowid AS id, changes ->> '$[#-1].oldValue' AS old_metadata,
+           changes ->> '$[#-1].newValue' AS new_metadata
+         FROM diff_result NOT INDEXED
+         WHERE rowid > ? AND diff_type = 'modified' AND changes ->> '$[#-1].property' = 'metadata'
+         ORDER BY rowid LIMIT ${METADATA_PAGE_ROWS}`,
+        lastId,
+      );
+      const last = page.at(-1);
+      if (!last) return;
+      lastId = last.id;
+      tempDb.transactionSync(() => {
+        for (const { id, old_metadata, new_metadata } of page) {
+          // What the application added to a block's metadata outlives the update.
+          const written = preserveReservedMetadataKey(old_metadata, new_metadata);
+          if (isMetadataEquivalent(old_metadata, written)) this.#dropLastChange(tempDb, id);
+        }
+      });
+    }
+  }
+
+  #dropLastChange(tempDb: PipelineContext["tempDb"], id: number): void {
+    tempDb.run(
+      `UPDATE diff_result SET changes = json_remove(changes, '$[#-1]'),
+         diff_type = iif(json_array_length(changes) = 1, 'unchanged', 'modified')
+       WHERE rowid = ?`,
+      id,
+    );
+  }
+
+  #logDiagnostics({ tempDb, logger }: PipelineContext): void {
+    const rows = tempDb.all<{ source_uid: string; changes: string }>(
+      "SELECT source_uid, changes FROM diff_result WHERE diff_type = 'modified' ORDER BY source_uid LIMIT ?",
+      MAX_DIAGNOSTICS,
+    );
+    for (const { source_uid, changes } of rows) {
+      const changedProperties = (JSON.parse(changes) as PropertyChange[]).map(({ property }) => property);
+      logger.debug("Diff modification diagnostic", { source_uid, changedProperties });
+    }
+  }
+}
+
+/** Whether two metadata texts say the same but for the order of their members. */
+export function isMetadataEquivalent(old_metadata: string, new_metadata: string): boolean {
+  if (old_metadata === new_metadata) return true;
+  try {
+    return isDeepStrictEqual(JSON.parse(old_metadata), JSON.parse(new_metadata));
+  } catch {
+    return false;
+  }
+}
