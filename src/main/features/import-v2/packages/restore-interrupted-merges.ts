@@ -24,11 +24,15 @@ export async function restoreInterruptedMerges(datastoreDir: string): Promise<vo
   for (const event of await findInterruptedMerges(datastoreDir)) {
     const folder = join(datastoreDir, "events", event);
     const merging = folder + ENDING;
-    // Only the attachments were there before. The last copied file may be cut short.
-    for (const name of await readdir(merging)) {
-      if (name !== "resources") await rm(join(merging, name), { recursive: true, force: true });
-    }
+    await removeMergedFiles(merging);
     await rename(merging, folder);
     log.warn("Restored the attachments of an interrupted merge", { datastoreDir, event });
+  }
+}
+
+/** Only the attachments were there before the merge. The last copied file may be cut short. */
+export async function removeMergedFiles(merging: string): Promise<void> {
+  for (const name of await readdir(merging)) {
+    if (name !== "resources") await rm(join(merging, name), { recursive: true, force: true });
   }
 }

@@ -1,0 +1,10 @@
+/** What of a source was copied into an event package. */
+export interface SourceArchiveResult {
+  /** The names of the copied files. */
+  readonly files: string[];
+  /** The names of the copied folders. */
+  readonly directories: string[];
+  totalBytesCopied: number;
+  readonly containsEmbeddedMedia: boolean;
+  filesSkipped: number;
+}
