@@ -11,4 +11,9 @@ export type ImportPlugin = Pick<
   | "isRemote"
   | "pluginVersion"
   | "execute"
->;
+> & {
+  /** Of a remote plugin, for the whole of its work. */
+  getTimeoutMs?(): number;
+  /** Of a remote plugin, for each of its requests. */
+  getMaxRetries?(): number;
+};

@@ -25,9 +25,12 @@ const ALIASES_BY_PLUGIN: Readonly<Record<string, readonly string[]>> = {
   "apple-notes": ["applenotes"],
 };
 
+/** The names of the data sources that each plugin reads, its own id first. */
+export const PLUGIN_DATASOURCE_NAMES: ReadonlyMap<string, readonly string[]> = new Map(
+  Object.entries(ALIASES_BY_PLUGIN).map(([plugin, aliases]) => [plugin, [plugin, ...aliases]]),
+);
+
 /** From every name of a data source to the id of the plugin that reads it. */
 export const DATASOURCE_ALIASES: ReadonlyMap<string, string> = new Map(
-  Object.entries(ALIASES_BY_PLUGIN).flatMap(([plugin, aliases]) =>
-    [plugin, ...aliases].map((alias) => [alias, plugin] as const),
-  ),
+  [...PLUGIN_DATASOURCE_NAMES].flatMap(([plugin, names]) => names.map((name) => [name, plugin] as const)),
 );

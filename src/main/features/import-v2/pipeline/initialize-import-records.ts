@@ -1,0 +1,92 @@
+import { randomUUID } from "node:crypto";
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { createEventRecord } from "../../../database/vault/events/event-writers.ts";
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import type { WorkerDbTransaction } from "../../../database/worker/worker-db-transaction.ts";
+import { createRawDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
+import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
+import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
+import {
+  persistFilesystemScanOptionsMetadata,
+  persistReadwiseIntakeMetadata,
+} from "./datastore-import-metadata.ts";
+import { nextEventSequence } from "./next-event-sequence.ts";
+import { keepRecoverySource } from "./recovery-source.ts";
+
+interface TargetDatastore {
+  readonly id: number;
+  readonly guid: string;
+  readonly name: string;
+  readonly datasourceId: number;
+}
+
+/** Gives an import its rows in the vault, and tells the stages of them. */
+export async function initializeImportRecords(
+  context: PipelineContext,
+  vault: WorkerDbClient,
+): Promise<void> {
+  const { input, importId, executionContext } = context;
+  const datasourceName = DATASOURCE_ALIASES.get(input.datasourceName) ?? input.datasourceName;
+  const isReparse = input.forceReparse === true;
+  const datastore =
+    isReparse || input.datastoreId
+      ? findDatastore(vault, input.datastoreId)
+      : createDatastore(vault, importId, datasourceName, input);
+  if (!isReparse) {
+    persistReadwiseIntakeMetadata(vault, input, datastore.id);
+    persistFilesystemScanOptionsMetadata(vault, input, datastore.id);
+  }
+  const eventType = isReparse ? "reparse" : input.datastoreId ? "update" : "import";
+  const eventSequence = await nextEventSequence(vault, executionContext.vaultPath, datastore.guid);
+
+  context.setRef("datasourceId", datastore.datasourceId);
+  context.setRef("datasourceName", datasourceName);
+  context.setRef("datastoreId", datastore.id);
+  context.setRef("datastoreGuid", datastore.guid);
+  context.setRef("datastoreName", datastore.name);
+  context.setRef("eventId", await createEventRecord(vault, eventType, randomUUID()));
+  context.setRef("eventType", eventType);
+  context.setRef("eventSequence", eventSequence);
+  context.setRef("isReparseMode", isReparse);
+}
+
+function findDatastore(vault: WorkerDbClient, guid: string | undefined): TargetDatastore {
+  const sql = "SELECT _id AS id, guid, name, datasource AS datasourceId FROM datastore WHERE guid = ?";
+  const [row] = vault.executeSync(sql, [guid ?? null]).rows;
+  if (!row) throw new ImportError(ImportErrorCode.INVALID_INPUT, `Datastore not found: ${guid}`);
+  return row as unknown as TargetDatastore;
+}
+
+/** The datastore bears the id of its first import, by which the application knows it from the start. */
+function createDatastore(
+  vault: WorkerDbClient,
+  guid: string,
+  datasourceName: string,
+  input: ImportInput,
+): TargetDatastore {
+  const { datastoreName: name, datastoreDescription } = input;
+  const sourceUri = deriveDatastoreSourceUri(input.source);
+  const now = Date.now();
+  return vault.transactionSync((transaction) => {
+    const datasourceId = getOrCreateDatasource(transaction, datasourceName, now);
+    const { lastInsertRowid } = transaction.execute(
+      `INSERT INTO datastore
+         (guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri)
+       VALUES (?, ?, ?, 'pending', ?, ?, ?, ?, ?)`,
+      [guid, name, datastoreDescription, now, now, datasourceId, datasourceName, sourceUri],
+    );
+    const id = Number(lastInsertRowid);
+    if (!sourceUri) keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, input);
+    return { id, guid, name, datasourceId };
+  });
+}
+
+function getOrCreateDatasource(transaction: WorkerDbTransaction, name: string, now: number): number {
+  transaction.execute(
+    "INSERT INTO datasource (name, ctime, mtime) VALUES (?, ?, ?) ON CONFLICT (name) DO NOTHING",
+    [name, now, now],
+  );
+  return transaction.execute("SELECT _id FROM datasource WHERE name = ?", [name]).rows[0]!._id as number;
+}

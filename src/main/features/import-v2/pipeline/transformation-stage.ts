@@ -1,0 +1,192 @@
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { PluginContext } from "../framework/plugin-context.ts";
+import type { PluginResult } from "../framework/plugin-result.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
+import type { TempDbBlock } from "../framework/temp-db-block.ts";
+import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
+import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
+import type { ExtractionMetadata } from "./extraction-stage.ts";
+import { type BlockSequence, maybeFoldWorkspaceRegion } from "./fold-workspace-region.ts";
+import { HttpClient } from "./http-client.ts";
+import type { ImportPlugin } from "./import-plugin.ts";
+import type { ImportPluginRegistry } from "./import-plugin-registry.ts";
+import { reloadDatastoreBlocks, reparseDatasourceName } from "./reload-datastore-blocks.ts";
+import { buildRemotePluginContext } from "./remote-plugin-context.ts";
+
+/** What the plugin made of the source, apart from its blocks. */
+export interface TransformationMetadata
+  extends Partial<
+    Pick<PluginResult, "resources" | "sourceArchive" | "temporaryResourceDirs" | "processedDataSources">
+  > {
+  readonly blockCount: number;
+  /** Holds the detected version of the source as `sourceSchema`. */
+  readonly pluginMetadata: Readonly<Record<string, unknown>>;
+  readonly pluginSupportsResources: boolean;
+  /** The plugin may have left the work to another one, whose data source this is. */
+  readonly datasourceName: string;
+}
+
+/** Lets the plugin of the data source make blocks of the source, or takes those that the datastore has. */
+export class TransformationStage implements ContextPipelineStage {
+  readonly name = "transformation";
+  readonly requiresTables = [];
+  readonly providesTable = "new_state";
+  readonly requiresMetadata = ["extraction"];
+  readonly providesMetadata = "transformation";
+
+  readonly #plugins: ImportPluginRegistry;
+  readonly #vault: WorkerDbClient;
+  readonly #createHttpClient: () => HttpClient;
+
+  constructor(
+    plugins: ImportPluginRegistry,
+    vault: WorkerDbClient,
+    createHttpClient = () => new HttpClient(),
+  ) {
+    this.#plugins = plugins;
+    this.#vault = vault;
+    this.#createHttpClient = createHttpClient;
+  }
+
+  async execute(context: PipelineContext): Promise<void> {
+    const extraction = context.getStageMetadata<ExtractionMetadata>("extraction");
+    if (!extraction) {
+      throw new ImportError(ImportErrorCode.INVALID_INPUT, "Extraction metadata not available");
+    }
+    const metadata = context.refs.isReparseMode
+      ? await this.#reload(context)
+      : await this.#runPlugin(context, extraction);
+    context.provide(this.providesMetadata, metadata);
+  }
+
+  async #reload(context: PipelineContext): Promise<TransformationMetadata> {
+    return {
+      blockCount: await reloadDatastoreBlocks(context, this.#vault),
+      pluginMetadata: {},
+      pluginSupportsResources: false,
+      datasourceName: reparseDatasourceName(context.input),
+    };
+  }
+
+  async #runPlugin(
+    context: PipelineContext,
+    extraction: ExtractionMetadata,
+  ): Promise<TransformationMetadata> {
+    const { logger, input } = context;
+    const { datasourceName } = input;
+    logger.info("Starting transformation stage", { plugin: datasourceName });
+    context.emitProgress(0, "Loading plugin");
+    const plugin = this.#plugins.getPlugin(datasourceName);
+    if (!plugin) {
+      throw new ImportError(ImportErrorCode.PLUGIN_NOT_FOUND, `Plugin not found: ${datasourceName}`);
+    }
+    const { pluginContext, cleanUp } = this.#buildPluginContext(plugin, context);
+    try {
+      context.emitProgress(10, "Executing plugin");
+      const result = await plugin.execute({ extraction, importInput: input }, pluginContext);
+      if (extraction.rawData !== null) extraction.rawData = null;
+      return await this.#takeResult(plugin.id, result, context);
+    } catch (error) {
+      logger.error("Transformation failed", error, { plugin: datasourceName });
+      throw error;
+    } finally {
+      cleanUp?.();
+    }
+  }
+
+  #buildPluginContext(
+    plugin: ImportPlugin,
+    context: PipelineContext,
+  ): { readonly pluginContext: PluginContext; readonly cleanUp?: () => void } {
+    const { fsApi, tempDb, logger, cancellationToken } = context;
+    const base: PluginContext = {
+      fsApi,
+      tempDb,
+      logger,
+      cancellationToken,
+      emitProgress: (percent, message) => context.emitProgress(10 + 0.8 * percent, message),
+      pushWarning: ({ code, message, details }) =>
+        context.pushWarning({ stage: this.name, code, message: `[${plugin.id}] ${message}`, details }),
+    };
+    if (!plugin.isRemote) return { pluginContext: base };
+    const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient());
+    return { pluginContext: remote.context, cleanUp: remote.cleanUp };
+  }
+
+  async #takeResult(
+    pluginId: string,
+    result: PluginResult,
+    context: PipelineContext,
+  ): Promise<TransformationMetadata> {
+    const { logger, tempDb, cancellationToken, input } = context;
+    const { metadata, resources, sourceArchive, temporaryResourceDirs, processedDataSources } = result;
+    const blocks: BlockSequence = result.blocks;
+    const resourceCount = resources?.count ?? 0;
+    logger.info("[TransformationStage] Plugin execution complete", {
+      pluginId,
+      blocksReturned: Array.isArray(blocks) ? blocks.length : "async-iterable",
+      hasMetadata: Boolean(metadata),
+      hasResources: Boolean(resources),
+      resourceCount,
+      hasSourceArchive: Boolean(sourceArchive),
+    });
+    context.emitProgress(95, "Finalizing transformation");
+
+    const folded = await maybeFoldWorkspaceRegion(blocks, context, this.#vault);
+    let blockCount = await writeBlocksToTempDb(folded, tempDb, cancellationToken);
+    if (blockCount === 0) {
+      blockCount = await tempDb.getNewStateCount();
+      if (blockCount > 0) logger.info("Plugin wrote blocks directly to TempDB", { blockCount });
+    }
+    const reportedCount = metadata?.blockCount;
+    if (typeof reportedCount === "number" && reportedCount !== blockCount) {
+      const counts = { reportedCount, actualCount: blockCount };
+      logger.warn("Block count mismatch between metadata and TempDB", counts);
+    }
+    logger.info("[TransformationStage] Transformation complete", {
+      blockCount,
+      hasResources: Boolean(resources),
+      resourceCount,
+    });
+    if (resourceCount > 0) {
+      logger.info("[TransformationStage] Plugin returned resources", { count: resourceCount });
+    } else {
+      logger.debug("[TransformationStage] No resources from plugin");
+    }
+    context.emitProgress(100, `Transformed ${blockCount} blocks`);
+
+    const adapter = metadata?.adapterDatasourceName;
+    return {
+      blockCount,
+      pluginMetadata: metadata,
+      ...(resources && { resources }),
+      pluginSupportsResources: result.pluginSupportsResources ?? false,
+      datasourceName: typeof adapter === "string" ? adapter : input.datasourceName,
+      ...(sourceArchive && { sourceArchive }),
+      ...(temporaryResourceDirs && { temporaryResourceDirs }),
+      ...(processedDataSources && { processedDataSources }),
+    };
+  }
+}
+
+/** Takes the blocks one by one, so that a plugin that makes them on the way never holds them all. */
+async function writeBlocksToTempDb(
+  blocks: BlockSequence,
+  tempDb: PipelineContext["tempDb"],
+  cancellationToken: PipelineContext["cancellationToken"],
+): Promise<number> {
+  let count = 0;
+  let batch: TempDbBlock[] = [];
+  for await (const block of blocks) {
+    cancellationToken.throwIfCancelled();
+    batch.push(toTempDbBlock(block));
+    count++;
+    if (batch.length < RECOMMENDED_BATCH_SIZE) continue;
+    await tempDb.insertNewStateBlocksBatch(batch);
+    batch = [];
+  }
+  if (batch.length > 0) await tempDb.insertNewStateBlocksBatch(batch);
+  return count;
+}

@@ -1,0 +1,101 @@
+import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
+
+// In a project's datastore, one tree of blocks mirrors the folder of the project's agent workspace. An ordinary
+// import of that folder is folded into it.
+
+export const WORKSPACE_SOURCE_UID_PREFIX = "agent-workspace:";
+export const ORIGIN_WORKSPACE_FS = "workspace-fs";
+export const WORKSPACE_ROOT_METADATA_TYPE = "workspace_root";
+
+const ROOT_UID_PREFIX = `${WORKSPACE_SOURCE_UID_PREFIX}root:`;
+
+export interface WorkspaceRootSeat {
+  readonly projectGuid: string;
+  /** Milliseconds since the epoch. */
+  readonly createdAt: number;
+}
+
+export function buildWorkspaceRootSourceUid(projectGuid: string): string {
+  return ROOT_UID_PREFIX + projectGuid;
+}
+
+export function parseWorkspaceRootProjectGuid(sourceUid: string): string | null {
+  return sourceUid.startsWith(ROOT_UID_PREFIX) ? sourceUid.slice(ROOT_UID_PREFIX.length) || null : null;
+}
+
+export function namespaceWorkspaceUid(uid: string): string {
+  return WORKSPACE_SOURCE_UID_PREFIX + uid;
+}
+
+export function isWorkspaceSourceUid(uid: string): boolean {
+  return uid.startsWith(WORKSPACE_SOURCE_UID_PREFIX);
+}
+
+export function isWorkspaceRootBlock({ source_uid }: Pick<PluginBlockOutput, "source_uid">): boolean {
+  return parseWorkspaceRootProjectGuid(source_uid) !== null;
+}
+
+/** Always the same for the same project, so that an update finds it unchanged. */
+export function buildWorkspaceRootBlock({ projectGuid, createdAt }: WorkspaceRootSeat): PluginBlockOutput {
+  return {
+    source_uid: buildWorkspaceRootSourceUid(projectGuid),
+    content: "Workspace",
+    ctime: new Date(createdAt),
+    mtime: new Date(createdAt),
+    structure_type: "tree",
+    is_boundary: true,
+    is_entry: false,
+    container: null,
+    sequence: 0,
+    metadata: { type: WORKSPACE_ROOT_METADATA_TYPE, origin: ORIGIN_WORKSPACE_FS },
+  };
+}
+
+/** The blocks of a folder's import as the region below the workspace's root, which takes the folder's own place. */
+export function toWorkspaceRegionBlocks(
+  walk: readonly PluginBlockOutput[],
+  seat: WorkspaceRootSeat,
+): PluginBlockOutput[] {
+  const root = buildWorkspaceRootBlock(seat);
+  const walkRoot = walk.find(({ container }) => container === null);
+  const region = walk
+    .filter((block) => block !== walkRoot)
+    .map((block) =>
+      toWorkspaceRegionBlock(block, {
+        workspaceRootSourceUid: root.source_uid,
+        anchorToRoot: block.container === null || block.container === walkRoot?.source_uid,
+      }),
+    );
+  return [root, ...region];
+}
+
+export function toWorkspaceRegionBlock(
+  block: PluginBlockOutput,
+  options: { readonly workspaceRootSourceUid: string; readonly anchorToRoot: boolean },
+): PluginBlockOutput {
+  const { isRoot: _, ...metadata } = block.metadata ?? {};
+  return {
+    ...block,
+    source_uid: namespaceWorkspaceUid(block.source_uid),
+    container:
+      options.anchorToRoot || block.container === null
+        ? options.workspaceRootSourceUid
+        : namespaceWorkspaceUid(block.container),
+    metadata: { ...metadata, origin: ORIGIN_WORKSPACE_FS },
+  };
+}
+
+export function assertWorkspaceRegionBlock(block: PluginBlockOutput): void {
+  const name = `Workspace-region block '${block.source_uid}'`;
+  if (!isWorkspaceSourceUid(block.source_uid)) {
+    throw new Error(`${name} is missing the '${WORKSPACE_SOURCE_UID_PREFIX}' source_uid namespace`);
+  }
+  if (block.metadata?.origin !== ORIGIN_WORKSPACE_FS) {
+    throw new Error(`${name} is missing metadata.origin='${ORIGIN_WORKSPACE_FS}'`);
+  }
+  if (block.container === null && !isWorkspaceRootBlock(block)) {
+    throw new Error(
+      `${name} has a null container but is not the workspace_root; every descendant must chain to workspace_root`,
+    );
+  }
+}
