@@ -10,6 +10,7 @@ import { closeLogs } from "../life/close-logs.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import { initializeProcessGlobals } from "../steps/process-globals.ts";
 import { connectEventBus } from "./connect-event-bus.ts";
+import { moveTemporaryFiles } from "./move-temporary-files.ts";
 import { setupCoreServices } from "./setup-core-services.ts";
 
 /** Prepares everything that must stand before the desktop is ready: from then on its notices drive the start. */
@@ -17,6 +18,7 @@ export async function initializeApplication(): Promise<void> {
   const { application } = getPlatformShell();
   try {
     await initializeAppFacade();
+    moveTemporaryFiles(application.getPath("userData"));
     await initializeProcessGlobals();
     const container = DIContainer.getInstance();
     setupCoreServices(container);
