@@ -7,6 +7,7 @@ import { repairStaleRootPointer } from "./repair-stale-root-pointer.ts";
 import { recordEffect, type WriteContext } from "./write-context.ts";
 
 const SQLITE_IN_CHUNK_SIZE = 500;
+const DELETED_TOGETHER = 50;
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.block-writer");
 
@@ -34,7 +35,7 @@ export function deleteBlock(context: WriteContext, row: WriteBlockRow): number {
     recordDeletion(context, { ...takeBlockSnapshot(vault, rowId), container: row.container });
   }
   captureTagTombstones(context, doomed);
-  vault.run("DELETE FROM block WHERE _id = ?", rowId);
+  deleteFromBottomUp(vault, doomed);
   return doomed.length;
 }
 
@@ -84,6 +85,13 @@ function recordCascadeVictimEffects(context: WriteContext, rowId: number, doomed
 
 function recordDeletion(context: WriteContext, block: BlockSnapshot): void {
   recordEffect(context, { effectType: "block_delete", targetId: block.source_uid, previousState: block });
+}
+
+// Left to the database's cascade, a deep tree takes many seconds; row by row, a wide one does.
+function deleteFromBottomUp(vault: QueryConnection, rowIds: readonly number[]): void {
+  for (const ids of chunksOf(rowIds.toReversed(), DELETED_TOGETHER)) {
+    vault.run("DELETE FROM block WHERE _id IN (SELECT value FROM json_each(?))", JSON.stringify(ids));
+  }
 }
 
 /** Keeps the tags of blocks that are about to go, in case that they ever come back. */
