@@ -20,6 +20,7 @@ interface TargetDatastore {
   readonly guid: string;
   readonly name: string;
   readonly datasourceId: number;
+  readonly status: string;
 }
 
 /** Gives an import its rows in the vault, and tells the stages of them. */
@@ -38,7 +39,8 @@ export async function initializeImportRecords(
     persistReadwiseIntakeMetadata(vault, input, datastore.id);
     persistFilesystemScanOptionsMetadata(vault, input, datastore.id);
   }
-  const eventType = isReparse ? "reparse" : input.datastoreId ? "update" : "import";
+  // The repetition of a first import that was interrupted is a first import too.
+  const eventType = isReparse ? "reparse" : datastore.status === "pending" ? "import" : "update";
   const eventSequence = await nextEventSequence(vault, executionContext.vaultPath, datastore.guid);
 
   context.setRef("datasourceId", datastore.datasourceId);
@@ -53,7 +55,8 @@ export async function initializeImportRecords(
 }
 
 function findDatastore(vault: WorkerDbClient, guid: string | undefined): TargetDatastore {
-  const sql = "SELECT _id AS id, guid, name, datasource AS datasourceId FROM datastore WHERE guid = ?";
+  const sql =
+    "SELECT _id AS id, guid, name, datasource AS datasourceId, status FROM datastore WHERE guid = ?";
   const [row] = vault.executeSync(sql, [guid ?? null]).rows;
   if (!row) throw new ImportError(ImportErrorCode.INVALID_INPUT, `Datastore not found: ${guid}`);
   return row as unknown as TargetDatastore;
@@ -68,18 +71,19 @@ function createDatastore(
 ): TargetDatastore {
   const { datastoreName: name, datastoreDescription } = input;
   const sourceUri = deriveDatastoreSourceUri(input.source);
+  const status = "pending";
   const now = Date.now();
   return vault.transactionSync((transaction) => {
     const datasourceId = getOrCreateDatasource(transaction, datasourceName, now);
     const { lastInsertRowid } = transaction.execute(
       `INSERT INTO datastore
          (guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri)
-       VALUES (?, ?, ?, 'pending', ?, ?, ?, ?, ?)`,
-      [guid, name, datastoreDescription, now, now, datasourceId, datasourceName, sourceUri],
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [guid, name, datastoreDescription, status, now, now, datasourceId, datasourceName, sourceUri],
     );
     const id = Number(lastInsertRowid);
     if (!sourceUri) keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, input);
-    return { id, guid, name, datasourceId };
+    return { id, guid, name, datasourceId, status };
   });
 }
 

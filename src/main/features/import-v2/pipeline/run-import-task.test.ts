@@ -1,0 +1,68 @@
+import { fileURLToPath } from "node:url";
+import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
+import { expect, it } from "vitest";
+import type { ImportWorkerMessage } from "./import-progress-messages.ts";
+import { createTestVault, runInThread } from "./testing/import-worker-run.ts";
+
+const ONE_PAGE = {
+  type: "data",
+  data: { pages: [{ id: "page", title: "Page", children: [{ id: "child", content: "Text" }] }] },
+} as const;
+
+function refuse(message: ImportWorkerMessage, port: MessagePort): void {
+  if (message.type !== "commit-gate-request") return;
+  port.postMessage({ type: "progress" });
+  port.postMessage({ type: "commit-gate-abort", reason: "The vault is closing" });
+}
+
+it("prepares an import in its thread and writes no block that the main part doesn't allow", async () => {
+  const vault = await createTestVault();
+  const { result, messages } = await runInThread(vault, { source: ONE_PAGE }, refuse);
+
+  const steps = messages.filter(({ type }) => type !== "progress" && type !== "log-record");
+  expect(steps.map((step) => ("stage" in step ? step.stage : step.type))).toEqual([
+    ...["extraction", "transformation", "duplicate-resolution", "diff", "hierarchy", "parsing"],
+    "commit-gate-request",
+  ]);
+  expect(messages).toContainEqual(
+    expect.objectContaining({ type: "progress", stage: "transformation", message: "Transformed 2 blocks" }),
+  );
+  expect(result.data).toMatchObject({
+    success: false,
+    error: { message: "The vault is closing", code: "CommitGateAbortedError" },
+    memoryTelemetry: { snapshotCount: 12 },
+  });
+  expect(vault.client.db.get("SELECT COUNT(*) AS blocks FROM block")).toEqual({ blocks: 0 });
+});
+
+it("answers with the reason when no importer reads the source", async () => {
+  const vault = await createTestVault();
+  const { result, messages } = await runInThread(vault, { datasourceName: "unheard-of" });
+  expect(result.data).toMatchObject({
+    success: false,
+    error: { message: "Unknown plugin: unheard-of", code: "PLUGIN_NOT_FOUND" },
+  });
+  expect(result.data).not.toHaveProperty("memoryTelemetry");
+  expect(messages).toEqual([]);
+  expect(result._workerLogs).toContainEqual(
+    expect.objectContaining({ level: "error", message: "Import worker execution failed" }),
+  );
+});
+
+it("tells the main part what ended the thread", async () => {
+  const { port1, port2 } = new MessageChannel();
+  const messages: ImportWorkerMessage[] = [];
+  port1.on("message", (message) => messages.push(message));
+  const script = fileURLToPath(new URL("testing/crashing-import.ts", import.meta.url));
+  const thread = new Worker(script, { workerData: { port: port2 }, transferList: [port2] });
+  await expect(new Promise((_, reject) => thread.once("error", reject))).rejects.toMatchObject({
+    code: "EDISK",
+  });
+  await expect
+    .poll(() => messages)
+    .toMatchObject([
+      { type: "log-batch", records: [{ message: "Before the crash" }] },
+      { type: "crash-signal", lastStage: "diff", error: { code: "EDISK" } },
+    ]);
+  port1.close();
+});

@@ -1,0 +1,101 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { MessageChannel, type MessagePort } from "node:worker_threads";
+import { Piscina } from "piscina";
+import { onTestFinished } from "vitest";
+import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
+import {
+  createBlockFts,
+  createVaultIndexes,
+  createVaultTables,
+} from "../../../../database/vault/schema/create-vault-schema.ts";
+import { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import type { ImportWorkerMessage } from "../import-progress-messages.ts";
+import type { ImportWorkerResult } from "../import-worker-result.ts";
+import type { ImportWorkerTask } from "../import-worker-task.ts";
+
+const SCRIPT = fileURLToPath(new URL("../../../../../workers/import-worker.ts", import.meta.url));
+
+export interface TestVault {
+  readonly client: WorkerDbClient;
+  readonly folder: string;
+  readonly dbPath: string;
+}
+
+/** An empty vault with its data folder, gone after the test. */
+export async function createTestVault(): Promise<TestVault> {
+  const folder = tempFolder();
+  const dbPath = join(folder, "vault.db");
+  const client = new WorkerDbClient({ dbPath });
+  await client.connect();
+  onTestFinished(() => client.close());
+  createVaultTables(client.db);
+  createVaultIndexes(client.db);
+  createBlockFts(client.db);
+  return { client, folder, dbPath };
+}
+
+export function importTask(
+  { folder, dbPath }: TestVault,
+  input: Partial<ImportInput> = {},
+  port?: MessagePort,
+): ImportWorkerTask {
+  const importId = randomUUID();
+  const datasourceName = input.datasourceName ?? "test";
+  return {
+    taskId: importId,
+    poolType: "plugin",
+    executionContext: {
+      userId: "ann",
+      vaultId: "vault-1",
+      vaultPath: folder,
+      readablePaths: [folder],
+      writablePaths: [folder],
+      dbPath,
+      tempDir: folder,
+      importSourcePath: "",
+      externalResourcesPath: "",
+    },
+    data: {
+      importId,
+      vaultId: "vault-1",
+      vaultPath: folder,
+      importInput: {
+        datasourceName,
+        datastoreName: "Notes",
+        datastoreDescription: "",
+        importType: "manual",
+        source: { type: "data", data: { pages: [] } },
+        ...input,
+      },
+      pluginName: datasourceName,
+      tempDbPath: join(folder, "imports", `${importId}.sqlite`),
+      debug: false,
+    },
+    ...(port && { _progressPort: port }),
+  };
+}
+
+/** Runs an import as the application does, in a thread. `answer` is asked at each of its messages. */
+export async function runInThread(
+  vault: TestVault,
+  input: Partial<ImportInput>,
+  answer: (message: ImportWorkerMessage, port: MessagePort) => void = () => {},
+): Promise<{ readonly result: ImportWorkerResult; readonly messages: ImportWorkerMessage[] }> {
+  const threads = new Piscina({ filename: SCRIPT, maxThreads: 1 });
+  const { port1, port2 } = new MessageChannel();
+  const messages: ImportWorkerMessage[] = [];
+  port1.on("message", (message: ImportWorkerMessage) => {
+    messages.push(message);
+    answer(message, port1);
+  });
+  try {
+    const task = importTask(vault, input, port2);
+    return { result: await threads.run(task, { transferList: [port2] }), messages };
+  } finally {
+    port1.close();
+    await threads.destroy();
+  }
+}
