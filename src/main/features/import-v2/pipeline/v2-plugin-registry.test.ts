@@ -1,0 +1,68 @@
+import { expect, it } from "vitest";
+import type { ImportPlugin } from "./import-plugin.ts";
+import { ImportPluginRegistry } from "./import-plugin-registry.ts";
+import { TestPlugin } from "./test-plugin.ts";
+import { V2PluginRegistry } from "./v2-plugin-registry.ts";
+
+function plugin(id: string, isRemote = false): ImportPlugin {
+  const { supportedTypes, supportsDirectory, execute } = new TestPlugin();
+  return {
+    id,
+    name: id.toUpperCase(),
+    supportedTypes,
+    supportsDirectory,
+    isRemote,
+    pluginVersion: 1,
+    execute,
+  };
+}
+
+const registry = new V2PluginRegistry({
+  chatgpt: () => plugin("chatgpt"),
+  readwise: async () => plugin("readwise", true),
+  mbox: () => plugin("mbox"),
+});
+
+it("finds an importer by every name of its data source, and makes a new one each time", async () => {
+  expect(registry.getCanonicalPluginId("mbox-email")).toBe("mbox");
+  expect(await registry.isRemotePlugin("readwise-reader-remote")).toBe(true);
+  expect(await registry.isRemotePlugin("mbox")).toBe(false);
+  const [first, second] = await Promise.all([1, 2].map(() => registry.getPluginByDatasource("mbox-email")));
+  expect(first?.id).toBe("mbox");
+  expect(second).not.toBe(first);
+  expect(await registry.getPluginByDatasource("pdf")).toBeUndefined();
+  expect(["", undefined, "mbox", "pdf"].map((name) => registry.getArchivePolicy(name))).toEqual(
+    Array(4).fill("full"),
+  );
+});
+
+it("lists the importers that exist, with what their manifests say", async () => {
+  const [withManifest, , without] = await registry.getAvailablePlugins();
+  expect(withManifest).toMatchObject({ id: "chatgpt", metadataDomainType: "conversation" });
+  expect(without).toEqual({
+    id: "mbox",
+    name: "MBOX",
+    version: "1.0.0",
+    description: "Import MBOX data",
+    supportedTypes: ["json"],
+    supportsDirectory: false,
+    supportsMultipleFiles: false,
+    isRemote: false,
+  });
+});
+
+it("refuses an importer whose data source has no name", () => {
+  const incomplete = new V2PluginRegistry({ unheard: () => plugin("unheard") });
+  expect(() => incomplete.getSupportedDatasources()).toThrow(
+    "Plugin 'unheard' is missing from PLUGIN_DATASOURCE_NAMES.",
+  );
+});
+
+it("replaces an importer of the same id under all of its names", () => {
+  const plugins = new ImportPluginRegistry();
+  plugins.register({ plugin: plugin("roam-research"), datasourceNames: ["roam", "roam-research"] });
+  const replacement = plugin("roam-research");
+  plugins.register({ plugin: replacement, datasourceNames: ["roam"] });
+  expect(plugins.getPlugin("roam-research")).toBe(replacement);
+  expect(plugins.getPlugin("pdf")).toBeUndefined();
+});
