@@ -5,7 +5,8 @@ import type { DatastoreMetadataKv } from "../../../services/datastore/datastore-
 /** Holds what an interrupted first import is to be repeated from, when the datastore's address can't tell. */
 const RECOVERY_SOURCE_KEY = "import.recovery.source";
 
-const SECRET_NAME = /(?:key|token|secret|password|passphrase|credentials?|authorization|cookie)$/i;
+const SECRET_NAME =
+  /(?:api|access|private|secret)[-_]?key$|(?:token|secret|password|passphrase|credentials?|authorization|cookie)$/i;
 
 const RecoverySourceSchema = z.object({
   source: z.custom<ImportInput["source"]>(
