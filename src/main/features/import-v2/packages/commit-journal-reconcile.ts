@@ -1,15 +1,13 @@
 import { rm } from "node:fs/promises";
-import { basename } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { buildResourceIndexEntries } from "./build-resource-index-entries.ts";
 import { deleteCommitMarker, readAllCommitMarkers } from "./commit-journal.ts";
 import type { CommitMarker, CommitPhase } from "./commit-marker.ts";
 import { acquireDatastoreLock, type DatastoreLockHandle, LockBusyError } from "./datastore-write-lock.ts";
-import { eventFolder, resourceIndexPath } from "./event-folders.ts";
+import { eventFolder } from "./event-folders.ts";
 import { isCommittedEvent } from "./is-committed-event.ts";
 import { completeRenameForwardManifests, returnMovedFiles } from "./rename-forward-commit.ts";
-import { RESOURCE_INDEX_SCHEMA_VERSION, saveResourceIndex } from "./resource-index.ts";
 import { findInterruptedMerges, restoreInterruptedMerges } from "./restore-interrupted-merges.ts";
+import { writeIndexFromEvents } from "./write-index-from-events.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.commit-journal.reconcile");
 
@@ -68,10 +66,10 @@ async function reconcileCommitMarker(
       return "rolled-back";
     case "new-manifest-written":
       if (marker.writeModel !== "copy-forward") await completeRenameForwardManifests(datastoreDir, marker);
-      await rebuildIndexInPlace(datastoreDir);
+      await writeIndexFromEvents(datastoreDir);
       return "completed";
     case "predecessor-rewritten":
-      await rebuildIndexInPlace(datastoreDir);
+      await writeIndexFromEvents(datastoreDir);
       return "completed";
     case "index-written":
       return "completed";
@@ -84,13 +82,4 @@ async function rollBack(datastoreDir: string, marker: CommitMarker): Promise<voi
   if (await isCommittedEvent(datastoreDir, newEventSequence)) return;
   if (marker.writeModel !== "copy-forward") await returnMovedFiles(datastoreDir, marker);
   await rm(eventFolder(datastoreDir, newEventSequence), { recursive: true, force: true });
-}
-
-async function rebuildIndexInPlace(datastoreDir: string): Promise<void> {
-  await saveResourceIndex(resourceIndexPath(datastoreDir), {
-    schemaVersion: RESOURCE_INDEX_SCHEMA_VERSION,
-    datastoreGuid: basename(datastoreDir),
-    generatedAt: new Date().toISOString(),
-    entries: await buildResourceIndexEntries(datastoreDir),
-  });
 }

@@ -30,7 +30,7 @@ export type CompactionMarker = z.infer<typeof CompactionMarkerSchema>;
 export async function writeCompactionMarker(datastoreDir: string, marker: CompactionMarker): Promise<void> {
   const { eventSequence, unchangedHashes, resurrectEntries } = marker;
   const text = JSON.stringify(marker, null, 2);
-  await AtomicOperations.atomicWrite(markerPath(datastoreDir, eventSequence), text);
+  await AtomicOperations.atomicWrite(compactionMarkerPath(datastoreDir, eventSequence), text);
   log.info("Wrote compaction-pending marker", {
     eventSequence,
     unchangedCount: unchangedHashes.length,
@@ -58,7 +58,7 @@ export async function countPendingCompactionMarkers(datastoreDir: string): Promi
 
 export async function deleteCompactionMarker(datastoreDir: string, eventSequence: number): Promise<void> {
   try {
-    await unlink(markerPath(datastoreDir, eventSequence));
+    await unlink(compactionMarkerPath(datastoreDir, eventSequence));
   } catch (error) {
     if (hasErrorCode(error, "ENOENT")) return;
     throw error;
@@ -71,6 +71,6 @@ async function listMarkerFiles(datastoreDir: string): Promise<string[]> {
   return names.filter((name) => /^\.compaction-pending-\d+\.json$/.test(name));
 }
 
-function markerPath(datastoreDir: string, eventSequence: number): string {
+export function compactionMarkerPath(datastoreDir: string, eventSequence: number): string {
   return join(datastoreDir, `.compaction-pending-${eventSequence}.json`);
 }

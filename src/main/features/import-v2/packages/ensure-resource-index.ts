@@ -1,17 +1,14 @@
 import { access } from "node:fs/promises";
-import { basename } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { buildResourceIndexEntries } from "./build-resource-index-entries.ts";
 import { acquireDatastoreLock } from "./datastore-write-lock.ts";
 import { resourceIndexPath } from "./event-folders.ts";
 import {
   loadResourceIndex,
-  RESOURCE_INDEX_SCHEMA_VERSION,
   type ResourceIndexDamage,
   ResourceIndexIntegrityError,
-  saveResourceIndex,
 } from "./resource-index.ts";
+import { writeIndexFromEvents } from "./write-index-from-events.ts";
 
 export interface DatastoreToIndex {
   readonly datastoreDir: string;
@@ -59,7 +56,7 @@ export async function bootstrapResourceIndex({ datastoreDir, importId = "bootstr
   const lock = await acquireDatastoreLock(datastoreDir, { importId });
   try {
     if (await exists(indexPath)) return describe(await countEntries(indexPath), false);
-    const result = describe(await writeIndexFromEvents(datastoreDir), true);
+    const result = describe((await writeIndexFromEvents(datastoreDir)).entryCount, true);
     const { entryCount, durationMs } = result;
     bootstrapLogger.info("Bootstrapped resource-index.json", { datastoreDir, entryCount, durationMs });
     return result;
@@ -77,24 +74,13 @@ export async function rebuildResourceIndex({
   rebuildLogger.warn("Rebuilding resource-index.json from manifests", { datastoreDir, reason });
   const lock = await acquireDatastoreLock(datastoreDir, { importId });
   try {
-    const entryCount = await writeIndexFromEvents(datastoreDir);
+    const { entryCount } = await writeIndexFromEvents(datastoreDir);
     const durationMs = elapsedSince(startTime);
     rebuildLogger.warn("Rebuilt resource-index.json", { datastoreDir, reason, entryCount, durationMs });
     return { entryCount, indexPath: resourceIndexPath(datastoreDir), durationMs, reason };
   } finally {
     await lock.release();
   }
-}
-
-/** The caller holds the datastore's writer lock. Gives the number of files in the new index. */
-export async function writeIndexFromEvents(datastoreDir: string): Promise<number> {
-  const { entryCount } = await saveResourceIndex(resourceIndexPath(datastoreDir), {
-    schemaVersion: RESOURCE_INDEX_SCHEMA_VERSION,
-    datastoreGuid: basename(datastoreDir),
-    generatedAt: new Date().toISOString(),
-    entries: await buildResourceIndexEntries(datastoreDir),
-  });
-  return entryCount;
 }
 
 async function countEntries(indexPath: string): Promise<number> {

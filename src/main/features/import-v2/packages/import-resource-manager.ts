@@ -1,7 +1,7 @@
-import { randomBytes } from "node:crypto";
-import { access, constants, copyFile, readFile, rename, rm } from "node:fs/promises";
+import { access, constants, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { streamingFileHash } from "../shared/streaming-file-hash.ts";
+import { copyWholeFile } from "./copy-whole-file.ts";
 import { hashFilenameOf } from "./resource-file-name.ts";
 
 const SHA256_LENGTH = 64;
@@ -18,7 +18,9 @@ export class ImportResourceManager {
   async storeResource(sourcePath: string, originalName: string, precomputedHash?: string): Promise<string> {
     const hash = precomputedHash ?? (await this.calculateFileHash(sourcePath));
     const hashFilename = hashFilenameOf(hash, originalName);
-    if (!(await this.exists(hashFilename))) await this.#copyWhole(sourcePath, hashFilename);
+    if (!(await this.exists(hashFilename))) {
+      await copyWholeFile(sourcePath, join(this.#resourcesDir, hashFilename), constants.COPYFILE_FICLONE);
+    }
     return hashFilename;
   }
 
@@ -43,17 +45,5 @@ export class ImportResourceManager {
       () => true,
       () => false,
     );
-  }
-
-  // A copy that was cut short must never pass for the file.
-  async #copyWhole(sourcePath: string, hashFilename: string): Promise<void> {
-    const draft = join(this.#resourcesDir, `.${hashFilename}.${randomBytes(6).toString("hex")}.tmp`);
-    try {
-      await copyFile(sourcePath, draft, constants.COPYFILE_FICLONE);
-      await rename(draft, join(this.#resourcesDir, hashFilename));
-    } catch (error) {
-      await rm(draft, { force: true });
-      throw error;
-    }
   }
 }

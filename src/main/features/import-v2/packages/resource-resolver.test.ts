@@ -1,8 +1,9 @@
 import { utimesSync, writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
-import { ensureResourceIndex, writeIndexFromEvents } from "./ensure-resource-index.ts";
+import { ensureResourceIndex } from "./ensure-resource-index.ts";
 import { loadResourceOwners, ResourceResolver } from "./resource-resolver.ts";
 import { datastoreFolder, hashNameOf } from "./testing/datastore-folder.ts";
+import { writeIndexFromEvents } from "./write-index-from-events.ts";
 
 function openResolver() {
   const folder = datastoreFolder();

@@ -1,0 +1,393 @@
+import { mkdir, readFile, rm, stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { EffectInput } from "../framework/import-effect.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { ResourceReference } from "../framework/resource-reference.ts";
+import type { TempDatabase } from "../framework/temp-database.ts";
+import { streamingFileHash } from "../shared/streaming-file-hash.ts";
+import { buildResourceManifestV2, synthesizeManifestFromFiles } from "./build-resource-manifest.ts";
+import {
+  type ClassifierResource,
+  classifyResources,
+  type ResourceClassification,
+} from "./classify-resources.ts";
+import { deleteCommitMarker, updateCommitPhase, writeCommitMarker } from "./commit-journal.ts";
+import { COMMIT_JOURNAL_SCHEMA_VERSION, type CommitPhase } from "./commit-marker.ts";
+import {
+  COMPACTION_SCHEMA_VERSION,
+  compactionMarkerPath,
+  writeCompactionMarker,
+} from "./compaction-marker.ts";
+import { eventFolder, eventResourcesFolder, listFolder, resourceIndexPath } from "./event-folders.ts";
+import { faultInjector } from "./fault-injector.ts";
+import { FAULT_LABELS } from "./fault-labels.ts";
+import { recordResourceCommit } from "./record-resource-commit.ts";
+import { buildResourceDiff, type ResourceCommitTelemetry } from "./resource-diff.ts";
+import { hashFilenameOf } from "./resource-file-name.ts";
+import {
+  loadResourceIndex,
+  mergeIndexEntries,
+  RESOURCE_INDEX_SCHEMA_VERSION,
+  type ResourceIndex,
+  ResourceIndexIntegrityError,
+  saveResourceIndex,
+} from "./resource-index.ts";
+import {
+  parseResourceManifest,
+  RESOURCE_MANIFEST_FILE_NAME,
+  type ResourceManifest,
+  readResourceManifestText,
+} from "./resource-manifest.ts";
+import { type MaterializedReference, ResourceMaterializer } from "./resource-materializer.ts";
+import { runResourcePreflight } from "./resource-preflight.ts";
+import { writeIndexFromEvents } from "./write-index-from-events.ts";
+
+export interface ResourceCommit {
+  readonly context: PipelineContext;
+  readonly resources?: readonly ResourceReference[] | undefined;
+  readonly datastoreGuid: string;
+  readonly newEventSequence: number;
+  /** The datastore's package folder. */
+  readonly datastoreDir: string;
+  readonly newEventResourcesDir: string;
+  readonly pluginSupportsResources: boolean;
+}
+
+export interface ResourceCopyResult {
+  readonly reference: ResourceReference;
+  readonly hashFilename: string;
+  readonly copied: true;
+  readonly sizeBytes: number;
+}
+
+const PLACEHOLDER_HASH = "0".repeat(64);
+
+/**
+ * Gives a new event of a datastore all files that its import refers to, be it from the import's source or from earlier
+ * events. Earlier events keep their copies until the event's package is committed: then `compactCommittedEvent`
+ * removes them. The caller holds the datastore's writer lock all the while. One coordinator serves one commit.
+ */
+export class CommitCoordinator {
+  readonly #commit: ResourceCommit;
+  readonly #context: PipelineContext;
+  readonly #tempDb: TempDatabase | undefined;
+  readonly #indexPath: string;
+  readonly #manifestPath: string;
+
+  #resourceIndex: ResourceIndex | null = null;
+  #indexRebuiltOnOpen = false;
+  #predecessorEventSequence: number | null = null;
+  #previousManifest: ResourceManifest | null = null;
+  #predecessorManifestRepaired = false;
+  #predecessorFilesPresent: ReadonlySet<string> = new Set();
+  #classifierResources: ClassifierResource[] = [];
+  readonly #refByHash = new Map<string, ResourceReference>();
+  #classification: ResourceClassification | null = null;
+  readonly #materializer: ResourceMaterializer;
+  #newIndexSize = 0;
+  #newIndexBytes = 0;
+
+  constructor(commit: ResourceCommit) {
+    const { context, datastoreDir, newEventResourcesDir } = commit;
+    this.#commit = commit;
+    this.#context = context;
+    this.#tempDb = context.tempDb;
+    this.#indexPath = resourceIndexPath(datastoreDir);
+    this.#manifestPath = join(newEventResourcesDir, RESOURCE_MANIFEST_FILE_NAME);
+    this.#materializer = new ResourceMaterializer(context, newEventResourcesDir, this.#refByHash);
+  }
+
+  async run(): Promise<ResourceCopyResult[]> {
+    const { resources = [], pluginSupportsResources, newEventResourcesDir } = this.#commit;
+    await mkdir(newEventResourcesDir, { recursive: true });
+    if (resources.length === 0 && !pluginSupportsResources) return [];
+    await this.runPreflight();
+    await this.loadIndex();
+    await this.discoverPredecessor();
+    await this.buildClassifierInputs();
+    await this.classify();
+    await this.writeStartMarker();
+    await this.materializeUnchanged();
+    await this.materializeResurrect();
+    await this.materializeFresh();
+    await this.advanceToResourcesWritten();
+    await this.writeNewManifest();
+    await this.writeIndex();
+    await this.finalize();
+    this.stashTelemetry();
+    return this.#materialized.map(({ reference, hashFilename, copied, sizeBytes }) => {
+      return { reference, hashFilename, copied, sizeBytes };
+    });
+  }
+
+  requireClassification(): ResourceClassification {
+    if (this.#classification) return this.#classification;
+    throw new Error("[CommitCoordinator] classify() must run before later phases");
+  }
+
+  async recordFileEffect(effect: EffectInput): Promise<void> {
+    await this.#tempDb?.recordEffect(effect);
+  }
+
+  async runPreflight(): Promise<void> {
+    const scratchDir = join(tmpdir(), `kestrune-preflight-${this.#context.importId}`);
+    try {
+      await runResourcePreflight({ newEventDir: this.#commit.newEventResourcesDir, scratchDir });
+    } finally {
+      await rm(scratchDir, { recursive: true, force: true }).catch(() => {});
+    }
+    faultInjector.maybeThrow(FAULT_LABELS.PREFLIGHT_DONE);
+  }
+
+  async loadIndex(): Promise<void> {
+    try {
+      this.#resourceIndex = await loadResourceIndex(this.#indexPath);
+    } catch (error) {
+      if (!(error instanceof ResourceIndexIntegrityError) && !hasErrorCode(error, "ENOENT")) throw error;
+      await this.rebuildIndexFromDatastore();
+    }
+  }
+
+  async rebuildIndexFromDatastore(): Promise<void> {
+    this.#indexRebuiltOnOpen = true;
+    this.#resourceIndex = await writeIndexFromEvents(this.#commit.datastoreDir);
+  }
+
+  async discoverPredecessor(): Promise<void> {
+    const { datastoreDir, newEventSequence } = this.#commit;
+    const predecessor = newEventSequence - 1;
+    if (predecessor < 1 || !(await isFolder(eventFolder(datastoreDir, predecessor)))) return;
+    this.#predecessorEventSequence = predecessor;
+    const folder = eventResourcesFolder(datastoreDir, predecessor);
+    this.#previousManifest = await this.#readManifest(predecessor);
+    if (!this.#previousManifest) {
+      this.#previousManifest = await synthesizeManifestFromFiles(folder, this.#context.importId);
+      this.#predecessorManifestRepaired = this.#previousManifest !== null;
+    }
+    this.#predecessorFilesPresent = new Set(await listFolder(folder));
+  }
+
+  async buildClassifierInputs(): Promise<void> {
+    for (const reference of this.#commit.resources ?? []) {
+      const { originalName, resourceType, sourcePath } = reference;
+      const sha256 = reference.sha256 ?? (await this.#hash(sourcePath));
+      const hashFilename = hashFilenameOf(sha256 ?? PLACEHOLDER_HASH, originalName);
+      // Files without a hash have nothing in common but this name.
+      if (sha256 !== undefined) this.#refByHash.set(hashFilename, reference);
+      const sizeBytes = reference.sizeBytes || (sha256 === undefined ? 0 : await this.#sizeOf(sourcePath));
+      const resource = { hashFilename, sizeBytes, originalName, resourceType, opaqueRef: reference };
+      this.#classifierResources.push(resource);
+    }
+  }
+
+  async classify(): Promise<void> {
+    this.#classification = classifyResources({
+      currentResources: this.#classifierResources,
+      previousManifest: this.#previousManifest,
+      previousEventSequence: this.#predecessorEventSequence,
+      predecessorFilesPresent: this.#predecessorFilesPresent,
+      resourceIndex: this.#resourceIndex,
+      resurrectCandidatePresence: await this.#listFilesOfOwners(),
+    });
+  }
+
+  async writeStartMarker(): Promise<void> {
+    await writeCommitMarker(this.#commit.datastoreDir, {
+      schemaVersion: COMMIT_JOURNAL_SCHEMA_VERSION,
+      importId: this.#context.importId,
+      newEventSequence: this.#commit.newEventSequence,
+      predecessorEventSequence: this.#predecessorEventSequence,
+      resurrectSourceEventSequences: [...this.requireClassification().resurrectSourceEventSequences],
+      phase: "starting",
+      startedAt: new Date().toISOString(),
+      writeModel: "copy-forward",
+    });
+  }
+
+  async materializeUnchanged(): Promise<void> {
+    const folder = eventResourcesFolder(this.#commit.datastoreDir, this.#predecessorEventSequence ?? 0);
+    await this.#materializer.copyForward(this.requireClassification().unchanged, "unchanged", () => folder);
+  }
+
+  async materializeResurrect(): Promise<void> {
+    const { resurrect } = this.requireClassification();
+    await this.#materializer.copyForward(resurrect, "resurrect", ({ sourceEventSequence }) =>
+      eventResourcesFolder(this.#commit.datastoreDir, sourceEventSequence),
+    );
+  }
+
+  async materializeFresh(): Promise<void> {
+    const { added, repair } = this.requireClassification();
+    await this.#materializer.copyFresh(added, "added");
+    await this.#materializer.copyFresh(repair, "repair");
+  }
+
+  async advanceToResourcesWritten(): Promise<void> {
+    await this.#materializer.flush();
+    faultInjector.maybeThrow(FAULT_LABELS.RESOURCES_COPIED);
+    await this.#advanceTo("resources-written");
+  }
+
+  async writeNewManifest(): Promise<void> {
+    const classification = this.requireClassification();
+    const path = this.#manifestPath;
+    const manifest = buildResourceManifestV2({
+      importId: this.#context.importId,
+      newEventSequence: this.#commit.newEventSequence,
+      previousEventSequence: this.#predecessorEventSequence,
+      results: this.#materialized,
+      lost: classification.lost,
+      resurrectedHashes: new Set(classification.resurrect.map(({ hashFilename }) => hashFilename)),
+      previousManifest: this.#previousManifest,
+      classification,
+    });
+    await AtomicOperations.atomicWrite(path, JSON.stringify(manifest, null, 2));
+    const newState = { path, type: "resource_manifest", resourceCount: this.#materialized.length };
+    await this.recordFileEffect({ effectType: "file_create", targetId: path, filePath: path, newState });
+    faultInjector.maybeThrow(FAULT_LABELS.N1_MANIFEST_WRITTEN);
+    await this.#advanceTo("new-manifest-written");
+  }
+
+  async writeIndex(): Promise<void> {
+    const { datastoreGuid, newEventSequence } = this.#commit;
+    const path = this.#indexPath;
+    const oldBytesBase64 = await readAsBase64(path);
+    const entries = mergeIndexEntries({
+      existingEntries: this.#resourceIndex?.entries ?? {},
+      results: this.#materialized,
+      newEventSequence,
+    });
+    const { entryCount } = await saveResourceIndex(path, {
+      schemaVersion: RESOURCE_INDEX_SCHEMA_VERSION,
+      datastoreGuid,
+      generatedAt: new Date().toISOString(),
+      entries,
+    });
+    const newBytesBase64 = await readAsBase64(path);
+    this.#newIndexSize = entryCount;
+    this.#newIndexBytes = Buffer.byteLength(newBytesBase64, "base64");
+    await this.recordFileEffect({
+      effectType: "file_replace",
+      targetId: path,
+      filePath: path,
+      previousState: { oldBytesBase64 },
+      newState: { newBytesBase64 },
+    });
+    faultInjector.maybeThrow(FAULT_LABELS.INDEX_WRITTEN);
+    await this.#advanceTo("index-written");
+  }
+
+  async finalize(): Promise<void> {
+    await this.#scheduleCompaction();
+    await deleteCommitMarker(this.#commit.datastoreDir, this.#context.importId);
+    await recordResourceCommit({ ...this.#commit, indexRebuiltOnOpen: this.#indexRebuiltOnOpen });
+  }
+
+  stashTelemetry(): void {
+    const classification = this.requireClassification();
+    const telemetry: ResourceCommitTelemetry = {
+      indexRebuiltOnOpen: this.#indexRebuiltOnOpen,
+      predecessorManifestRepaired: this.#predecessorManifestRepaired,
+      resurrectSourceEventSequences: classification.resurrectSourceEventSequences,
+      resourceDiff: buildResourceDiff({
+        classification,
+        materialized: this.#materialized,
+        previousManifest: this.#previousManifest,
+        previousEventSequence: this.#predecessorEventSequence,
+        indexSize: this.#newIndexSize,
+        indexBytes: this.#newIndexBytes,
+        indexRebuiltOnOpen: this.#indexRebuiltOnOpen,
+      }),
+    };
+    const earlier = this.#context.getStageMetadata<object>("cleanup") ?? { success: false };
+    this.#context.provide("cleanup", { ...earlier, ...telemetry });
+  }
+
+  get #materialized(): readonly MaterializedReference[] {
+    return this.#materializer.materialized;
+  }
+
+  /** Without a sound manifest, an event's files speak for themselves. */
+  async #readManifest(eventSequence: number): Promise<ResourceManifest | null> {
+    const text = await readResourceManifestText(this.#commit.datastoreDir, eventSequence);
+    if (text === undefined) return null;
+    try {
+      return parseResourceManifest(text);
+    } catch (error) {
+      const attributes = { eventSequence, error: messageOf(error) };
+      this.#context.logger.warn("[CommitCoordinator] Ignoring malformed predecessor manifest", attributes);
+      return null;
+    }
+  }
+
+  async #hash(sourcePath: string): Promise<string | undefined> {
+    try {
+      return (await streamingFileHash(sourcePath, this.#context.fsApi)).sha256;
+    } catch (error) {
+      const attributes = { sourcePath, error: messageOf(error) };
+      this.#context.logger.warn("[CommitCoordinator] lazy sha256 hash failed; using placeholder", attributes);
+      return undefined;
+    }
+  }
+
+  async #sizeOf(sourcePath: string): Promise<number> {
+    return stat(sourcePath).then(
+      ({ size }) => size,
+      () => 0,
+    );
+  }
+
+  /** What really lies in the events that hold this import's files according to the index. */
+  async #listFilesOfOwners(): Promise<ReadonlyMap<number, ReadonlySet<string>>> {
+    const filesByOwner = new Map<number, ReadonlySet<string>>();
+    for (const { hashFilename } of this.#classifierResources) {
+      const owner = this.#resourceIndex?.entries[hashFilename]?.ownerEventSequence;
+      if (owner === undefined || filesByOwner.has(owner)) continue;
+      filesByOwner.set(
+        owner,
+        new Set(await listFolder(eventResourcesFolder(this.#commit.datastoreDir, owner))),
+      );
+    }
+    return filesByOwner;
+  }
+
+  async #advanceTo(phase: CommitPhase): Promise<void> {
+    await updateCommitPhase(this.#commit.datastoreDir, this.#context.importId, phase);
+  }
+
+  async #scheduleCompaction(): Promise<void> {
+    const { datastoreDir, newEventSequence } = this.#commit;
+    const { unchanged, resurrect } = this.requireClassification();
+    if (this.#predecessorEventSequence === null || unchanged.length + resurrect.length === 0) return;
+    // A rollback must not leave the marker to a later event of the same number.
+    const path = compactionMarkerPath(datastoreDir, newEventSequence);
+    const newState = { path, type: "compaction_marker" };
+    await this.recordFileEffect({ effectType: "file_create", targetId: path, filePath: path, newState });
+    await writeCompactionMarker(datastoreDir, {
+      schemaVersion: COMPACTION_SCHEMA_VERSION,
+      eventSequence: newEventSequence,
+      predecessorEventSequence: this.#predecessorEventSequence,
+      unchangedHashes: unchanged.map(({ hashFilename }) => hashFilename),
+      resurrectEntries: resurrect.map(({ hashFilename, sourceEventSequence }) => {
+        return { hash: hashFilename, sourceEventSequence };
+      }),
+      createdAt: new Date().toISOString(),
+    });
+  }
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}
+
+/** Nothing for a file that can't be read. */
+async function readAsBase64(path: string): Promise<string> {
+  return readFile(path, "base64").catch(() => "");
+}
