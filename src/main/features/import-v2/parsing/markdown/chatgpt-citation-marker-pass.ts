@@ -1,0 +1,84 @@
+import type { Literal } from "mdast";
+import { findAndReplace } from "mdast-util-find-and-replace";
+import type { MarkdownPass } from "./markdown-pass.ts";
+import type { RenderedNodeData } from "./rendered-node-data.ts";
+
+const MARKED_CITATIONS = /\uE200cite\uE202([^\uE200\uE201]*)\uE201/g;
+const BARE_CITATIONS = /cite((?:turn\d+search\d+)+)/g;
+const MARKUP_CHARACTERS = /[\uE200-\uE202]/g;
+const CITATION = /turn(\d+)search(\d+)/g;
+
+export interface ChatgptCitationMarkerPassOptions {
+  /** When false, only the numbers of the results stay in the text. */
+  readonly preserveOriginal?: boolean;
+}
+
+export interface ChatgptCitation {
+  readonly turnIndex: number;
+  /** Among the results of the search, from 0. */
+  readonly searchIndex: number;
+  readonly citationKey: string;
+}
+
+export interface CitationMarkerNode extends Literal {
+  type: "citationMarker";
+  citations: ChatgptCitation[];
+  data: RenderedNodeData & { datasource: "chatgpt"; platform: Record<string, unknown> };
+}
+
+declare module "mdast" {
+  interface PhrasingContentMap {
+    citationMarker: CitationMarkerNode;
+  }
+  interface RootContentMap {
+    citationMarker: CitationMarkerNode;
+  }
+}
+
+export function chatgptCitationMarkerPass({
+  preserveOriginal = true,
+}: ChatgptCitationMarkerPassOptions = {}): MarkdownPass {
+  const replace = (match: string, references: string) =>
+    toCitationMarker(parseCitations(references.replace(MARKUP_CHARACTERS, "")), preserveOriginal && match);
+  return (tree) =>
+    findAndReplace(tree, [
+      [MARKED_CITATIONS, replace],
+      [BARE_CITATIONS, replace],
+    ]);
+}
+
+function parseCitations(references: string): ChatgptCitation[] {
+  return Array.from(references.matchAll(CITATION), ([citationKey, turn = "", search = ""]) => ({
+    turnIndex: Number.parseInt(turn, 10),
+    searchIndex: Number.parseInt(search, 10),
+    citationKey,
+  }));
+}
+
+function toCitationMarker(
+  citations: ChatgptCitation[],
+  original: string | false,
+): CitationMarkerNode | false {
+  if (citations.length === 0) return false;
+  return {
+    type: "citationMarker",
+    value: original || `[${citations.map(({ searchIndex }) => searchIndex + 1).join(", ")}]`,
+    citations,
+    data: {
+      datasource: "chatgpt",
+      platform: {
+        type: "chatgpt",
+        syntaxType: "citation-marker",
+        citations,
+        citationCount: citations.length,
+        parsedAt: Date.now(),
+      },
+      hName: "span",
+      hProperties: {
+        className: ["citation-marker"],
+        "data-citations": JSON.stringify(citations),
+        "data-platform": "chatgpt",
+      },
+    },
+  };
+}

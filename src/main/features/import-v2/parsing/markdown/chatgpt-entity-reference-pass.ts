@@ -1,0 +1,87 @@
+import type { Literal } from "mdast";
+import { findAndReplace } from "mdast-util-find-and-replace";
+import type { MarkdownPass } from "./markdown-pass.ts";
+import { protectText } from "./protected-text.ts";
+import type { RenderedNodeData } from "./rendered-node-data.ts";
+
+/** A category and a name, each in quotes of one kind, and a number. */
+const REFERENCE =
+  /\[\s*["']((?<=")[^"\n]*(?=")|(?<=')[^'\n]*(?='))["']\s*,\s*["']((?<=")[^"\n]*(?=")|(?<=')[^'\n]*(?='))["']\s*,\s*(\d+)\s*\]/
+    .source;
+const MARKED_REFERENCE = new RegExp(`\\uE200entity\\uE202\\s*${REFERENCE}\\s*\\uE201`, "g");
+const BARE_REFERENCE = new RegExp(`entity${REFERENCE}`, "g");
+
+export interface ChatgptEntityReferencePassOptions {
+  /** When false, only the name stays in the text. */
+  readonly preserveOriginal?: boolean;
+}
+
+export interface EntityReferenceNode extends Literal {
+  type: "entityReference";
+  category: string;
+  name: string;
+  index: number;
+  data: RenderedNodeData & { datasource: "chatgpt"; platform: Record<string, unknown> };
+}
+
+declare module "mdast" {
+  interface PhrasingContentMap {
+    entityReference: EntityReferenceNode;
+  }
+  interface RootContentMap {
+    entityReference: EntityReferenceNode;
+  }
+}
+
+/** Names such as M*A*S*H would otherwise be torn apart as markdown. */
+export function protectEntityReferences(text: string): string {
+  if (!text.includes("entity")) return text;
+  return text.replace(MARKED_REFERENCE, protectText).replace(BARE_REFERENCE, protectText);
+}
+
+export function chatgptEntityReferencePass({
+  preserveOriginal = true,
+}: ChatgptEntityReferencePassOptions = {}): MarkdownPass {
+  const replace = (match: string, category: string, name: string, index: string) =>
+    toEntityReference(category.trim(), name.trim(), Number.parseInt(index, 10), preserveOriginal && match);
+  return (tree) =>
+    findAndReplace(tree, [
+      [MARKED_REFERENCE, replace],
+      [BARE_REFERENCE, replace],
+    ]);
+}
+
+function toEntityReference(
+  category: string,
+  name: string,
+  index: number,
+  original: string | false,
+): EntityReferenceNode | false {
+  if (!category || !name) return false;
+  return {
+    type: "entityReference",
+    value: original || name,
+    category,
+    name,
+    index,
+    data: {
+      datasource: "chatgpt",
+      platform: {
+        type: "chatgpt",
+        syntaxType: "entity-reference",
+        category,
+        name,
+        index,
+        parsedAt: Date.now(),
+      },
+      hName: "span",
+      hProperties: {
+        className: ["entity-reference"],
+        "data-category": category,
+        "data-name": name,
+        "data-index": String(index),
+        "data-platform": "chatgpt",
+      },
+    },
+  };
+}

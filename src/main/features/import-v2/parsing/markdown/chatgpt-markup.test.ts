@@ -1,0 +1,63 @@
+import { describe, expect, it } from "vitest";
+import { ContentParser } from "../content-parser.ts";
+import { chatgptCitationMarkerPass } from "./chatgpt-citation-marker-pass.ts";
+import { chatgptEntityReferencePass } from "./chatgpt-entity-reference-pass.ts";
+import { parseMarkdown } from "./parse-markdown.ts";
+
+const marked = (name: string, payload: string) => `\uE200${name}\uE202${payload}\uE201`;
+
+function inlineNodes(text: string) {
+  const { ast } = ContentParser.parseByDatasource(text, "chatgpt").parsing;
+  const [paragraph] = ast.children ?? [];
+  return paragraph?.children;
+}
+
+describe("the markup of ChatGPT messages", () => {
+  it("shows names and result numbers in place of its private characters", () => {
+    const text = `${marked("entity", '["show", "M*A*S*H", 2]')} ran long.${marked("cite", "turn0search0\uE202turn1search2")}`;
+    expect(inlineNodes(text)).toMatchObject([
+      { type: "entityReference", value: "M*A*S*H", category: "show", name: "M*A*S*H", index: 2 },
+      { type: "text", value: " ran long." },
+      {
+        type: "citationMarker",
+        value: "[1, 3]",
+        citations: [
+          { turnIndex: 0, searchIndex: 0 },
+          { turnIndex: 1, searchIndex: 2 },
+        ],
+        data: { datasource: "chatgpt" },
+      },
+    ]);
+  });
+
+  it("is also known without the private characters", () => {
+    expect(inlineNodes("By entity['person','Ann',0] citeturn0search1turn0search4")).toMatchObject([
+      { value: "By " },
+      { type: "entityReference", name: "Ann" },
+      { value: " " },
+      { type: "citationMarker", value: "[2, 5]" },
+    ]);
+  });
+
+  it.each([
+    marked("entity", '["person"," ",0]'),
+    marked("entity", '["person","Ann","x"]'),
+    marked("cite", "turn0news3"),
+  ])("stays text when it says nothing: %j", (text) => {
+    expect(inlineNodes(text)).toMatchObject([{ type: "text", value: text }]);
+  });
+
+  it("is code inside code", () => {
+    const code = 'entity["a","*b*",1] citeturn0search1';
+    expect(inlineNodes(`\`${code}\``)).toMatchObject([{ type: "inlineCode", value: code }]);
+  });
+
+  it("can be kept as it was written", () => {
+    const reference = marked("entity", '["person","Ann",0]');
+    const citation = marked("cite", "turn0search0");
+    const passes = [chatgptEntityReferencePass(), chatgptCitationMarkerPass()];
+    expect(parseMarkdown(reference + citation, "gfm", passes).children).toMatchObject([
+      { children: [{ value: reference }, { value: citation }] },
+    ]);
+  });
+});

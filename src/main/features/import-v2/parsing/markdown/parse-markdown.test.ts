@@ -1,0 +1,34 @@
+import { describe, expect, it } from "vitest";
+import { parseMarkdown } from "./parse-markdown.ts";
+
+describe("a markdown tree for annotated text", () => {
+  it("keeps line breaks and pieces of HTML among other text", () => {
+    const prompt = "<prompt>\nBe brief.\n</prompt>";
+    expect(parseMarkdown(`one  \ntwo\n\n${prompt}`).children).toMatchObject([
+      { children: [{ value: "one" }, { type: "text", value: "\n" }, { value: "two" }] },
+      { type: "paragraph", children: [{ type: "text", value: prompt }] },
+    ]);
+  });
+
+  it("leaves a text alone that is nothing but HTML", () => {
+    expect(parseMarkdown("<p>\none\n</p>\n\n<p>two</p>").children).toMatchObject([
+      { type: "html" },
+      { type: "html" },
+    ]);
+  });
+
+  it("tells list items their place", () => {
+    expect(parseMarkdown("3. a\n4. b\n   - c").children[0]).toMatchObject({
+      children: [
+        { ordered: true, start: 3, listOrder: 3 },
+        { listOrder: 4, children: [{}, { children: [{ ordered: false, start: 1, listOrder: 0 }] }] },
+      ],
+    });
+  });
+
+  it("is refused to a text that would hold up an import", () => {
+    const marks = "*a* ".repeat(20_000);
+    expect(() => parseMarkdown(marks)).toThrow("too much markup");
+    expect(parseMarkdown(`\`\`\`\n${marks}\n\`\`\``).children).toMatchObject([{ type: "code" }]);
+  });
+});

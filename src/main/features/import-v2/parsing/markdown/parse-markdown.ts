@@ -1,0 +1,32 @@
+import type { Root } from "mdast";
+import { fromMarkdown, type Options } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+import { recogniseCallouts } from "../../shared/markdown/transform-markdown-tree.ts";
+import { hasTooMuchMarkup } from "./has-too-much-markup.ts";
+import { keepLostText } from "./keep-lost-text.ts";
+import { listNumberingPass } from "./list-numbering-pass.ts";
+import type { MarkdownPass } from "./markdown-pass.ts";
+import { plainParagraphs } from "./plain-paragraphs.ts";
+
+/** What GFM adds to markdown, which costs as much as all the rest. */
+const GFM_MARKUP = /[|~@&\\]|:\/\/|www\.|\[(?:\^|[\sx]\])|:-|-:/i;
+const GFM: Options = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+
+export function parseMarkdown(text: string, flavor = "gfm", passes: readonly MarkdownPass[] = []): Root {
+  const plain = plainParagraphs(text);
+  const tree = plain ?? markdownTree(text, flavor);
+  for (const pass of passes) pass(tree);
+  if (!plain) {
+    if (text.includes("[!")) recogniseCallouts(tree);
+    listNumberingPass(tree);
+    keepLostText(tree);
+  }
+  return tree;
+}
+
+/** What the markdown parser makes of the text. */
+export function markdownTree(text: string, flavor = "gfm"): Root {
+  if (hasTooMuchMarkup(text)) throw new RangeError("The text has too much markup to be parsed");
+  return fromMarkdown(text, flavor === "gfm" && GFM_MARKUP.test(text) ? GFM : undefined);
+}

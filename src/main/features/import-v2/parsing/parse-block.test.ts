@@ -1,0 +1,94 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { kestruneBlockParser } from "./parse-block.ts";
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+const image = (id: string, more: object = {}) => ({
+  component_id: id,
+  entity_type: "Image",
+  source: "metadata",
+  entity_properties: { resource_uri: `res://${id}.png`, sha256: id, filename: `${id}.png` },
+  ...more,
+});
+
+const sourcesOf = ({ blocks }: ReturnType<typeof kestruneBlockParser>) =>
+  blocks.filter(({ type }) => type === "media").map(({ attributes }) => attributes.src);
+
+describe("the parsing of a block", () => {
+  it("gives its text with blocks and marks", () => {
+    expect(kestruneBlockParser("Hello **world**\r\n\r\n2. a\uFFFC", "chatgpt")).toMatchObject({
+      text: "\uFFFCHello world\uFFFC\uFFFC\uFFFCa",
+      blocks: [
+        { type: "paragraph" },
+        { type: "ordered_list", attributes: { order: 2 } },
+        { type: "list_item", parents: ["ordered_list"], attributes: { markerType: "number", listOrder: 2 } },
+        { type: "paragraph", parents: ["ordered_list", "list_item"] },
+      ],
+      marks: [{ type: "strong", range: "[7..12)" }],
+    });
+  });
+
+  it("gives the same each time, and leaves the metadata as it was", () => {
+    const metadata = { component_entities: [image("a"), image("b", { placement: "inline" })] };
+    const before = structuredClone(metadata);
+    const first = kestruneBlockParser("*x*", "markdown", metadata);
+    expect(kestruneBlockParser("*x*", "markdown", metadata)).toEqual(first);
+    expect(metadata).toEqual(before);
+  });
+
+  it("marks callouts", () => {
+    const { blocks } = kestruneBlockParser("> [!warning] Careful\n> Hot", "markdown");
+    expect(blocks).toMatchObject([
+      { type: "callout", attributes: { title: "Careful", calloutType: "warning" } },
+      { type: "paragraph", parents: ["callout"] },
+    ]);
+  });
+
+  it("leaves the text of messages from the phone as it is", () => {
+    expect(kestruneBlockParser("a\r\n*b*", "imessage").text).toBe("\uFFFCa\r\n*b*");
+    expect(kestruneBlockParser("a\r\n*b*", "pdf").text).toBe("\uFFFCa\n*b*");
+  });
+
+  it("shows the media that only the metadata knows, at their places", () => {
+    const entities = [
+      image("appended"),
+      image("third", { placement: "inline", position_in_content: 2 }),
+      image("first", { placement: "inline", position_in_content: 0 }),
+      image("far", { placement: "inline", position_in_content: 9 }),
+      image("in the text", { source: "content" }),
+      image("also in the text", { source: undefined, placement: "inline" }),
+      image("attached", { source: undefined, relationship: "media_attachment" }),
+      image("no picture", { entity_type: "Document" }),
+    ];
+    vi.stubEnv("NODE_ENV", "production");
+    const parsed = kestruneBlockParser("one\n\ntwo\n\nthree", "markdown", { component_entities: entities });
+    expect(parsed.blocks.map(({ type, attributes }) => attributes.sha256 ?? type)).toEqual([
+      "first",
+      "paragraph",
+      "paragraph",
+      "third",
+      "paragraph",
+      "far",
+      "appended",
+      "attached",
+    ]);
+    expect(sourcesOf(parsed)[0]).toBe("res://first.png");
+  });
+
+  it("tells developers of media that the text should hold", () => {
+    const warn = vi.spyOn(console, "warn").mockReturnValue();
+    const metadata = { component_entities: [image("a", { source: "content" })] };
+    kestruneBlockParser("text", "markdown", metadata);
+    expect(warn.mock.calls).toEqual([
+      [
+        '[ast-augmenter-validator] source protocol: Image entity "a" has source: "content" but no matching AST node was found. The parser may have missed it.',
+      ],
+    ]);
+    vi.stubEnv("NODE_ENV", "production");
+    kestruneBlockParser("text", "markdown", metadata);
+    expect(warn).toHaveBeenCalledOnce();
+  });
+});

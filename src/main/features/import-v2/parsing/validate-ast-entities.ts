@@ -1,0 +1,70 @@
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+import { type ComponentEntity, componentEntitiesOf, isMediaEntity } from "./component-entity.ts";
+import type { SyntaxNode } from "./syntax-node.ts";
+
+export interface AstEntityDiagnostic {
+  readonly type: "content_entity_missing_ast_node" | "metadata_entity_has_ast_match";
+  readonly entityId: string;
+  readonly entityType: string;
+  readonly message: string;
+}
+
+/** Tells developers of importers where the entities of a block and its text contradict each other. */
+export function validateAstEntities(
+  root: SyntaxNode,
+  metadata: PlainRecord | undefined,
+): AstEntityDiagnostic[] {
+  const entities = componentEntitiesOf(metadata).filter(
+    (entity) => isMediaEntity(entity) && (entity.source || entity.placement),
+  );
+  if (entities.length === 0) return [];
+  const urls = [...indexNodeUrlsByType(root).values()];
+  const diagnostics = entities.flatMap((entity) => {
+    const addresses = addressesOf(entity);
+    const hasNode = addresses.some((address) => urls.some((known) => known.has(address)));
+    return diagnose(entity, hasNode, addresses[0]) ?? [];
+  });
+  for (const { message } of diagnostics) console.warn(`[ast-augmenter-validator] ${message}`);
+  return diagnostics;
+}
+
+export function indexNodeUrlsByType(root: SyntaxNode): Map<string, Set<string>> {
+  const urlsByType = new Map<string, Set<string>>();
+  const pending = [root];
+  for (let node = pending.pop(); node; node = pending.pop()) {
+    const { url } = node as { url?: unknown };
+    if (node.type && typeof url === "string" && url) {
+      const urls = urlsByType.get(node.type) ?? new Set();
+      urlsByType.set(node.type, urls.add(url));
+    }
+    for (const child of node.children ?? []) pending.push(child);
+  }
+  return urlsByType;
+}
+
+function addressesOf({ entity_properties }: ComponentEntity): string[] {
+  return [entity_properties?.resource_uri, entity_properties?.asset_uri].filter(
+    (address) => !!address,
+  ) as string[];
+}
+
+function diagnose(
+  entity: ComponentEntity,
+  hasNode: boolean,
+  address: string | undefined,
+): AstEntityDiagnostic | undefined {
+  const { component_id: entityId, entity_type: entityType, source, placement } = entity;
+  const side = source ? `source: "${source}"` : `placement: "${placement}"`;
+  const subject = `source protocol: ${entityType} entity "${entityId}" has ${side} but`;
+  const isInContent = source ? source === "content" : placement === "inline";
+  const isInMetadata = source ? source === "metadata" : placement === "appended";
+  if (isInContent && !hasNode) {
+    const message = `${subject} no matching AST node was found. The parser may have missed it.`;
+    return { type: "content_entity_missing_ast_node", entityId, entityType, message };
+  }
+  if (isInMetadata && hasNode) {
+    const message = `${subject} a matching AST node already exists (url: ${address}). The augmenter will create a duplicate.`;
+    return { type: "metadata_entity_has_ast_match", entityId, entityType, message };
+  }
+  return undefined;
+}
