@@ -24,3 +24,28 @@ export const ImportV2EventType = {
   UPDATE_OPERATION_COMPLETED: "import:v2:update-operation-completed",
   UPDATE_OPERATION_FAILED: "import:v2:update-operation-failed",
 } as const;
+
+/** What the window asks of the imports. */
+export const V2TestIpcChannel = {
+  GET_PLUGINS: "v2-test:get-plugins",
+  START_IMPORT: "v2-test:start-import",
+  GET_STATUS: "v2-test:get-status",
+  CANCEL_IMPORT: "v2-test:cancel-import",
+  REPROCESS: "v2-test:reprocess",
+  RETRY_INTERRUPTED: "v2-test:retry-interrupted",
+  FILESYSTEM_PICKER_PREFLIGHT: "v2-test:filesystem-picker-preflight",
+  ROAM_DISCOVER_GRAPHS: "v2-test:roam-discover-graphs",
+  ROAM_GET_BACKUP_DIRECTORY: "v2-test:roam-get-backup-directory",
+  ROAM_LIST_IMPORTED_GRAPHS: "v2-test:roam-list-imported-graphs",
+  CHROMIUM_BOOKMARKS_DISCOVER_PROFILES: "v2-test:chromium-bookmarks-discover-profiles",
+  CHROMIUM_BOOKMARKS_LIST_IMPORTED_PROFILES: "v2-test:chromium-bookmarks-list-imported-profiles",
+  LOCAL_AI_DISCOVER_APP_HOME: "v2-test:local-ai-discover-app-home",
+  ROAM_CREATE_SCHEDULE: "v2-test:roam-create-schedule",
+  IMESSAGE_CREATE_SCHEDULE: "v2-test:imessage-create-schedule",
+  FILESYSTEM_CREATE_SCHEDULE: "v2-test:filesystem-create-schedule",
+  APPLE_NOTES_CREATE_SCHEDULE: "v2-test:apple-notes-create-schedule",
+  READWISE_CREATE_SCHEDULE: "v2-test:readwise-create-schedule",
+  LOCAL_AI_CREATE_SCHEDULE: "v2-test:local-ai-create-schedule",
+  LOCAL_AI_GET_SYNC_STATUS: "v2-test:local-ai-get-sync-status",
+  LOCAL_AI_RESYNC: "v2-test:local-ai-resync",
+} as const;

@@ -1,0 +1,32 @@
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import type { WritePriority } from "../../../services/vault/write-gate/vault-commit-gate.ts";
+import type { CancellationToken } from "../framework/cancellation-token.ts";
+import type { ImportWorkerSuccess } from "../pipeline/import-worker-result.ts";
+
+/** An import that waits or runs. */
+export interface ActiveImport {
+  readonly importId: string;
+  /** Ties all events of the import together. */
+  readonly correlationId: string;
+  /** Names its vault. */
+  readonly input: ImportInput & { readonly vaultId: string };
+  readonly startedAt: number;
+  readonly cancellationToken: CancellationToken;
+  readonly queueMetadata: ImportQueueTimes;
+  currentStage: string;
+  /** 0 to 100 of the stage. */
+  progress: number;
+  failed: boolean;
+  partialStatistics: ImportStatistics | null;
+  result: ImportWorkerSuccess | null;
+}
+
+/** When each step before the work itself happened, in milliseconds since the epoch. */
+export interface ImportQueueTimes {
+  readonly priorityTier: WritePriority;
+  queuedAt?: number;
+  dequeuedAt?: number;
+  gateRequestedAt?: number;
+  gateAcquiredAt?: number;
+}
