@@ -31,7 +31,7 @@ interface PreparedStatement {
 const MAX_KEPT_STATEMENTS = 200;
 const CACHE_KIB = 64 * 1024;
 const WRITTEN_TABLE =
-  /\b(?:insert(?:\s+or\s+\w+)?\s+into|replace\s+into|update(?:\s+or\s+\w+)?|delete\s+from)\s+["`[]?(\w+)/i;
+  /\b(?:insert(?:\s+or\s+\w+)?\s+into|replace\s+into|update(?:\s+or\s+\w+)?|delete\s+from|create\s+temp\s+table(?:\s+if\s+not\s+exists)?)\s+["`[]?(\w+)/i;
 
 /**
  * The connection to an import's temporary database. Statements are prepared once for each SQL text, so put values into

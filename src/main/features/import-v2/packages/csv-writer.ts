@@ -40,6 +40,8 @@ export interface CsvWriterConfig {
   readonly includeIdentityColumns?: boolean;
 }
 
+const STREAM_BUFFER_BYTES = 1024 * 1024;
+
 type CsvValue = string | number;
 type Column = readonly [name: string, read: (block: CsvBlock) => CsvValue | null | undefined];
 
@@ -92,7 +94,7 @@ export class CsvWriter {
       this.#buffered = [start];
       return;
     }
-    this.#stream = fsApi.createWriteStream(outputPath);
+    this.#stream = fsApi.createWriteStream(outputPath, { highWaterMark: STREAM_BUFFER_BYTES });
     // A failure is told by the next write, or at the end.
     this.#stream.on("error", () => {});
     await this.#write(start);

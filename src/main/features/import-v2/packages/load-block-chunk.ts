@@ -1,0 +1,67 @@
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { DiffType } from "../framework/write-block-row.ts";
+import type { CsvBlock } from "./csv-writer.ts";
+
+export const CSV_CHUNK_SIZE = 500;
+
+export interface BlockChunk {
+  readonly blocks: readonly (CsvBlock & { readonly diff_type: DiffType })[];
+  /** The id of the last row. */
+  readonly nextKey: number;
+}
+
+// The rows in the vault are always those that the import found there, whatever the changes are counted from.
+const CREATE_ROWS_OF_EVENT = `
+  CREATE TEMP TABLE IF NOT EXISTS rows_of_event (new_id INTEGER PRIMARY KEY, diff_id INTEGER, vault_id INTEGER)`;
+const INSERT_ROWS_OF_EVENT = `
+  INSERT INTO rows_of_event
+  SELECT new.id, diff.rowid, vault.id
+  FROM diff_result AS diff NOT INDEXED
+  CROSS JOIN new_state AS new ON new.source_uid = diff.source_uid
+  LEFT JOIN main.previous_state AS vault ON vault.source_uid = diff.source_uid AND diff.diff_type <> 'added'
+  WHERE EXISTS (SELECT 1 FROM hierarchy WHERE hierarchy.source_uid = diff.source_uid)
+  ORDER BY new.id`;
+
+const SELECT_BLOCKS = `
+  SELECT new.id, new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
+    new.additional_dates, new.metadata, new.is_boundary, new.is_entry, diff.diff_type, diff.changes,
+    vault.block_primary_key, vault.block_root_id
+  FROM rows_of_event
+  CROSS JOIN new_state AS new ON new.id = new_id
+  CROSS JOIN diff_result AS diff ON diff.rowid = diff_id
+  LEFT JOIN main.previous_state AS vault ON vault.id = vault_id
+  WHERE new_id > ? ORDER BY new_id LIMIT ?`;
+
+const SELECT_DELETED_BLOCKS = `
+  SELECT old.id, old.source_uid, old.content, old.ctime, old.mtime, old.structure_type, old.container, old.sequence,
+    old.metadata, old.is_boundary, old.is_entry, diff.diff_type, vault.block_primary_key, vault.block_root_id
+  FROM previous_state AS old
+  CROSS JOIN diff_result AS diff ON diff.source_uid = old.source_uid
+  LEFT JOIN main.previous_state AS vault ON vault.source_uid = old.source_uid
+  WHERE old.id > ? AND diff.diff_type = 'deleted'
+  ORDER BY old.id LIMIT ?`;
+
+/**
+ * Finds out which rows belong together, for `loadBlockChunk`. Following the sorted `diff_result`, that takes a fraction
+ * of the time that a million look-ups in the order of the blocks would.
+ */
+export function matchRowsOfEvent({ tempDb }: PipelineContext): void {
+  tempDb.run(CREATE_ROWS_OF_EVENT);
+  tempDb.run("DELETE FROM rows_of_event");
+  tempDb.run(INSERT_ROWS_OF_EVENT);
+}
+
+/** The next blocks of a datastore as they are after the event. */
+export function loadBlockChunk(context: PipelineContext, key: number, limit: number): BlockChunk {
+  return loadChunk(SELECT_BLOCKS, context, key, limit);
+}
+
+/** The next blocks that the event deleted, as they were before. */
+export function loadDeletedBlockChunk(context: PipelineContext, key: number, limit: number): BlockChunk {
+  return loadChunk(SELECT_DELETED_BLOCKS, context, key, limit);
+}
+
+function loadChunk(sql: string, { tempDb }: PipelineContext, key: number, limit: number): BlockChunk {
+  const blocks = tempDb.all<BlockChunk["blocks"][number] & { readonly id: number }>(sql, key, limit);
+  return { blocks, nextKey: blocks.at(-1)?.id ?? key };
+}
