@@ -4,6 +4,8 @@ export interface SourceArchiveResult {
   readonly files: string[];
   /** The names of the copied folders. */
   readonly directories: string[];
+  /** All copied files, those in folders included. */
+  fileCount: number;
   totalBytesCopied: number;
   readonly containsEmbeddedMedia: boolean;
   filesSkipped: number;

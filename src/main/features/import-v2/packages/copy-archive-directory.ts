@@ -1,0 +1,64 @@
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { copyArchiveFile } from "./copy-archive-file.ts";
+
+export interface CopiedDirectory {
+  readonly filesCopied: number;
+  readonly bytesCopied: number;
+  readonly filesSkipped: number;
+}
+
+/**
+ * Copies a folder with all that lies in it but what the patterns exclude by its name. Links are left out. Only for a
+ * required archive does a folder that can't be read end the copy.
+ */
+export async function copyArchiveDirectory(
+  sourceDir: string,
+  targetDir: string,
+  excludePatterns: readonly string[],
+  context: PipelineContext,
+  required: boolean,
+): Promise<CopiedDirectory> {
+  const { fsApi, logger } = context;
+  const excluded = excludePatterns.map((pattern) => fsApi.globToRegex(pattern));
+  const ownFolder = await stat(targetDir);
+  const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0 };
+
+  const copyEntry = async (source: string, target: string, isDirectory: boolean): Promise<void> => {
+    if (isDirectory) {
+      // The vault may lie within the folder: the copy must not copy itself.
+      const { dev, ino } = await stat(source);
+      if (dev === ownFolder.dev && ino === ownFolder.ino) return;
+      await fsApi.mkdir(target);
+      await copyFolder(source, target);
+    } else if (await copyArchiveFile(source, target, context)) {
+      copied.filesCopied += 1;
+      copied.bytesCopied += (await fsApi.stat(source)).size;
+    } else {
+      copied.filesSkipped += 1;
+    }
+  };
+
+  const copyFolder = async (source: string, target: string): Promise<void> => {
+    try {
+      fsApi.validateReadable(source);
+      for (const entry of await readdir(source, { withFileTypes: true })) {
+        if (!entry.isDirectory() && !entry.isFile()) continue;
+        if (excluded.some((pattern) => pattern.test(entry.name))) continue;
+        await copyEntry(join(source, entry.name), join(target, entry.name), entry.isDirectory());
+      }
+    } catch (error) {
+      const message = messageOf(error);
+      logger.warn("[SourceArchive] Error during directory copy", { source, error: message });
+      copied.filesSkipped += 1;
+      if (required) {
+        throw new Error(`Required source archive directory copy failed: ${message}`, { cause: error });
+      }
+    }
+  };
+
+  await copyFolder(fsApi.toPhysicalPath(sourceDir), targetDir);
+  return copied;
+}

@@ -1,0 +1,81 @@
+import { join } from "node:path";
+import { z } from "zod";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { SourceArchiveDescriptor } from "../framework/source-archive.ts";
+import { SOURCE_MANIFEST_FILENAME } from "../shared/source-archive-files.ts";
+import type { SourceArchiveResult } from "./source-archive-result.ts";
+
+export const SOURCE_MANIFEST_SCHEMA_VERSION = "kestrune.source-manifest.v1";
+
+const FileSchema = z.object({ name: z.string(), sizeBytes: z.number() });
+
+/** What `data/` of an event package holds of the import's source. Which fields there are depends on the type. */
+export const SourceManifestContentSchema = z.object({
+  schemaVersion: z.string(),
+  archivedAt: z.string(),
+  importId: z.string(),
+  datasourceName: z.string(),
+  archive: z.object({
+    totalSizeBytes: z.number(),
+    containsEmbeddedMedia: z.boolean(),
+    description: z.string().optional(),
+    type: z.enum(["file", "archive", "files", "directory", "manifest"]),
+    file: FileSchema.optional(),
+    files: z.array(FileSchema).optional(),
+    directory: z.object({ name: z.string(), fileCount: z.number() }).optional(),
+    rootPath: z.string().optional(),
+    entries: z.array(z.looseObject({ kind: z.string(), sizeBytes: z.number().optional() })).optional(),
+  }),
+});
+export type SourceManifest = z.infer<typeof SourceManifestContentSchema>;
+
+export async function writeSourceManifest(
+  info: SourceArchiveDescriptor,
+  result: SourceArchiveResult,
+  dataDir: string,
+  importId: string,
+  datasourceName: string,
+  { fsApi, tempDb, logger }: PipelineContext,
+): Promise<void> {
+  const manifest: SourceManifest = {
+    schemaVersion: SOURCE_MANIFEST_SCHEMA_VERSION,
+    archivedAt: new Date().toISOString(),
+    importId,
+    datasourceName,
+    archive: {
+      totalSizeBytes: result.totalBytesCopied,
+      containsEmbeddedMedia: info.containsEmbeddedMedia,
+      ...(info.description !== undefined && { description: info.description }),
+      type: info.type,
+      ...describeContent(info, result),
+    },
+  };
+  const path = join(dataDir, SOURCE_MANIFEST_FILENAME);
+  await fsApi.writeFile(path, JSON.stringify(manifest, null, 2));
+  tempDb.recordEffectSync({
+    effectType: "file_create",
+    targetId: path,
+    filePath: path,
+    newState: { path, type: "source_manifest" },
+  });
+  logger.info("[SourceArchive] Source manifest written", { path });
+}
+
+function describeContent(
+  info: SourceArchiveDescriptor,
+  { fileCount }: SourceArchiveResult,
+): Partial<SourceManifest["archive"]> {
+  switch (info.type) {
+    case "file":
+    case "archive":
+      return { file: { name: info.file.name, sizeBytes: info.file.sizeBytes } };
+    case "files":
+      return { files: info.files.map(({ name, sizeBytes }) => ({ name, sizeBytes })) };
+    case "directory":
+      return { directory: { name: info.dirName, fileCount } };
+    case "manifest":
+      return { rootPath: info.rootPath, entries: [...info.entries] };
+    default:
+      throw new Error("Unreachable: unknown source archive type");
+  }
+}
