@@ -1,15 +1,13 @@
-import { mkdir, readFile, rm, stat } from "node:fs/promises";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { messageOf } from "../../../libs/message-of.ts";
 import type { EffectInput } from "../framework/import-effect.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { ResourceReference } from "../framework/resource-reference.ts";
 import type { TempDatabase } from "../framework/temp-database.ts";
-import { streamingFileHash } from "../shared/streaming-file-hash.ts";
-import { buildResourceManifestV2, synthesizeManifestFromFiles } from "./build-resource-manifest.ts";
+import { buildResourceManifestV2 } from "./build-resource-manifest.ts";
 import {
   type ClassifierResource,
   classifyResources,
@@ -22,12 +20,13 @@ import {
   compactionMarkerPath,
   writeCompactionMarker,
 } from "./compaction-marker.ts";
-import { eventFolder, eventResourcesFolder, listFolder, resourceIndexPath } from "./event-folders.ts";
+import { eventResourcesFolder, listFolder, resourceIndexPath } from "./event-folders.ts";
 import { faultInjector } from "./fault-injector.ts";
 import { FAULT_LABELS } from "./fault-labels.ts";
+import { identifyResource } from "./identify-resource.ts";
+import { findPredecessorEvent, type PredecessorEvent } from "./predecessor-event.ts";
 import { recordResourceCommit } from "./record-resource-commit.ts";
 import { buildResourceDiff, type ResourceCommitTelemetry } from "./resource-diff.ts";
-import { hashFilenameOf } from "./resource-file-name.ts";
 import {
   loadResourceIndex,
   mergeIndexEntries,
@@ -36,12 +35,7 @@ import {
   ResourceIndexIntegrityError,
   saveResourceIndex,
 } from "./resource-index.ts";
-import {
-  parseResourceManifest,
-  RESOURCE_MANIFEST_FILE_NAME,
-  type ResourceManifest,
-  readResourceManifestText,
-} from "./resource-manifest.ts";
+import { RESOURCE_MANIFEST_FILE_NAME } from "./resource-manifest.ts";
 import { type MaterializedReference, ResourceMaterializer } from "./resource-materializer.ts";
 import { runResourcePreflight } from "./resource-preflight.ts";
 import { writeIndexFromEvents } from "./write-index-from-events.ts";
@@ -64,8 +58,6 @@ export interface ResourceCopyResult {
   readonly sizeBytes: number;
 }
 
-const PLACEHOLDER_HASH = "0".repeat(64);
-
 /**
  * Gives a new event of a datastore all files that its import refers to, be it from the import's source or from earlier
  * events. Earlier events keep their copies until the event's package is committed: then `compactCommittedEvent`
@@ -80,10 +72,7 @@ export class CommitCoordinator {
 
   #resourceIndex: ResourceIndex | null = null;
   #indexRebuiltOnOpen = false;
-  #predecessorEventSequence: number | null = null;
-  #previousManifest: ResourceManifest | null = null;
-  #predecessorManifestRepaired = false;
-  #predecessorFilesPresent: ReadonlySet<string> = new Set();
+  #predecessor: PredecessorEvent | null = null;
   #classifierResources: ClassifierResource[] = [];
   readonly #refByHash = new Map<string, ResourceReference>();
   #classification: ResourceClassification | null = null;
@@ -159,27 +148,13 @@ export class CommitCoordinator {
 
   async discoverPredecessor(): Promise<void> {
     const { datastoreDir, newEventSequence } = this.#commit;
-    const predecessor = newEventSequence - 1;
-    if (predecessor < 1 || !(await isFolder(eventFolder(datastoreDir, predecessor)))) return;
-    this.#predecessorEventSequence = predecessor;
-    const folder = eventResourcesFolder(datastoreDir, predecessor);
-    this.#previousManifest = await this.#readManifest(predecessor);
-    if (!this.#previousManifest) {
-      this.#previousManifest = await synthesizeManifestFromFiles(folder, this.#context.importId);
-      this.#predecessorManifestRepaired = this.#previousManifest !== null;
-    }
-    this.#predecessorFilesPresent = new Set(await listFolder(folder));
+    this.#predecessor = await findPredecessorEvent(datastoreDir, newEventSequence, this.#context);
   }
 
   async buildClassifierInputs(): Promise<void> {
     for (const reference of this.#commit.resources ?? []) {
-      const { originalName, resourceType, sourcePath } = reference;
-      const sha256 = reference.sha256 ?? (await this.#hash(sourcePath));
-      const hashFilename = hashFilenameOf(sha256 ?? PLACEHOLDER_HASH, originalName);
-      // Files without a hash have nothing in common but this name.
-      if (sha256 !== undefined) this.#refByHash.set(hashFilename, reference);
-      const sizeBytes = reference.sizeBytes || (sha256 === undefined ? 0 : await this.#sizeOf(sourcePath));
-      const resource = { hashFilename, sizeBytes, originalName, resourceType, opaqueRef: reference };
+      const { isIdentified, ...resource } = await identifyResource(reference, this.#context);
+      if (isIdentified) this.#refByHash.set(resource.hashFilename, reference);
       this.#classifierResources.push(resource);
     }
   }
@@ -187,9 +162,9 @@ export class CommitCoordinator {
   async classify(): Promise<void> {
     this.#classification = classifyResources({
       currentResources: this.#classifierResources,
-      previousManifest: this.#previousManifest,
-      previousEventSequence: this.#predecessorEventSequence,
-      predecessorFilesPresent: this.#predecessorFilesPresent,
+      previousManifest: this.#predecessor?.manifest ?? null,
+      previousEventSequence: this.#predecessor?.eventSequence ?? null,
+      predecessorFilesPresent: this.#predecessor?.filesPresent ?? new Set(),
       resourceIndex: this.#resourceIndex,
       resurrectCandidatePresence: await this.#listFilesOfOwners(),
     });
@@ -200,7 +175,7 @@ export class CommitCoordinator {
       schemaVersion: COMMIT_JOURNAL_SCHEMA_VERSION,
       importId: this.#context.importId,
       newEventSequence: this.#commit.newEventSequence,
-      predecessorEventSequence: this.#predecessorEventSequence,
+      predecessorEventSequence: this.#predecessor?.eventSequence ?? null,
       resurrectSourceEventSequences: [...this.requireClassification().resurrectSourceEventSequences],
       phase: "starting",
       startedAt: new Date().toISOString(),
@@ -209,7 +184,7 @@ export class CommitCoordinator {
   }
 
   async materializeUnchanged(): Promise<void> {
-    const folder = eventResourcesFolder(this.#commit.datastoreDir, this.#predecessorEventSequence ?? 0);
+    const folder = eventResourcesFolder(this.#commit.datastoreDir, this.#commit.newEventSequence - 1);
     await this.#materializer.copyForward(this.requireClassification().unchanged, "unchanged", () => folder);
   }
 
@@ -238,11 +213,11 @@ export class CommitCoordinator {
     const manifest = buildResourceManifestV2({
       importId: this.#context.importId,
       newEventSequence: this.#commit.newEventSequence,
-      previousEventSequence: this.#predecessorEventSequence,
+      previousEventSequence: this.#predecessor?.eventSequence ?? null,
       results: this.#materialized,
       lost: classification.lost,
       resurrectedHashes: new Set(classification.resurrect.map(({ hashFilename }) => hashFilename)),
-      previousManifest: this.#previousManifest,
+      previousManifest: this.#predecessor?.manifest ?? null,
       classification,
     });
     await AtomicOperations.atomicWrite(path, JSON.stringify(manifest, null, 2));
@@ -291,13 +266,13 @@ export class CommitCoordinator {
     const classification = this.requireClassification();
     const telemetry: ResourceCommitTelemetry = {
       indexRebuiltOnOpen: this.#indexRebuiltOnOpen,
-      predecessorManifestRepaired: this.#predecessorManifestRepaired,
+      predecessorManifestRepaired: this.#predecessor?.isManifestRepaired ?? false,
       resurrectSourceEventSequences: classification.resurrectSourceEventSequences,
       resourceDiff: buildResourceDiff({
         classification,
         materialized: this.#materialized,
-        previousManifest: this.#previousManifest,
-        previousEventSequence: this.#predecessorEventSequence,
+        previousManifest: this.#predecessor?.manifest ?? null,
+        previousEventSequence: this.#predecessor?.eventSequence ?? null,
         indexSize: this.#newIndexSize,
         indexBytes: this.#newIndexBytes,
         indexRebuiltOnOpen: this.#indexRebuiltOnOpen,
@@ -309,36 +284,6 @@ export class CommitCoordinator {
 
   get #materialized(): readonly MaterializedReference[] {
     return this.#materializer.materialized;
-  }
-
-  /** Without a sound manifest, an event's files speak for themselves. */
-  async #readManifest(eventSequence: number): Promise<ResourceManifest | null> {
-    const text = await readResourceManifestText(this.#commit.datastoreDir, eventSequence);
-    if (text === undefined) return null;
-    try {
-      return parseResourceManifest(text);
-    } catch (error) {
-      const attributes = { eventSequence, error: messageOf(error) };
-      this.#context.logger.warn("[CommitCoordinator] Ignoring malformed predecessor manifest", attributes);
-      return null;
-    }
-  }
-
-  async #hash(sourcePath: string): Promise<string | undefined> {
-    try {
-      return (await streamingFileHash(sourcePath, this.#context.fsApi)).sha256;
-    } catch (error) {
-      const attributes = { sourcePath, error: messageOf(error) };
-      this.#context.logger.warn("[CommitCoordinator] lazy sha256 hash failed; using placeholder", attributes);
-      return undefined;
-    }
-  }
-
-  async #sizeOf(sourcePath: string): Promise<number> {
-    return stat(sourcePath).then(
-      ({ size }) => size,
-      () => 0,
-    );
   }
 
   /** What really lies in the events that hold this import's files according to the index. */
@@ -362,7 +307,7 @@ export class CommitCoordinator {
   async #scheduleCompaction(): Promise<void> {
     const { datastoreDir, newEventSequence } = this.#commit;
     const { unchanged, resurrect } = this.requireClassification();
-    if (this.#predecessorEventSequence === null || unchanged.length + resurrect.length === 0) return;
+    if (!this.#predecessor || unchanged.length + resurrect.length === 0) return;
     // A rollback must not leave the marker to a later event of the same number.
     const path = compactionMarkerPath(datastoreDir, newEventSequence);
     const newState = { path, type: "compaction_marker" };
@@ -370,7 +315,7 @@ export class CommitCoordinator {
     await writeCompactionMarker(datastoreDir, {
       schemaVersion: COMPACTION_SCHEMA_VERSION,
       eventSequence: newEventSequence,
-      predecessorEventSequence: this.#predecessorEventSequence,
+      predecessorEventSequence: this.#predecessor.eventSequence,
       unchangedHashes: unchanged.map(({ hashFilename }) => hashFilename),
       resurrectEntries: resurrect.map(({ hashFilename, sourceEventSequence }) => {
         return { hash: hashFilename, sourceEventSequence };
@@ -378,13 +323,6 @@ export class CommitCoordinator {
       createdAt: new Date().toISOString(),
     });
   }
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
 }
 
 /** Nothing for a file that can't be read. */

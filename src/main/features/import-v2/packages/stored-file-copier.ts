@@ -1,5 +1,4 @@
-import { constants } from "node:fs";
-import { link } from "node:fs/promises";
+import { constants, linkSync } from "node:fs";
 import { copyWholeFile } from "./copy-whole-file.ts";
 
 interface Way {
@@ -15,7 +14,7 @@ interface Way {
 export class StoredFileCopier {
   readonly #ways: Way[] = [
     { copy: (from, to) => copyWholeFile(from, to, constants.COPYFILE_FICLONE_FORCE), makesFile: true },
-    { copy: link, makesFile: false },
+    { copy: async (from, to) => linkSync(from, to), makesFile: false },
     { copy: (from, to) => copyWholeFile(from, to, 0), makesFile: true },
   ];
 
