@@ -78,6 +78,15 @@ export async function inspectDatastoreLock(datastoreDir: string): Promise<Datast
   return { present: true, stale: !isRunning(holder), holder };
 }
 
+/**
+ * Frees the lock that an import in this process has left because its thread was ended. Only for who knows that it was:
+ * from outside, the lock looks as if somebody held it.
+ */
+export async function releaseLockOfEndedThread(datastoreDir: string, importId: string): Promise<void> {
+  const { holder } = await inspectDatastoreLock(datastoreDir);
+  if (holder?.pid === process.pid && holder.importId === importId) await breakLock(datastoreDir, holder);
+}
+
 function createHandle(datastoreDir: string, holder: DatastoreLockHolder): DatastoreLockHandle {
   const datastoreGuid = basename(datastoreDir);
   const { importId, acquiredAt } = holder;

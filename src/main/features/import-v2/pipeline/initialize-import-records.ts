@@ -13,6 +13,7 @@ import {
   persistReadwiseIntakeMetadata,
 } from "./datastore-import-metadata.ts";
 import { nextEventSequence } from "./next-event-sequence.ts";
+import { recoverInterruptedRun } from "./recover-interrupted-run.ts";
 import { keepRecoverySource } from "./recovery-source.ts";
 
 interface TargetDatastore {
@@ -31,6 +32,7 @@ export async function initializeImportRecords(
   const { input, importId, executionContext } = context;
   const datasourceName = DATASOURCE_ALIASES.get(input.datasourceName) ?? input.datasourceName;
   const isReparse = input.forceReparse === true;
+  if (input.datastoreId) await recoverInterruptedRun(context, vault, input.datastoreId);
   const datastore =
     isReparse || input.datastoreId
       ? findDatastore(vault, input.datastoreId)

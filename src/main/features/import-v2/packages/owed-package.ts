@@ -1,0 +1,53 @@
+import { z } from "zod";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
+
+const OWED_PACKAGE_KEY = "import.package.owed";
+
+const RunSchema = z.object({ importId: z.string(), eventId: z.number() });
+
+const OwedPackageSchema = z.object({
+  /** The run that changes the datastore, or was interrupted while it did. */
+  run: RunSchema.optional(),
+  /** Whether earlier runs have left changes or attachments that no package holds. */
+  isOlderOwed: z.boolean(),
+});
+
+export type OwedRun = z.infer<typeof RunSchema>;
+export type OwedPackage = z.infer<typeof OwedPackageSchema>;
+
+/**
+ * A datastore's blocks change before the event package that tells of it is there. Until then this note stands in the
+ * vault, so that whoever comes after an interrupted run knows that the newest package is not what the vault holds.
+ */
+export function readOwedPackage(vault: QueryConnection, datastoreId: number): OwedPackage | undefined {
+  const text = createQueryBuilderDatastoreMetadataKv(vault).read(datastoreId, OWED_PACKAGE_KEY);
+  return text === null ? undefined : OwedPackageSchema.parse(parseRecord(text));
+}
+
+/** To be called right before a run's first change to the blocks. */
+export function markPackageOwed(vault: QueryConnection, datastoreId: number, run: OwedRun): void {
+  const isOlderOwed = owesOlderPackage(vault, datastoreId, run.importId);
+  writeOwedPackage(vault, datastoreId, { run, isOlderOwed });
+}
+
+/** Whether the changes of earlier runs are still to go into a package. */
+export function owesOlderPackage(vault: QueryConnection, datastoreId: number, importId: string): boolean {
+  const owed = readOwedPackage(vault, datastoreId);
+  return owed !== undefined && (owed.isOlderOwed || owed.run?.importId !== importId);
+}
+
+/** To be called together with the record of the event whose package was committed. */
+export function settleOwedPackage(
+  vault: QueryConnection,
+  datastoreId: number,
+  { isOlderOwed }: Pick<OwedPackage, "isOlderOwed">,
+): void {
+  if (isOlderOwed) writeOwedPackage(vault, datastoreId, { isOlderOwed });
+  else createQueryBuilderDatastoreMetadataKv(vault).remove(datastoreId, OWED_PACKAGE_KEY);
+}
+
+function writeOwedPackage(vault: QueryConnection, datastoreId: number, owed: OwedPackage): void {
+  createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, OWED_PACKAGE_KEY, JSON.stringify(owed));
+}

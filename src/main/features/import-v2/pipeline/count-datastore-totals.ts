@@ -1,0 +1,28 @@
+import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import { countWords } from "../blocks/block-statistics.ts";
+import type { NewStateRow } from "../framework/new-state-row.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+
+const PAGE_ROWS = 1000;
+
+type NewStateText = Pick<NewStateRow, "id" | "content" | "container">;
+
+/** What a datastore holds after an import, the blocks that did not change included. */
+export function countDatastoreTotals({ tempDb }: PipelineContext): ImportStatistics["datastore"] {
+  const totals = { rootBlockCount: 0, blockCount: 0, wordCount: 0, charCount: 0 };
+  let lastId: number | undefined = 0;
+  while (lastId !== undefined) {
+    const page: NewStateText[] = tempDb.all(
+      `SELECT id, content, container FROM new_state NOT INDEXED WHERE id > ? ORDER BY id LIMIT ${PAGE_ROWS}`,
+      lastId,
+    );
+    for (const { content, container } of page) {
+      totals.blockCount += 1;
+      totals.rootBlockCount += container === null ? 1 : 0;
+      totals.wordCount += countWords(content);
+      totals.charCount += content.length;
+    }
+    lastId = page.at(-1)?.id;
+  }
+  return totals;
+}

@@ -1,0 +1,46 @@
+import { join } from "node:path";
+import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import type { TypedEventContext } from "../../../database/vault/events/record-typed-event.ts";
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { owesOlderPackage } from "../packages/owed-package.ts";
+import { countDatastoreTotals } from "./count-datastore-totals.ts";
+import type { PersistenceMetadata } from "./persistence-stage.ts";
+
+/** The datastore that an import has changed, as its event tells of it. */
+export interface ImportedDatastore {
+  readonly datastoreId: number;
+  readonly datastoreGuid: string;
+  readonly datastoreDir: string;
+  readonly eventId: number;
+  /** The totals cover the whole datastore. */
+  readonly statistics: ImportStatistics;
+  /** Whether interrupted imports have left changes that no package holds. */
+  readonly isOlderOwed: boolean;
+}
+
+export function describeImportedDatastore(
+  context: PipelineContext,
+  vault: WorkerDbClient,
+): ImportedDatastore {
+  const { importId, refs, executionContext } = context;
+  const { datastoreId, datastoreGuid, eventId } = refs;
+  const persistence = context.getStageMetadata<PersistenceMetadata>("persistence");
+  if (datastoreId === undefined || !datastoreGuid || eventId === undefined || !persistence) {
+    throw new ImportError(ImportErrorCode.INVALID_INPUT, "The import has no datastore or no event");
+  }
+  return {
+    ...{ datastoreId, datastoreGuid, eventId },
+    datastoreDir: join(executionContext.vaultPath, "datastores", datastoreGuid),
+    statistics: { ...persistence.statistics, datastore: countDatastoreTotals(context) },
+    isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
+  };
+}
+
+export function toEventContext(
+  { importId, refs, executionContext, input }: PipelineContext,
+  { datastoreId, datastoreGuid, eventId }: ImportedDatastore,
+): TypedEventContext {
+  return { importId, executionContext, input, refs: { ...refs, datastoreId, datastoreGuid, eventId } };
+}

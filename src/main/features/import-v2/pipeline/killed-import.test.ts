@@ -1,0 +1,123 @@
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, it } from "vitest";
+import { reconcileDatastoreCommitJournals } from "../packages/commit-journal-reconcile.ts";
+import { ensureResourceIndex } from "../packages/ensure-resource-index.ts";
+import { FAULT_LABELS } from "../packages/fault-labels.ts";
+import { processPendingCompactions } from "../packages/process-pending-compactions.ts";
+import { expectSoundHistory } from "./testing/expect-sound-history.ts";
+import { contentsOf, type Note, NotesVault } from "./testing/notes-import.ts";
+import { runDoomedImport } from "./testing/run-doomed-import.ts";
+
+const root = mkdtempSync(join(tmpdir(), "kestrune-test-"));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+/** The package is there, its record in the vault is not. */
+const PACKAGE_COMMITTED = "BEGIN IMMEDIATE";
+
+const OLD: readonly Note[] = [
+  { id: "a", content: "Alpha", children: [{ id: "a1", content: "One" }] },
+  { id: "b", content: "Beta" },
+];
+const NEW: readonly Note[] = [
+  { id: "a", content: "Alpha", children: [{ id: "a1", content: "Uno" }] },
+  { id: "c", content: "Gamma" },
+];
+
+function manyNotes(text: string): Note[] {
+  return Array.from({ length: 30 }, (_, page) => ({
+    id: `p${page}`,
+    content: `Page ${page}`,
+    children: Array.from({ length: 50 }, (_, index) => ({ id: `p${page}-${index}`, content: text })),
+  }));
+}
+
+function randomMoments(count: number, withinMs: number): number[] {
+  return Array.from({ length: count }, () => Math.round(Math.random() * withinMs));
+}
+
+async function withVault(work: (vault: NotesVault) => Promise<void>): Promise<void> {
+  const vault = new NotesVault(mkdtempSync(join(root, "vault-")));
+  await vault.create();
+  try {
+    await work(vault);
+  } finally {
+    await vault.client.close();
+  }
+}
+
+/** What the next start does before anybody reads the datastore. */
+async function openDatastore({ folder }: NotesVault, datastoreGuid: string): Promise<void> {
+  const datastoreDir = join(folder, "datastores", datastoreGuid);
+  await reconcileDatastoreCommitJournals(datastoreDir);
+  await processPendingCompactions(datastoreDir);
+  await ensureResourceIndex({ datastoreDir });
+}
+
+async function expectSurvivedUpdate(
+  killAt: string | number,
+  before: readonly Note[],
+  after: readonly Note[],
+) {
+  await withVault(async (vault) => {
+    vault.writeSource(before, ["kept", "gone"]);
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    vault.writeSource(after, ["kept", "new"]);
+    await runDoomedImport(vault, { importId: randomUUID(), datastoreId, killAt });
+
+    await openDatastore(vault, datastoreId);
+    const states = [contentsOf(before), contentsOf(after)];
+    expect(states).toContainEqual(vault.contents());
+    await vault.import({ datastoreId });
+    await expectSoundHistory(vault, datastoreId, states, ["kept", "gone", "new"]);
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+  });
+}
+
+async function expectSurvivedFirstImport(killAt: string | number, notes: readonly Note[]) {
+  await withVault(async (vault) => {
+    vault.writeSource(notes, ["sun", "moon"]);
+    const datastoreId = randomUUID();
+    await runDoomedImport(vault, { importId: datastoreId, killAt });
+
+    // Nobody has opened the datastore before the import is repeated.
+    await vault.import({ datastoreId });
+    await expectSoundHistory(vault, datastoreId, [contentsOf(notes)], ["sun", "moon"]);
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+  });
+}
+
+it.concurrent.each([
+  FAULT_LABELS.LOCK_ACQUIRED,
+  FAULT_LABELS.PREFLIGHT_DONE,
+  FAULT_LABELS.PHASE_STARTING_MARKER_WRITTEN,
+  FAULT_LABELS.RESOURCES_COPIED,
+  FAULT_LABELS.PHASE_RESOURCES_WRITTEN_MARKER,
+  FAULT_LABELS.N1_MANIFEST_WRITTEN,
+  FAULT_LABELS.PHASE_NEW_MANIFEST_MARKER,
+  FAULT_LABELS.INDEX_WRITTEN,
+  FAULT_LABELS.PHASE_INDEX_WRITTEN_MARKER,
+  PACKAGE_COMMITTED,
+  FAULT_LABELS.COMPACTION_BEFORE_REWRITE,
+  FAULT_LABELS.PREDECESSOR_MANIFEST_REWRITTEN,
+  FAULT_LABELS.COMPACTION_AFTER_REWRITE,
+  FAULT_LABELS.COMPACTION_BEFORE_DELETE,
+  FAULT_LABELS.LOCK_BEFORE_RELEASE,
+])("an update that is killed at %s loses nothing", (killAt) => expectSurvivedUpdate(killAt, OLD, NEW));
+
+it.concurrent.each([FAULT_LABELS.RESOURCES_COPIED, FAULT_LABELS.INDEX_WRITTEN, PACKAGE_COMMITTED])(
+  "a first import that is killed at %s can be repeated",
+  (killAt) => expectSurvivedFirstImport(killAt, NEW),
+);
+
+it.concurrent.each(randomMoments(2, 300))(
+  "a large first import that is killed after %i ms can be repeated",
+  (killAt) => expectSurvivedFirstImport(killAt, manyNotes("One")),
+);
+
+it.concurrent.each(randomMoments(2, 300))(
+  "a large update that is killed after %i ms loses nothing",
+  (killAt) => expectSurvivedUpdate(killAt, manyNotes("One"), manyNotes("Two").slice(1)),
+);

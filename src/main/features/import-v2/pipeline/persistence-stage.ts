@@ -1,0 +1,200 @@
+import {
+  emptyImportStatistics,
+  type ImportStatistics,
+} from "../../../../../shared/imports/import-statistics.ts";
+import { isSqliteBusyErrorInChain } from "../../../core/retry/sqlite-busy-error.ts";
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { RunPlan } from "../blocks/block-write-run.ts";
+import { type BlockWriteResult, BlockWriter } from "../blocks/block-writer.ts";
+import { regionScopeWhere } from "../blocks/region-scope-where.ts";
+import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { markPackageOwed } from "../packages/owed-package.ts";
+import {
+  loadBlocksForLevelPaginated,
+  loadDeletesForLevelPaginated,
+  loadExistingContainerMappings,
+  loadReparsedBlocksPaginated,
+} from "./changed-block-pages.ts";
+import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
+import type { DiffMetadata } from "./diff-strategy.ts";
+
+export interface PersistenceMetadata {
+  readonly written: number;
+  readonly statistics: ImportStatistics;
+}
+
+const WRITE_BATCH_SIZE = 100;
+
+/** Brings the changes of an import from its temporary database into the vault. */
+export class PersistenceStage implements ContextPipelineStage {
+  readonly name = "persistence";
+  readonly requiresTables = ["new_state", "diff_result", "hierarchy"];
+  readonly requiresMetadata = ["parsing"];
+  readonly providesMetadata = "persistence";
+
+  readonly #dbClient: WorkerDbClient;
+
+  constructor(dbClient: WorkerDbClient) {
+    this.#dbClient = dbClient;
+  }
+
+  async execute(context: PipelineContext): Promise<void> {
+    const { logger, refs, tempDb } = context;
+    const { datastoreId, isReparseMode } = refs;
+    if (datastoreId === undefined) {
+      throw new ImportError(ImportErrorCode.INVALID_INPUT, "datastoreId not available in context refs");
+    }
+    if (isReparseMode) {
+      this.#markPackageOwed(context, datastoreId);
+      this.executeReparseMode(context, datastoreId);
+      return;
+    }
+    logger.info("Starting database persistence");
+    context.emitProgress(0, "Preparing level-based streaming write");
+    const diff = context.getStageMetadata<DiffMetadata>("diff")?.stats;
+    if (diff && diff.added + diff.modified + diff.deleted === 0) {
+      await this.executeNoChangeShortCircuit(context, datastoreId);
+      return;
+    }
+
+    const { added, modified, deleted } = await tempDb.getDiffStats();
+    const totalBlockCount = added + modified + deleted;
+    // Without any new block there is no level at all, and the old ones must still go.
+    const maxLevel = Math.max(tempDb.getMaxLevelSync(), deleted > 0 ? 1 : 0);
+    context.emitProgress(5, `Streaming ${totalBlockCount} blocks across ${maxLevel} levels`);
+    this.#markPackageOwed(context, datastoreId);
+    const result = this.#writeBlocks(context, datastoreId, { maxLevel, totalBlockCount, deleted });
+    this.#reportCascades(context, result);
+
+    const { written, statistics, actualDeletedRows } = result;
+    logger.info("Database persistence complete", { written, actualDeletedRows });
+    context.emitProgress(100, `Wrote ${written} blocks`);
+    this.#provide(context, { written, statistics });
+  }
+
+  /** Nothing is written. The count lets a later stage notice blocks that come or go meanwhile. */
+  async executeNoChangeShortCircuit(context: PipelineContext, datastoreId: number): Promise<void> {
+    const { logger, refs } = context;
+    logger.info(
+      "[PersistenceStage] No-change short-circuit: zero adds/modifies/deletes, skipping writer construction",
+      { datastoreId },
+    );
+    context.emitProgress(5, "No changes detected — skipping write (COUNT probe)");
+    const statistics = emptyImportStatistics();
+    try {
+      const { clause, params } = regionScopeWhere(refs.regionScope);
+      const { rows } = await this.#dbClient.execute(
+        `SELECT COUNT(*) AS count FROM block AS b WHERE b.datastore = ?${clause}`,
+        [datastoreId, ...params],
+      );
+      const count = rows[0]?.count;
+      if (typeof count === "number") statistics.activity.actualBlockCountAfter = count;
+    } catch (error) {
+      logger.warn(
+        "[PersistenceStage] COUNT probe failed on no-change path (non-fatal); actualBlockCountAfter will be absent",
+        { datastoreId, error: messageOf(error) },
+      );
+    }
+    context.emitProgress(100, "No-change path complete");
+    this.#provide(context, { written: 0, statistics });
+  }
+
+  /** Only the annotations of existing blocks change. */
+  executeReparseMode(context: PipelineContext, datastoreId: number): void {
+    context.logger.info("Reparse mode: updating annotations only");
+    context.emitProgress(0, "Preparing paginated annotation updates");
+    let written = 0;
+    let statistics: ImportStatistics | undefined;
+    const writer = new BlockWriter({
+      dbClient: this.#dbClient,
+      datastoreId,
+      batchSize: WRITE_BATCH_SIZE,
+      onProgress: (done) => {
+        const total = written + done;
+        context.emitProgress(10 + Math.min(85, total), `Updated ${total} blocks`);
+      },
+    });
+    for (const page of loadReparsedBlocksPaginated(context)) {
+      const result = writer.updateAnnotationsOnly(page);
+      written += result.updated;
+      if (statistics) addReparseStatistics(statistics, result.statistics);
+      else statistics = result.statistics;
+    }
+    context.logger.info("Reparse mode: annotation update complete", { updated: written });
+    context.emitProgress(100, `Updated annotations for ${written} blocks`);
+    this.#provide(context, { written, statistics: statistics ?? emptyImportStatistics() });
+  }
+
+  // A datastore that is rebuilt from its packages has no event of its own, and its package exists.
+  #markPackageOwed({ importId, refs }: PipelineContext, datastoreId: number): void {
+    const { eventId, eventType } = refs;
+    if (eventType === undefined || eventId === undefined) return;
+    this.#dbClient.transactionSync(({ db }) => markPackageOwed(db, datastoreId, { importId, eventId }));
+  }
+
+  #writeBlocks(
+    context: PipelineContext,
+    datastoreId: number,
+    { deleted, ...plan }: RunPlan & { readonly deleted: number },
+  ): BlockWriteResult {
+    const { eventType, regionScope } = context.refs;
+    const writer = new BlockWriter({
+      dbClient: this.#dbClient,
+      datastoreId,
+      batchSize: WRITE_BATCH_SIZE,
+      existingMappings: loadExistingContainerMappings(context),
+      // A first import that was interrupted may have left blocks that its source no longer has.
+      transactionMode: eventType === "import" && deleted === 0 ? "per-batch" : "atomic",
+      ...(regionScope && { regionScope }),
+      onProgress: (done, total) => {
+        context.emitProgress(5 + Math.round((done / total) * 90), `Written ${done}/${total} blocks`);
+      },
+    });
+    try {
+      return writer.writeBlocksByLevel({
+        ...plan,
+        getBlocksForLevel: (level) => loadBlocksForLevelPaginated(context, level),
+        getDeletesForLevel: (level) => loadDeletesForLevelPaginated(context, level),
+      });
+    } catch (error) {
+      if (!isSqliteBusyErrorInChain(error)) throw error;
+      context.logger.warn(
+        "[PersistenceStage] Transient write-lock (SQLITE_BUSY) at persistence after the retry budget — classifying as recoverable so the import is left as a retryable orphan",
+        { datastoreId, error: messageOf(error) },
+      );
+      throw new ImportError(
+        ImportErrorCode.DATABASE_WRITE_FAILED,
+        "Database persistence failed due to a transient write-lock (SQLITE_BUSY) after the retry budget; the import is left as a recoverable orphan for retry.",
+        { recoverable: true, transientLock: true },
+        error,
+      );
+    }
+  }
+
+  #reportCascades({ logger }: PipelineContext, { statistics, actualDeletedRows }: BlockWriteResult): void {
+    const streamedDeletes = statistics.activity.blocksDeleted;
+    const cascadeVictims = actualDeletedRows - streamedDeletes;
+    if (cascadeVictims <= 0) return;
+    logger.warn(
+      "Phase-2 deletes cascaded beyond streamed rows — diff under-enumerated deletions (anomaly signal); honest counts recorded in statistics.activity and event metadata",
+      { streamedDeletes, actualDeletedRows, cascadeVictims },
+    );
+  }
+
+  #provide(context: PipelineContext, metadata: PersistenceMetadata): void {
+    context.provide(this.providesMetadata, metadata);
+  }
+}
+
+function addReparseStatistics(total: ImportStatistics, page: ImportStatistics): void {
+  for (const name of ["blockCount", "rootBlockCount", "wordCount", "charCount"] as const) {
+    total.datastore[name] += page.datastore[name];
+  }
+  total.activity.blocksModified += page.activity.blocksModified;
+  total.activity.rootBlocksModified += page.activity.rootBlocksModified;
+  total.timing.totalDuration += page.timing.totalDuration;
+  total.timing.stages.databaseWrite += page.timing.stages.databaseWrite;
+  total.timing.workers.dbWriteWorker += page.timing.workers.dbWriteWorker;
+}

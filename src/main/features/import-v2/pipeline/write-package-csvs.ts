@@ -1,0 +1,55 @@
+import { join } from "node:path";
+import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { DiffType } from "../framework/write-block-row.ts";
+import { BLOCKS_CSV_FILENAME, type EventPackage } from "../packages/event-package.ts";
+import { type EventPackageCsvs, streamEventPackageCsvs } from "../packages/event-package-csvs.ts";
+import { findNewestPackage } from "../packages/newest-package.ts";
+import { withChangesSincePackage } from "../packages/with-changes-since-package.ts";
+
+type Activity = Partial<ImportStatistics["activity"]>;
+
+export interface PackageCsvs extends EventPackageCsvs {
+  /** What changed since the older package, when that is more than the import found in the vault. */
+  readonly activity?: Activity;
+}
+
+const COUNT_CHANGES = `
+  SELECT diff.diff_type AS type, COUNT(*) AS blocks,
+    TOTAL(iif(diff.diff_type = 'deleted', old.container, new.container) IS NULL) AS roots
+  FROM diff_result AS diff
+  LEFT JOIN new_state AS new ON new.source_uid = diff.source_uid
+  LEFT JOIN previous_state AS old ON old.source_uid = diff.source_uid
+  GROUP BY diff.diff_type`;
+
+/** Writes the blocks of a package. Its changes lead from the newest package to this one, whatever happened between. */
+export async function writePackageCsvs(
+  context: PipelineContext,
+  { csvPath, diffCsvPath }: EventPackage,
+  { datastoreDir, isOlderOwed }: { readonly datastoreDir: string; readonly isOlderOwed: boolean },
+): Promise<PackageCsvs> {
+  const expectedBlocks = await context.tempDb.getNewStateCount();
+  const write = () => streamEventPackageCsvs(csvPath, diffCsvPath, context, expectedBlocks);
+  if (!isOlderOwed) return write();
+  const newest = await findNewestPackage(datastoreDir);
+  const blocksCsvPath = newest && join(newest, BLOCKS_CSV_FILENAME);
+  return withChangesSincePackage(blocksCsvPath, context, async () => ({
+    ...(await write()),
+    activity: countChanges(context),
+  }));
+}
+
+function countChanges({ tempDb }: PipelineContext): Activity {
+  const rows = tempDb.all<{ type: DiffType; blocks: number; roots: number }>(COUNT_CHANGES);
+  const { added, modified, deleted, unchanged } = Object.fromEntries(rows.map((row) => [row.type, row]));
+  return {
+    blocksAdded: added?.blocks ?? 0,
+    blocksModified: modified?.blocks ?? 0,
+    blocksDeleted: deleted?.blocks ?? 0,
+    blocksUnchanged: unchanged?.blocks ?? 0,
+    rootBlocksAdded: added?.roots ?? 0,
+    rootBlocksModified: modified?.roots ?? 0,
+    rootBlocksDeleted: deleted?.roots ?? 0,
+    rootBlocksUnchanged: unchanged?.roots ?? 0,
+  };
+}
