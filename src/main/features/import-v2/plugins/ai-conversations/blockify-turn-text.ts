@@ -1,0 +1,53 @@
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { blockifyMarkdown } from "../../shared/markdown/blockify-markdown.ts";
+import { ChatShapes } from "../../shared/vocabulary/shapes.ts";
+
+export interface TurnText {
+  readonly text: string;
+  readonly datasource: string;
+  readonly role: "user" | "assistant";
+  /** The block of the turn, under which all blocks of the text lie side by side. */
+  readonly container: string;
+  readonly firstSequence: number;
+  /** From it the ids of the blocks are derived. */
+  readonly noteId: string;
+  readonly noteTitle: string;
+  readonly notePath: string;
+  readonly ctime: Date;
+  readonly mtime: Date;
+}
+
+/** Cuts the markdown that somebody said in a conversation into blocks. */
+export async function blockifyTurnText(turn: TurnText): Promise<PluginBlockOutput[]> {
+  const { text, datasource, role, container, noteId, noteTitle, notePath, ctime, mtime } = turn;
+  if (text.trim() === "") return [];
+  const { blocks } = await blockifyMarkdown(text, noteTitle, notePath, {
+    flavor: "gfm",
+    includeFileRoot: false,
+    stableIdContext: {
+      noteId,
+      noteTitle,
+      noteCreated: ctime.toISOString(),
+      noteModified: mtime.toISOString(),
+      notePath,
+    },
+    defaultCtime: ctime,
+    defaultMtime: mtime,
+  });
+  return blocks.map((block, index) => ({
+    ...block,
+    container,
+    is_boundary: false,
+    sequence: turn.firstSequence + index,
+    metadata: {
+      ...block.metadata,
+      shape: ChatShapes.turn.message[role]([block.metadata.blockType === "code" ? "code" : "text"]),
+      processed_data: { blockType: `${role}_text`, datasource },
+    },
+  }));
+}
+
+/** A text as one segment of a note's path. */
+export function sanitizePathSegment(text: string): string {
+  return text.replace(/[^\p{L}\p{N}_-]+/gu, "_");
+}

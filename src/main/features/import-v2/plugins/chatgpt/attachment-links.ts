@@ -1,0 +1,85 @@
+import type { ResourceReference } from "../../framework/resource-reference.ts";
+import { hashFilenameOf } from "../../packages/resource-file-name.ts";
+import { EntityType } from "../../shared/vocabulary/entity-type.ts";
+import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
+import { normalizeAssetPointer } from "./asset-pointer.ts";
+import type { ChatGptResourceInfo } from "./attachment-scanner.ts";
+
+/** A stored file as a block shows it. */
+export interface DisplayReference {
+  readonly sha256: string;
+  readonly uri: string;
+  readonly originalName?: string;
+}
+
+const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([EntityType.Image, EntityType.File, EntityType.Pdf]);
+
+/** Knows which file of an export belongs to which message. */
+export class AttachmentLinks {
+  readonly #registry: ReadonlyMap<string, ChatGptResourceInfo>;
+  readonly #byHash: ReadonlyMap<string, ChatGptResourceInfo>;
+  readonly #bySize: ReadonlyMap<number, ChatGptResourceInfo>;
+  readonly #resourceToMessageMap = new Map<string, string>();
+
+  constructor(registry: ReadonlyMap<string, ChatGptResourceInfo>) {
+    this.#registry = registry;
+    // Of files that are alike, the first one counts.
+    const lastFirst = [...registry.values()].reverse();
+    this.#byHash = new Map(lastFirst.map((info) => [info.sha256, info]));
+    this.#bySize = new Map(lastFirst.map((info) => [info.sizeBytes, info]));
+  }
+
+  get linkedCount(): number {
+    return this.#resourceToMessageMap.size;
+  }
+
+  /** Tells the images and files of a message where they are stored. */
+  enrichComponentEntitiesWithResourceUris(
+    entities: readonly EmbeddedEntity[] | undefined,
+    messageUid: string,
+  ): readonly EmbeddedEntity[] {
+    return (entities ?? []).map((entity) => {
+      const info = LINKABLE_TYPES.has(entity.entity_type) ? this.#find(entity) : undefined;
+      if (!info) return entity;
+      const { sha256 } = info;
+      this.#resourceToMessageMap.set(sha256, messageUid);
+      const entity_properties = { ...entity.entity_properties, resource_uri: buildResourceUri(info), sha256 };
+      return { ...entity, entity_properties };
+    });
+  }
+
+  displayReferenceOf(sha256: string): DisplayReference {
+    const info = this.#byHash.get(sha256);
+    return info
+      ? { sha256, uri: buildResourceUri(info), originalName: info.originalName }
+      : { sha256, uri: `res://${sha256}` };
+  }
+
+  /** With the message that refers to the file, where there is one. */
+  linkToMessage(reference: ResourceReference): ResourceReference {
+    const messageUid = reference.sha256 && this.#resourceToMessageMap.get(reference.sha256);
+    return messageUid ? { ...reference, referencedBy: messageUid } : reference;
+  }
+
+  #find({ entity_type, entity_properties }: EmbeddedEntity): ChatGptResourceInfo | undefined {
+    const { asset_id, asset_pointer, size_bytes } = entity_properties;
+    const byPointer =
+      this.#named(asset_id) ??
+      (typeof asset_pointer === "string" ? this.#named(normalizeAssetPointer(asset_pointer)) : undefined);
+    if (byPointer || entity_type !== EntityType.Image) return byPointer;
+    const dalle = entity_properties.dalle as { readonly gen_id?: unknown } | undefined;
+    if (!dalle) return undefined;
+    return (
+      this.#named(dalle.gen_id) ?? (typeof size_bytes === "number" ? this.#bySize.get(size_bytes) : undefined)
+    );
+  }
+
+  #named(key: unknown): ChatGptResourceInfo | undefined {
+    return typeof key === "string" ? this.#registry.get(key) : undefined;
+  }
+}
+
+/** Ends in the name under which the import stores the file. */
+function buildResourceUri({ sha256, originalName }: ChatGptResourceInfo): string {
+  return `res://${hashFilenameOf(sha256, originalName)}`;
+}

@@ -1,0 +1,98 @@
+import { resolveResourceIdentity } from "../../shared/resource-identity.ts";
+import { ChatGptFileType } from "./chatgpt-file-type.ts";
+import { getMimeTypeFromExtension } from "./get-mime-type-from-extension.ts";
+
+export interface AttachmentIdentity {
+  readonly type: ChatGptFileType;
+  readonly uid: string;
+  readonly mimeType: string;
+  /** Its own name, or one with the extension that its content calls for. */
+  readonly originalName: string;
+}
+
+/** How the files of a scan are told apart. */
+export interface AttachmentRule {
+  readonly identify: (name: string, head: Buffer) => AttachmentIdentity;
+  /** Of the name that stands in for the message that refers to the file, until one does. */
+  readonly referencePrefix: string;
+}
+
+export interface RootScan extends AttachmentRule {
+  readonly subject: string;
+  readonly takes: (name: string) => boolean;
+}
+
+const IMAGE_EXTENSION = /\.(?:webp|png|jpe?g|gif)$/i;
+const DAT_EXTENSION = /\.dat$/i;
+const DOCUMENT_EXTENSION = /\.(?:json|txt|pdf|docx?|csv|mp[34]|wav|m4a)$/i;
+
+/** Whether only its content can tell what the file is. */
+export function hasListedExtension(name: string): boolean {
+  return [IMAGE_EXTENSION, DAT_EXTENSION, DOCUMENT_EXTENSION].some((pattern) => pattern.test(name));
+}
+
+export const folderRule = (type: ChatGptFileType): AttachmentRule => ({
+  identify: byExtension(type, type),
+  referencePrefix: "chatgpt_resource",
+});
+
+/** The scans of the files that lie directly in the export, in their order. */
+export const ROOT_SCANS: readonly RootScan[] = [
+  {
+    subject: "root user uploads",
+    // Newer documents are named like generated images.
+    takes: (name) =>
+      (name.startsWith("file-") && !name.endsWith(".dat")) ||
+      (name.startsWith("file_") && DOCUMENT_EXTENSION.test(name)),
+    identify: byExtension(ChatGptFileType.USER_UPLOAD, "user_upload"),
+    referencePrefix: "chatgpt_attachment",
+  },
+  {
+    subject: "root DALL-E images",
+    takes: (name) => name.startsWith("file_") && IMAGE_EXTENSION.test(name),
+    identify: byExtension(ChatGptFileType.DALLE_GENERATION, "dalle_root"),
+    referencePrefix: "chatgpt_dalle",
+  },
+  {
+    subject: "root sediment files",
+    takes: (name) => name.startsWith("file_") && DAT_EXTENSION.test(name),
+    identify: byContent({ audio: "audio", image: "dalle_dat", other: "system_gen" }),
+    referencePrefix: "chatgpt_attachment",
+  },
+  {
+    subject: "root extensionless files",
+    takes: (name) => /^file[_-]/.test(name) && !hasListedExtension(name),
+    identify: byContent({ audio: "audio_noext", image: "dalle_noext", other: "system_noext" }),
+    referencePrefix: "chatgpt_attachment",
+  },
+];
+
+function byExtension(type: ChatGptFileType, uidPrefix: string): AttachmentRule["identify"] {
+  return (name) => ({
+    type,
+    uid: `${uidPrefix}-${name}`,
+    mimeType: getMimeTypeFromExtension(name),
+    originalName: name,
+  });
+}
+
+function byContent(
+  uidPrefixes: Readonly<Record<"audio" | "image" | "other", string>>,
+): AttachmentRule["identify"] {
+  return (name, headBuffer) => {
+    const { resourceType, mimeType, canonicalName } = resolveResourceIdentity({
+      originalName: name,
+      declaredMimeType: "application/octet-stream",
+      headBuffer,
+    });
+    const kind = resourceType === "audio" || resourceType === "image" ? resourceType : "other";
+    const uid = `${uidPrefixes[kind]}-${name}`;
+    return { type: TYPE_OF_KIND[kind], uid, mimeType, originalName: canonicalName };
+  };
+}
+
+const TYPE_OF_KIND = {
+  audio: ChatGptFileType.AUDIO_RECORDING,
+  image: ChatGptFileType.DALLE_GENERATION,
+  other: ChatGptFileType.SYSTEM_GENERATED,
+} as const;

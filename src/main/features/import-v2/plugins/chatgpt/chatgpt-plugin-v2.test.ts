@@ -1,0 +1,212 @@
+import { join } from "node:path";
+import { describe, expect, it, vi } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { MAX_TURN_CHILD_BLOCKS } from "./message-blocks.ts";
+import { createPluginContext, importExport } from "./testing/run-plugin.ts";
+import { rawConversation, rawMessage, writeExport } from "./testing/sample-export.ts";
+
+async function importFiles(files: Readonly<Record<string, unknown>>, name = "") {
+  const folder = tempFolder();
+  writeExport(folder, files);
+  const { context, logs, warnings } = await createPluginContext(folder);
+  return { ...(await importExport(join(folder, name), context)), logs, warnings, folder };
+}
+
+const importMessages = (messages: Parameters<typeof rawConversation>[1]) =>
+  importFiles({ "conversations.json": [rawConversation("c", messages)] });
+
+describe("the forms of an export", () => {
+  const conversations = (id: string) => [rawConversation(id, [{ role: "user", content: "Hi" }])];
+
+  it("reads all files of an unpacked folder in their order, and the account", async () => {
+    const { blocks, result, logs, folder } = await importFiles({
+      "conversations-010.json": conversations("third"),
+      "conversations-002.json": conversations("second"),
+      "conversations.json": conversations("first"),
+      "user.json": { id: "u1", email: "", phone_number: "+1" },
+      "export_manifest.json": {
+        version: 1,
+        logical_files: { "conversations.json": { sharded: true, shard_count: 4 } },
+      },
+    });
+    expect(blocks.filter(({ container }) => container === null)).toMatchObject([
+      { source_uid: "chatgpt_account_u1", content: "ChatGPT Account: u1", is_boundary: 1, is_entry: 0 },
+      { source_uid: "first", content: "About first", is_boundary: 1, is_entry: 1 },
+      { source_uid: "second" },
+      { source_uid: "third" },
+    ]);
+    expect(result.metadata).toMatchObject({
+      ...{ blockCount: 10, conversationsProcessed: 3, messagesProcessed: 3, hasManifest: true },
+      sourceAnalysis: { totalConversations: 3, export: { shardCount: 3 } },
+      sourceSchema: { version: "2.0.0", method: "manifest", compatible: true },
+    });
+    expect(result.sourceArchive).toMatchObject({ type: "directory", sourcePath: folder });
+    expect(logs).toEqual([expect.stringContaining("some conversation files may be missing")]);
+  });
+
+  it("reads a single file of any name, and nothing beside it", async () => {
+    const files = { "old chats.json": conversations("c"), "user.json": { id: "u1" } };
+    const { blocks, result } = await importFiles(files, "old chats.json");
+    expect(blocks).toHaveLength(3);
+    expect(result).toMatchObject({
+      metadata: { hasManifest: false, sourceSchema: { version: "1.0.0", method: "field-probe" } },
+      sourceArchive: { type: "file", file: { name: "old chats.json" } },
+      resources: { count: 0 },
+    });
+  });
+
+  it("does without companions that are damaged", async () => {
+    const { result, logs } = await importFiles({
+      "conversations.json": [],
+      "user.json": "{",
+      "export_manifest.json": { version: "2" },
+    });
+    expect(result.metadata).toMatchObject({ blockCount: 0, hasManifest: false });
+    expect(logs).toEqual([
+      "[ChatGPT] Failed to parse user.json",
+      "[ChatGPT] export_manifest.json has unexpected structure",
+      "[ChatGPT] No conversations found in export",
+    ]);
+  });
+
+  it.each([
+    [{ "notes.json": [] }, "Directory does not contain conversations.json or conversations-NNN.json files"],
+    [
+      { "conversations-001.json": conversations("c"), "conversations-002.json": '[{"id":"d","mapping":{' },
+      "Failed to parse ChatGPT conversation shard conversations-002.json: ",
+    ],
+    [
+      { "conversations.json": [{ id: "c", mapping: { root: { message: { id: "m" } } } }] },
+      "shard conversations.json: Conversation 1 is malformed: mapping.root.message.author",
+    ],
+  ])("refuses a damaged export before any block is written: %#", async (files, reason) => {
+    const folder = tempFolder();
+    writeExport(folder, files);
+    const { context } = await createPluginContext(folder);
+    await expect(importExport(folder, context)).rejects.toThrow(reason);
+    expect(await context.tempDb.getNewStateCount()).toBe(0);
+  });
+});
+
+describe("a conversation", () => {
+  it("holds the answers of all branches, by their time", async () => {
+    const node = (id: string, parent: string | null, children: string[], create_time: number | null) => [
+      id,
+      { parent, children, message: rawMessage({ id, content: id, create_time }) },
+    ];
+    const mapping = Object.fromEntries([
+      node("question", null, ["new answer", "old answer", "gone"], 5),
+      node("old answer", "question", ["undated"], 6),
+      node("new answer", "question", ["old answer"], 7.5),
+      node("undated", "old answer", ["question"], null),
+      node("circle", "circle", ["circle"], 1),
+    ]);
+    const { blocks, find } = await importFiles({ "conversations.json": [{ id: "c", mapping }] });
+    const turns = blocks.filter(({ container }) => container === "c");
+    expect(turns.map(({ source_uid, sequence, ctime }) => [source_uid, sequence, ctime])).toEqual([
+      ["undated", 0, 0],
+      ["question", 1, 5000],
+      ["old answer", 2, 6000],
+      ["new answer", 3, 7500],
+    ]);
+    expect(find("c")).toMatchObject({
+      content: "Untitled Conversation",
+      metadata: { entity: { properties: { turn_count: 4 } } },
+    });
+  });
+
+  it("lays the text of a turn under its first line, code and quotes in lists too", async () => {
+    const content = `${"word ".repeat(50)}\n\n1. Do this:\n\n   \`\`\`js\n   if (a) {\n     b();\n   }\n   \`\`\`\n\n   > Mind it\n`;
+    const { blocks, find } = await importMessages([{ content }]);
+    const turn = find("c-m0")!;
+    expect(turn.content).toBe(`${"word ".repeat(40)}...`);
+    expect(turn.metadata).toMatchObject({
+      processed_data: { blockType: "assistant_turn", author_role: "assistant" },
+      original: { id: "c-m0", status: "finished_successfully" },
+    });
+    expect(turn.metadata).not.toHaveProperty("component_entities");
+    expect(turn.metadata).not.toHaveProperty("version");
+
+    const children = blocks.filter(({ container }) => container === "c-m0");
+    expect(children.map(({ sequence }) => sequence)).toEqual([...children.keys()]);
+    expect(children.map((child) => child.content)).toEqual(
+      expect.arrayContaining(["1. Do this:", "```js\nif (a) {\n  b();\n}\n```", "Mind it"]),
+    );
+    const code = children.find(({ metadata }) => metadata.blockType === "code");
+    expect(code?.metadata).toMatchObject({
+      shape: ["chat", "turn", "message", "assistant", "code"],
+      processed_data: { blockType: "assistant_text", datasource: "chatgpt" },
+    });
+  });
+
+  it("keeps reasoning, code, tool output and what was said aloud", async () => {
+    const thoughts = [{ summary: "Planning", content: "First I look." }];
+    const parts = [
+      { content_type: "audio_transcription", text: "Hello aloud" },
+      { content_type: "audio_asset_pointer" },
+    ];
+    const { find, blocks } = await importMessages([
+      { content: { content_type: "thoughts", thoughts }, metadata: { reasoning_status: "is_reasoning" } },
+      { content: { content_type: "code", language: "python", text: "a = '```'" }, recipient: "python" },
+      { role: "tool", name: "python", content: { content_type: "execution_output", text: "# 1" } },
+      { role: "user", content: { content_type: "multimodal_text", parts } },
+      { role: "tool", name: "web.run", metadata: { search_result_groups: [{ entries: [{}, {}] }] } },
+      { end_turn: true },
+    ]);
+    const thinking = blocks.filter(({ container }) => container === "c-m0");
+    expect(thinking.map(({ content }) => content)).toEqual(["Planning", "First I look."]);
+    expect(find("c-m0")).toMatchObject({
+      ...{ content: "Planning", is_boundary: 1 },
+      metadata: { shape: ["chat", "turn", "message", "assistant", "thinking"] },
+    });
+    expect([1, 2, 3, 4, 5].map((index) => find(`c-m${index}`)?.content)).toEqual([
+      "````python\na = '```'\n````",
+      "```\n# 1\n```",
+      "Hello aloud",
+      "<web_search: 1_groups, 2_results>",
+      "<assistant_message>",
+    ]);
+  });
+
+  it("says when it cuts an endless turn", async () => {
+    const { blocks, warnings } = await importMessages([
+      { content: "a\n\n".repeat(MAX_TURN_CHILD_BLOCKS + 1) },
+    ]);
+    expect(blocks).toHaveLength(MAX_TURN_CHILD_BLOCKS + 2);
+    expect(warnings).toMatchObject([
+      { code: "CHATGPT_TURN_TOO_MANY_BLOCKS", details: { messageId: "c-m0" } },
+    ]);
+  });
+});
+
+describe("what goes wrong on the way", () => {
+  it("costs one conversation when only that is incomplete", async () => {
+    const { result, logs } = await importFiles({
+      "conversations.json": [{ id: "a" }, rawConversation("b", [{}])],
+    });
+    expect(result.metadata).toMatchObject({ conversationsProcessed: 1, errorsEncountered: 1 });
+    expect(logs).toEqual([
+      "[ChatGPT] 1 conversations have invalid structure",
+      "[ChatGPT] Error processing conversation a",
+    ]);
+  });
+
+  it("ends the import when blocks can't be written or nobody wants them", async () => {
+    const folder = tempFolder();
+    const messages = Array.from({ length: 600 }, () => ({ role: "user", content: "Hi" }));
+    writeExport(folder, {
+      "conversations.json": [rawConversation("a", messages), rawConversation("b", [{}])],
+    });
+    const failing = await createPluginContext(folder);
+    vi.spyOn(failing.context.tempDb, "insertNewStateBlocksBatch").mockRejectedValue(new Error("Disk full"));
+    await expect(importExport(folder, failing.context)).rejects.toThrow("Disk full");
+
+    const { context } = await createPluginContext(folder);
+    const insert = context.tempDb.insertNewStateBlocksBatch.bind(context.tempDb);
+    vi.spyOn(context.tempDb, "insertNewStateBlocksBatch").mockImplementation(async (rows) => {
+      await insert(rows);
+      context.cancellationToken.cancel("Enough");
+    });
+    await expect(importExport(folder, context)).rejects.toThrow("Enough");
+  });
+});

@@ -1,0 +1,68 @@
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import { readJsonList } from "../ai-conversations/read-json-list.ts";
+import { analyzeChatGptConversations } from "./analyze-conversations.ts";
+import { getConversationMessages } from "./conversation-messages.ts";
+import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";
+import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
+
+/** The whole list, or a numbered piece of it. */
+export const CONVERSATIONS_FILE_PATTERN = /^conversations(?:-(\d+))?\.json$/;
+
+const CHUNK_BYTES = 1024 * 1024;
+
+/** The names that are conversation files, in the order in which they are read. */
+export function selectConversationFiles(names: readonly string[]): string[] {
+  const numberOf = (name: string) => Number(CONVERSATIONS_FILE_PATTERN.exec(name)?.[1] ?? -1);
+  return names
+    .filter((name) => CONVERSATIONS_FILE_PATTERN.test(name))
+    .sort((a, b) => numberOf(a) - numberOf(b));
+}
+
+/**
+ * The conversations of an export. All of them together may not fit into memory, so each file is read twice: a damaged
+ * one must be known before anything is imported.
+ */
+export class ConversationFiles {
+  readonly analyses: ChatGptSourceAnalysis[] = [];
+  count = 0;
+  totalMessages = 0;
+  /** Those that can't be imported. */
+  invalidCount = 0;
+  readonly #paths: string[] = [];
+  readonly #context: PluginContext;
+
+  constructor(context: PluginContext) {
+    this.#context = context;
+  }
+
+  /** Tests and analyses a file, and takes it into the list. */
+  async add(path: string): Promise<void> {
+    const { size: fileSizeBytes } = await this.#context.fsApi.stat(path);
+    this.analyses.push(await analyzeChatGptConversations(this.#readCounting(path), { fileSizeBytes }));
+    this.#paths.push(path);
+  }
+
+  async *read(): AsyncGenerator<ChatGptConversation> {
+    for (const path of this.#paths) yield* this.#readFile(path);
+  }
+
+  async *#readCounting(path: string): AsyncGenerator<ChatGptConversation> {
+    for await (const conversation of this.#readFile(path)) {
+      const { id, mapping } = conversation;
+      this.count += 1;
+      if (id && mapping) this.totalMessages += getConversationMessages(mapping).length;
+      else this.invalidCount += 1;
+      yield conversation;
+    }
+  }
+
+  async *#readFile(path: string): AsyncGenerator<ChatGptConversation> {
+    const { fsApi, cancellationToken } = this.#context;
+    let position = 0;
+    for await (const item of readJsonList(fsApi.createReadStream(path, { highWaterMark: CHUNK_BYTES }))) {
+      cancellationToken.throwIfCancelled();
+      position += 1;
+      yield assertConversationStructure(item, position);
+    }
+  }
+}

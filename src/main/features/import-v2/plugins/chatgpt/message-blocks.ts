@@ -1,0 +1,229 @@
+import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import { EntityType } from "../../shared/vocabulary/entity-type.ts";
+import { ChatShapes, type Shape } from "../../shared/vocabulary/shapes.ts";
+import { blockifyTurnText, sanitizePathSegment } from "../ai-conversations/blockify-turn-text.ts";
+import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
+import { firstLine } from "../ai-conversations/first-line.ts";
+import type { AttachmentLinks } from "./attachment-links.ts";
+import type { ChatGptMessage } from "./export-records.ts";
+import { exportTime } from "./export-time.ts";
+import { getMessageBlockType, shouldDisplayMessage } from "./message-display.ts";
+import { extractFaithfulContent, extractTextFromParts } from "./message-text.ts";
+import { ChatGptMessageVariant, classifyChatGptMessage } from "./message-variant.ts";
+import { extractTurnEntity } from "./turn-entity.ts";
+
+interface TurnConfiguration {
+  readonly blockType: string;
+  readonly displayBlockType: string;
+  readonly isBoundary: boolean;
+  readonly role: "user" | "assistant";
+  /** Stands for a turn without text. */
+  readonly emptySummary: string;
+  readonly hasModel: boolean;
+  readonly hasComponents: boolean;
+  /** When it isn't that of the message. */
+  readonly shape?: Shape;
+}
+
+/** No real answer has as many blocks; what comes after them is cut off. */
+export const MAX_TURN_CHILD_BLOCKS = 10_000;
+
+const ASSISTANT_TURN: TurnConfiguration = {
+  blockType: "assistant_turn",
+  displayBlockType: "assistant_text",
+  isBoundary: false,
+  role: "assistant",
+  emptySummary: "<assistant_message>",
+  hasModel: true,
+  hasComponents: true,
+};
+const USER_TURN: TurnConfiguration = {
+  blockType: "user_turn",
+  displayBlockType: "user_text",
+  isBoundary: false,
+  role: "user",
+  emptySummary: "<user_message>",
+  hasModel: false,
+  hasComponents: true,
+};
+const THINKING_TURN: TurnConfiguration = {
+  blockType: "assistant_thinking",
+  displayBlockType: "assistant_thinking",
+  isBoundary: true,
+  role: "assistant",
+  emptySummary: "Thinking...",
+  hasModel: true,
+  hasComponents: false,
+  shape: ChatShapes.turn.message.assistant(["thinking"]),
+};
+
+/** Makes the blocks of messages: one with children for what people and the assistant say, a single one for the rest. */
+export class MessageBlocks {
+  readonly #createBlock: AbstractBasePlugin["createBlock"];
+  readonly #attachments: AttachmentLinks;
+
+  constructor(createBlock: AbstractBasePlugin["createBlock"], attachments: AttachmentLinks) {
+    this.#createBlock = createBlock;
+    this.#attachments = attachments;
+  }
+
+  async build(
+    message: ChatGptMessage,
+    conversationId: string,
+    index: number,
+    context: PluginContext,
+  ): Promise<PluginBlockOutput[]> {
+    const configuration = turnConfigurationOf(message);
+    return configuration
+      ? this.emitCompoundTurnBlocks(message, conversationId, index, context, configuration)
+      : [this.buildMessageBlock(message, conversationId, index)];
+  }
+  /** The turn, which shows itself by its first line, and below it its text. */
+  async emitCompoundTurnBlocks(
+    message: ChatGptMessage,
+    conversationId: string,
+    index: number,
+    context: PluginContext,
+    configuration: TurnConfiguration,
+  ): Promise<PluginBlockOutput[]> {
+    const { entity, shape, propertyFlags, component_entities } = extractTurnEntity(message, conversationId);
+    const components = configuration.hasComponents
+      ? this.#link(component_entities, message).filter(
+          ({ entity_type }) => entity_type !== EntityType.Snippet,
+        )
+      : [];
+    const text = extractTextFromParts(message);
+    const wrapper = this.#createBlock(message.id, firstLine(text) || configuration.emptySummary, {
+      ...messageTimes(message),
+      is_boundary: configuration.isBoundary,
+      is_entry: false,
+      container: conversationId,
+      sequence: index,
+      metadata: {
+        ...{ entity, shape: configuration.shape ?? shape, propertyFlags },
+        ...(components.length > 0 && { component_entities: components }),
+        original: originalOf(message),
+        processed_data: {
+          blockType: configuration.blockType,
+          datasource: "chatgpt",
+          ...(configuration.hasModel && { model_slug: message.metadata.model_slug }),
+          author_role: message.author.role,
+          message_type: message.content.content_type,
+        },
+        display_metadata: {
+          shouldDisplay: shouldDisplayMessage(message),
+          blockType: configuration.displayBlockType,
+          ...this.#resourceRefs(new Set(hashesOf(components))),
+        },
+      },
+    });
+    const children = await this.blockifyTextContent(text, message, conversationId, configuration.role);
+    return [wrapper, ...limitChildren(children, wrapper, configuration, context)];
+  }
+
+  async blockifyTextContent(
+    text: string,
+    message: ChatGptMessage,
+    conversationId: string,
+    role: "user" | "assistant",
+  ): Promise<PluginBlockOutput[]> {
+    const { id } = message;
+    return blockifyTurnText({
+      ...{ text, role, datasource: "chatgpt", container: id, firstSequence: 0 },
+      noteId: `${id}_text`,
+      noteTitle: id,
+      notePath: `chatgpt-conversations/${sanitizePathSegment(conversationId)}/${id}/text`,
+      ...messageTimes(message),
+    });
+  }
+
+  buildMessageBlock(message: ChatGptMessage, conversationId: string, index: number): PluginBlockOutput {
+    const { component_entities, ...description } = extractTurnEntity(message, conversationId);
+    const components = this.#link(component_entities, message);
+    return this.#createBlock(message.id, extractFaithfulContent(message), {
+      ...messageTimes(message),
+      is_entry: false,
+      container: conversationId,
+      sequence: index,
+      metadata: {
+        ...description,
+        ...(components.length > 0 && { component_entities: components }),
+        original: originalOf(message),
+        processed_data: {
+          blockType: "message",
+          datasource: "chatgpt",
+          model_slug: message.metadata.model_slug,
+          author_role: message.author.role,
+          message_type: message.content.content_type,
+        },
+        display_metadata: {
+          shouldDisplay: shouldDisplayMessage(message),
+          blockType: getMessageBlockType(message),
+          ...this.#resourceRefs(hashesOf(components)),
+        },
+      },
+    });
+  }
+
+  #link(entities: readonly EmbeddedEntity[] | undefined, { id }: ChatGptMessage): readonly EmbeddedEntity[] {
+    return this.#attachments.enrichComponentEntitiesWithResourceUris(entities, id);
+  }
+
+  #resourceRefs(hashes: Iterable<string>) {
+    const resourceRefs = Array.from(hashes, (sha256) => this.#attachments.displayReferenceOf(sha256));
+    return resourceRefs.length > 0 && { resourceRefs };
+  }
+}
+
+function turnConfigurationOf(message: ChatGptMessage): TurnConfiguration | undefined {
+  const { recipient } = message;
+  switch (classifyChatGptMessage(message)) {
+    case ChatGptMessageVariant.ASSISTANT:
+    case ChatGptMessageVariant.ASSISTANT_WITH_CITATIONS:
+    case ChatGptMessageVariant.ASSISTANT_WITH_CODE:
+      return ASSISTANT_TURN;
+    case ChatGptMessageVariant.USER:
+      return USER_TURN;
+    case ChatGptMessageVariant.ASSISTANT_THINKING:
+      return THINKING_TURN;
+    case ChatGptMessageVariant.ASSISTANT_SEARCH_REASONING:
+      return !recipient || recipient === "all" ? THINKING_TURN : undefined;
+    default:
+      return undefined;
+  }
+}
+
+function messageTimes({ create_time, update_time }: ChatGptMessage): { ctime: Date; mtime: Date } {
+  return { ctime: exportTime(create_time), mtime: exportTime(update_time || create_time) };
+}
+
+/** The message without its text, which the blocks hold. */
+function originalOf(message: ChatGptMessage) {
+  const { id, author, create_time, update_time, status, end_turn, weight, recipient } = message;
+  return { id, author, create_time, update_time, status, end_turn, weight, recipient };
+}
+
+function hashesOf(entities: readonly EmbeddedEntity[]): string[] {
+  return entities.flatMap(({ entity_properties: { sha256 } }) =>
+    typeof sha256 === "string" ? [sha256] : [],
+  );
+}
+
+function limitChildren(
+  children: readonly PluginBlockOutput[],
+  { source_uid: messageId }: PluginBlockOutput,
+  { blockType }: TurnConfiguration,
+  context: PluginContext,
+): readonly PluginBlockOutput[] {
+  if (children.length <= MAX_TURN_CHILD_BLOCKS) return children;
+  const details = { messageId, childBlockCount: children.length, maxChildBlocks: MAX_TURN_CHILD_BLOCKS };
+  context.logger.warn("[ChatGPT] Exceeded max turn child blocks, truncating", details);
+  context.pushWarning({
+    code: "CHATGPT_TURN_TOO_MANY_BLOCKS",
+    message: `Truncated ${blockType} ${messageId} at ${MAX_TURN_CHILD_BLOCKS} child blocks`,
+    details,
+  });
+  return children.slice(0, MAX_TURN_CHILD_BLOCKS);
+}

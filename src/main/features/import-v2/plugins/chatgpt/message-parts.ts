@@ -1,0 +1,75 @@
+import { isRecord } from "../../../../libs/parse-record.ts";
+import type { ChatGptMessage, ContentPart, MessageMetadata } from "./export-records.ts";
+
+export type MessageParts = ChatGptMessage["content"]["parts"];
+export type MessagePart = NonNullable<MessageParts>[number];
+export type AssetPart = ContentPart & { readonly asset_pointer: string };
+
+export function isEmptyParts(parts: MessageParts): boolean {
+  return !parts?.some((part) => part !== "" && part !== null && part !== undefined);
+}
+
+export function joinTextParts(parts: MessageParts): string {
+  return textPartsOf(parts).join("").trim();
+}
+
+export function textPartsOf(parts: MessageParts): string[] {
+  return (parts ?? []).filter((part) => typeof part === "string");
+}
+
+export function objectPartsOf(parts: MessageParts): ContentPart[] {
+  return (parts ?? []).filter(isObjectPart);
+}
+
+export function isObjectPart(part: MessagePart): part is ContentPart {
+  return typeof part === "object" && part !== null;
+}
+
+export function isImageAssetPart(part: MessagePart): part is AssetPart {
+  return isAssetPart(part, "image_asset_pointer");
+}
+
+export function isFilePart(part: MessagePart): part is AssetPart {
+  return isAssetPart(part, "file");
+}
+
+function isAssetPart(part: MessagePart, contentType: string): part is AssetPart {
+  return isObjectPart(part) && part.content_type === contentType && typeof part.asset_pointer === "string";
+}
+
+/** Whatever its "dalle" entry holds. */
+export function hasDalleImagePart(parts: MessageParts): boolean {
+  return objectPartsOf(parts).some(
+    ({ content_type, metadata }) =>
+      content_type === "image_asset_pointer" && !!metadata && Object.hasOwn(metadata, "dalle"),
+  );
+}
+
+/** Whether the part tells how its image was generated. */
+export function hasDalleMetadata(part: MessagePart): boolean {
+  return isObjectPart(part) && isRecord(part.metadata?.dalle);
+}
+
+export function hasCitations(metadata: MessageMetadata | undefined): boolean {
+  return !!metadata?.citations?.length || !!metadata?.content_references?.length;
+}
+
+export function hasSearchResults(metadata: MessageMetadata | undefined): boolean {
+  return !!metadata?.citations?.length || !!metadata?.search_result_groups?.length;
+}
+
+export function hasCodeFence(text: string): boolean {
+  return text.includes("```");
+}
+
+export function isWebToolName(name: string | null | undefined): boolean {
+  return !!name?.startsWith("web");
+}
+
+export function isDalleToolName(name: string | null | undefined): boolean {
+  return !!name?.startsWith("dalle");
+}
+
+export function isCodeToolName(name: string | null | undefined): boolean {
+  return name === "python" || name === "code_interpreter";
+}

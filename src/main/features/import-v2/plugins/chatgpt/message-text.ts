@@ -1,0 +1,77 @@
+import { isRecord } from "../../../../libs/parse-record.ts";
+import type { ChatGptMessage, ContentPart } from "./export-records.ts";
+import { isObjectPart, objectPartsOf } from "./message-parts.ts";
+
+type MessageContent = ChatGptMessage["content"];
+
+/** Parts that the component entities of a message stand for. */
+const ASSET_TYPES: ReadonlySet<unknown> = new Set(["image_asset_pointer", "file"]);
+const CODE_TYPES: ReadonlySet<unknown> = new Set(["code", "execution_output"]);
+
+/** Where a content that has no parts keeps its text, by the order in which it reads. */
+const TEXT_FIELDS = [
+  ...["title", "text", "result", "summary", "content"],
+  ...["user_profile", "user_instructions", "model_set_context"],
+];
+
+/** The text of a turn, as markdown. */
+export function extractTextFromParts(message: ChatGptMessage): string {
+  return [...collectTextParts(message), ...collectOtherTexts(message.content)]
+    .filter((text) => text.trim() !== "")
+    .join("\n\n");
+}
+
+/** The text of a message that gets a single block: nothing else keeps it. */
+export function extractFaithfulContent(message: ChatGptMessage): string {
+  const text = extractTextFromParts(message);
+  return text === "" && message.author.role === "tool" ? generateToolContentString(message) : text;
+}
+
+export function collectTextParts({ content }: ChatGptMessage): string[] {
+  return (content.parts ?? []).flatMap((part) => {
+    if (typeof part === "string") return [part];
+    return isObjectPart(part) && !ASSET_TYPES.has(part.content_type) && part.text
+      ? [asMarkdown(part, part.text)]
+      : [];
+  });
+}
+
+/** Code, the output of tools and reasoning are not kept in parts. */
+function collectOtherTexts(content: MessageContent): string[] {
+  const thoughts = Array.isArray(content.thoughts) ? content.thoughts.filter(isRecord) : [];
+  return [
+    ...thoughts.flatMap(({ summary, content: thought }) => [summary, thought]),
+    ...TEXT_FIELDS.map((field) => content[field]),
+  ].flatMap((text) => (typeof text === "string" && text !== "" ? [asMarkdown(content, text)] : []));
+}
+
+function asMarkdown({ content_type, language }: MessageContent | ContentPart, text: string): string {
+  if (!CODE_TYPES.has(content_type) || text.trim() === "") return text;
+  const longestTicks = Math.max(2, ...Array.from(text.matchAll(/`{3,}/g), ([ticks]) => ticks.length));
+  const fence = "`".repeat(longestTicks + 1);
+  const tag = typeof language === "string" && language !== "unknown" ? language : "";
+  return `${fence}${tag}\n${text}\n${fence}`;
+}
+
+/** Stands for a tool's message that has no text. */
+export function generateToolContentString({ author, content, metadata }: ChatGptMessage): string {
+  const name = author.name || "tool";
+  switch (name) {
+    case "web.run": {
+      const groups = metadata.search_result_groups ?? [];
+      if (groups.length === 0) return "<web_search: tool_request>";
+      const results = groups.reduce((sum, { entries }) => sum + (entries?.length ?? 0), 0);
+      return `<web_search: ${groups.length}_groups, ${results}_results>`;
+    }
+    case "dalle.text2im": {
+      const images = objectPartsOf(content.parts).filter(
+        ({ content_type }) => content_type === "image_asset_pointer",
+      );
+      return `<dalle_generation: ${images.length}_images>`;
+    }
+    case "code_interpreter":
+      return "<code_execution: executed>";
+    default:
+      return `<tool: ${name}>`;
+  }
+}
