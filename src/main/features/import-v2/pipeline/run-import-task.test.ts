@@ -35,6 +35,28 @@ it("prepares an import in its thread and writes no block that the main part does
   expect(vault.client.db.get("SELECT COUNT(*) AS blocks FROM block")).toEqual({ blocks: 0 });
 });
 
+it("writes the import into the vault once the main part allows it", async () => {
+  const vault = await createTestVault();
+  const { result } = await runInThread(vault, { source: ONE_PAGE }, (message, port) => {
+    if (message.type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+  });
+  expect(result.data).toMatchObject({
+    success: true,
+    eventSequence: 1,
+    statistics: { datastore: { blockCount: 2 }, activity: { blocksAdded: 2 } },
+  });
+  const { db } = vault.client;
+  expect(db.all("SELECT source_uid FROM block ORDER BY _id")).toEqual([
+    { source_uid: "page" },
+    { source_uid: "child" },
+  ]);
+  expect(db.all("SELECT guid, status FROM datastore")).toEqual([
+    { guid: result.data.success && result.data.datastoreGuid, status: "active" },
+  ]);
+  // What it was to be repeated from is of no use any more.
+  expect(db.all("SELECT value FROM datastore_metadata")).toEqual([]);
+});
+
 it("answers with the reason when no importer reads the source", async () => {
   const vault = await createTestVault();
   const { result, messages } = await runInThread(vault, { datasourceName: "unheard-of" });
