@@ -1,0 +1,30 @@
+import type { RootContent } from "mdast";
+import type { BlockifyMarkdownOptions, BlockifyNode, MarkdownBlock, WalkState } from "./markdown-walk.ts";
+import { isGapBetween } from "./transform-markdown-tree.ts";
+
+const TYPES_WITHOUT_OWN_TEXT = new Set(["list", "blockquote", "callout", "file"]);
+
+/** The blocks of neighbours, each marked when a blank line lies before it. */
+export function blockifyRootChildren(
+  children: readonly RootContent[],
+  state: WalkState,
+  options: BlockifyMarkdownOptions,
+  blockifyNode: BlockifyNode,
+  before?: RootContent,
+): MarkdownBlock[] {
+  let previous = before;
+  return children.flatMap((child) => {
+    const blocks = blockifyNode(child, state, options);
+    markGap(blocks, isGapBetween(previous, child));
+    previous = child;
+    return blocks;
+  });
+}
+
+/** The gap before a list or a quote is also one before its first text. */
+function markGap(blocks: readonly MarkdownBlock[], gapBefore: boolean): void {
+  for (const { metadata } of blocks) {
+    metadata.gapBefore = gapBefore;
+    if (!TYPES_WITHOUT_OWN_TEXT.has(metadata.blockType)) return;
+  }
+}

@@ -1,0 +1,95 @@
+import type { Node, Root } from "mdast";
+import { fromMarkdown, type Token } from "mdast-util-from-markdown";
+import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { frontmatter } from "micromark-extension-frontmatter";
+import { gfm } from "micromark-extension-gfm";
+
+interface Range {
+  readonly start: number;
+  readonly end: number;
+}
+
+interface LineStart {
+  /** The quote marks and list indentations before the line's own text, outermost first. */
+  readonly containers: Range[];
+  indentation?: Range;
+}
+
+/** A markdown text with its syntax tree, which can give back what was written for a node. */
+export class MarkdownSource {
+  readonly tree: Root;
+  readonly #text: string;
+  readonly #lineStarts = new Map<number, LineStart>();
+
+  constructor(markdown: string) {
+    // The parser leaves the mark out of its count of characters.
+    this.#text = markdown.replace(/^\uFEFF/, "");
+    const noteContainer = (token: Token) => {
+      this.#lineStart(token).containers.push(rangeOf(token));
+    };
+    const noteIndentation = (token: Token) => {
+      this.#lineStart(token).indentation = rangeOf(token);
+    };
+    const enter = {
+      blockQuotePrefix: noteContainer,
+      listItemIndent: noteContainer,
+      linePrefix: noteIndentation,
+    };
+    this.tree = fromMarkdown(this.#text, {
+      extensions: [gfm(), frontmatter(["yaml"])],
+      mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(["yaml"]), { enter }],
+    });
+  }
+
+  /** What was written for a node, as it would read outside of its outermost quotes and list items. */
+  rawOf(node: Node, containerCount: number): string {
+    return this.#cut(node, (line) => line.containers.slice(0, containerCount));
+  }
+
+  /** What was written inside of a quote. */
+  rawInside(quote: Node, containerCount: number): string {
+    return this.rawOf(quote, containerCount + 1).replace(/^> ?/, "");
+  }
+
+  /** A fence may be indented, and its code is indented as much. */
+  rawFence(code: Node): string {
+    return this.#cut(code, ({ containers, indentation }) =>
+      indentation ? [...containers, indentation] : containers,
+    );
+  }
+
+  #cut({ position }: Node, findPrefixes: (line: LineStart) => readonly Range[]): string {
+    if (!position) return "";
+    let from = position.start.offset ?? 0;
+    let raw = "";
+    for (let line = position.start.line + 1; line <= position.end.line; line += 1) {
+      const lineStart = this.#lineStarts.get(line);
+      const prefixes = lineStart ? findPrefixes(lineStart) : [];
+      const [first, last] = [prefixes[0], prefixes.at(-1)];
+      if (!first || !last) continue;
+      raw += this.#text.slice(from, this.#startOfLine(first.start));
+      from = last.end;
+    }
+    return raw + this.#text.slice(from, position.end.offset);
+  }
+
+  // Only blanks can stand before the first prefix.
+  #startOfLine(offset: number): number {
+    let start = offset;
+    while (this.#text[start - 1] === " " || this.#text[start - 1] === "\t") start -= 1;
+    return start;
+  }
+
+  #lineStart({ start: { line } }: Token): LineStart {
+    const known = this.#lineStarts.get(line);
+    if (known) return known;
+    const lineStart = { containers: [] };
+    this.#lineStarts.set(line, lineStart);
+    return lineStart;
+  }
+}
+
+function rangeOf({ start, end }: Token): Range {
+  return { start: start.offset, end: end.offset };
+}
