@@ -129,6 +129,12 @@ describe("quotes", () => {
     ]);
   });
 
+  it("may be indented, as may the code in them", async () => {
+    const [, code] = await blockify("> ```", "  > milk", ">  tea", " > ```");
+    expect(code?.content).toBe("```\nmilk\n tea\n```");
+    expect((await blockify("  ```", "  milk", "    tea", "  ```"))[0]?.content).toBe("```\nmilk\n  tea\n```");
+  });
+
   it.each([
     ["[!warning]- Careful", { calloutType: "warning", rawType: "warning", title: "Careful", fold: "closed" }],
     ["[!CAUTION]+", { calloutType: "warning", rawType: "CAUTION", title: "", fold: "open" }],

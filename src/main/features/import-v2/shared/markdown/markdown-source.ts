@@ -54,9 +54,10 @@ export class MarkdownSource {
 
   /** A fence may be indented, and its code is indented as much. */
   rawFence(code: Node): string {
-    return this.#cut(code, ({ containers, indentation }) =>
-      indentation ? [...containers, indentation] : containers,
-    );
+    return this.#cut(code, ({ containers, indentation }) => {
+      const isOfCode = indentation && indentation.start >= (containers.at(-1)?.end ?? 0);
+      return isOfCode ? [...containers, indentation] : containers;
+    });
   }
 
   #cut({ position }: Node, findPrefixes: (line: LineStart) => readonly Range[]): string {
