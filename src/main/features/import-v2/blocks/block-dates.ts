@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { parseJsonObject } from "./parse-json-object.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
 import type { TypeIdResolver } from "./type-id-resolver.ts";
 
 /** Stores the dates of a block that have a number. */
@@ -10,7 +10,7 @@ export function insertBlockDates(
   additionalDates: string | undefined,
 ): void {
   if (!additionalDates || additionalDates === "{}") return;
-  for (const [name, date] of Object.entries(parseJsonObject(additionalDates) ?? {})) {
+  for (const [name, date] of Object.entries(parseRecord(additionalDates) ?? {})) {
     if (typeof date !== "number") continue;
     const typeId = typeIds.getOrCreateTypeIdSync(vault, "block_date_types", name);
     vault.run(

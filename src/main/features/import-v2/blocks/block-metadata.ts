@@ -1,5 +1,5 @@
 import { flattenEntityProperties } from "../../../database/vault/flatten-entity-properties.ts";
-import { isObject, parseJsonObject } from "./parse-json-object.ts";
+import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 
 /** Names the datastore made from the file that a block stands for. The application wrote it, not the importer. */
 const RESERVED_KEY = "relatedDatastore";
@@ -11,9 +11,9 @@ export function preserveReservedMetadataKey(
 ): string {
   const replacement = newMetadata ?? "{}";
   if (!oldMetadata?.includes(RESERVED_KEY)) return replacement;
-  const kept = parseJsonObject(oldMetadata);
+  const kept = parseRecord(oldMetadata);
   if (!kept || !Object.hasOwn(kept, RESERVED_KEY)) return replacement;
-  const merged = parseJsonObject(replacement);
+  const merged = parseRecord(replacement);
   if (!merged) return replacement;
   merged[RESERVED_KEY] = kept[RESERVED_KEY];
   return JSON.stringify(merged);
@@ -21,7 +21,7 @@ export function preserveReservedMetadataKey(
 
 /** The texts of a block's entity that a search should find. */
 export function extractPropertyText(metadata?: string | null): string {
-  const entity = parseJsonObject(metadata)?.entity;
-  if (!isObject(entity) || !isObject(entity.properties)) return "";
+  const entity = parseRecord(metadata)?.entity;
+  if (!isRecord(entity) || !isRecord(entity.properties)) return "";
   return flattenEntityProperties(entity.properties);
 }

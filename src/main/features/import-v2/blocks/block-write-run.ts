@@ -7,7 +7,7 @@ import { insertBlock } from "./insert-block.ts";
 import { updateBlock } from "./update-block.ts";
 import type { WriteContext } from "./write-context.ts";
 
-const BLOCKS_PER_REPORT = 10;
+export const BLOCKS_PER_REPORT = 10;
 
 export interface RunPlan {
   readonly maxLevel: number;

@@ -20,7 +20,7 @@ export interface BlockWriterConfig {
    * it can only add blocks.
    */
   readonly transactionMode?: "atomic" | "per-batch";
-  /** The most blocks that are written in one go. */
+  /** Pages of a level with fewer blocks than this are written together. */
   readonly batchSize: number;
   /** The parents that changed blocks name. Without it, every block of the datastore is looked up beforehand. */
   readonly existingMappings?: Iterable<readonly ExistingMapping[]>;

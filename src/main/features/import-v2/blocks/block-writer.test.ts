@@ -109,6 +109,30 @@ describe("adding blocks", () => {
     expect(treeInVault().c).toBe('b a ["a","b"]');
   });
 
+  it("makes roots of blocks that hang on each other in a circle, now and whenever they are read again", () => {
+    const circle = { a: "b", b: "a" };
+    const rows = Object.entries(circle).map(([uid, container]) => blockAt(uid, { container }));
+    writerWith().writeBlocks([...rows, blockAt("x"), blockAt("x/y")]);
+    const changes = [{ property: "container", oldValue: null, newValue: "any" }];
+    writerWith().writeBlocks(
+      Object.entries(circle).map(([uid, container]) =>
+        storedBlockAt(client, uid, { container, diff_type: "modified", changes }),
+      ),
+    );
+    expect(treeInVault()).toMatchObject({ a: "  []", b: "  []" });
+  });
+
+  it("lets others write between the pages, and only there", () => {
+    const transactions = vi.spyOn(client, "transactionSync");
+    const pages = [["a", "b", "c"], ["d"], ["e"], ["f"]].map((uids) => uids.map((uid) => blockAt(uid)));
+    writerWith({ transactionMode: "per-batch" }).writeBlocksByLevel({
+      ...levelsOf(pages.flat()),
+      getBlocksForLevel: () => pages,
+    });
+    expect(Object.keys(treeInVault())).toHaveLength(6);
+    expect(transactions).toHaveBeenCalledTimes(3);
+  });
+
   it("refuses in batches what it could not take back", async () => {
     const perBatch = { transactionMode: "per-batch" } as const;
     const journaling = writerWith({ ...perBatch, tempDb: await openTempDatabase() });

@@ -1,7 +1,6 @@
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { withSqliteRetrySync } from "../../../core/retry/sqlite-busy-retry.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { chunksOf } from "../../../libs/chunks-of.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { annotationColumns, deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
 import { type BlockPlace, BlockPlaces } from "./block-places.ts";
@@ -12,7 +11,7 @@ import {
   calculateReparseStatistics,
   setWriteDuration,
 } from "./block-statistics.ts";
-import { BlockWriteRun, type RunPlan } from "./block-write-run.ts";
+import { BLOCKS_PER_REPORT, BlockWriteRun, type RunPlan } from "./block-write-run.ts";
 import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { countDatastoreBlocks, countRegionBlocks } from "./count-blocks.ts";
 import { preloadExistingMappings } from "./preload-existing-mappings.ts";
@@ -43,8 +42,6 @@ interface CountedRun {
   readonly run: BlockWriteRun;
   readonly counts: BlockCounts;
 }
-
-const BLOCKS_PER_REPORT = 10;
 
 /**
  * Writes the blocks that an import changed into the vault, parents before children, and deletes last: by then nothing
@@ -182,8 +179,16 @@ export class BlockWriter {
     }
   }
 
+  /** Pages stay whole: one transaction costs much more than one block. */
   *#iterateLevelBatches(source: BlockBatches): BlockBatches {
-    for (const page of source) yield* chunksOf(page, this.#config.batchSize);
+    let batch: readonly WriteBlockRow[] = [];
+    for (const page of source) {
+      batch = batch.length === 0 ? page : [...batch, ...page];
+      if (batch.length < this.#config.batchSize) continue;
+      yield batch;
+      batch = [];
+    }
+    if (batch.length > 0) yield batch;
   }
 
   #conclude({ run, counts }: CountedRun, startedAt: number): BlockWriteResult {

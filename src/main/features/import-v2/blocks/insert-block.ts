@@ -15,7 +15,7 @@ const INSERT_BLOCK = `
 /** Adds a block below its container, or as a root when the vault does not have the container. */
 export function insertBlock(context: WriteContext, row: WriteBlockRow): BlockPlace {
   const { vault, typeIds, datastoreId } = context;
-  const container = context.places.get(row.container);
+  const container = context.places.ofContainer(row);
   const containerRowId = container?.rowId ?? null;
   const rootId = resolveRootId(row.level, container);
   const structureType = toStructureType(row.structure_type);
@@ -58,5 +58,5 @@ export function insertBlock(context: WriteContext, row: WriteBlockRow): BlockPla
 // The container of a block on the second level is a root, even when its own pointer wrongly names another.
 function resolveRootId(level: number, container: BlockPlace | undefined): number | null {
   if (!container) return null;
-  return level <= 2 ? container.rowId : (container.rootId ?? container.rowId);
+  return level === 2 ? container.rowId : (container.rootId ?? container.rowId);
 }

@@ -41,20 +41,20 @@ const ROLLBACKS = new Map<string, typeof rollbackBlockEffect>([
 ]);
 
 /** Undoes what an import did to a block. */
-export function rollbackBlockEffect(effect: ImportEffect, vault: QueryConnection, debug: Report): void {
+export function rollbackBlockEffect(effect: ImportEffect, vault: QueryConnection, report: Report): void {
   const rollback = ROLLBACKS.get(effect.effectType);
   if (!rollback) throw new Error(`Unknown block effect type: ${effect.effectType}`);
-  rollback(effect, vault, debug);
+  rollback(effect, vault, report);
 }
 
-function rollbackBlockInsert(effect: ImportEffect, vault: QueryConnection, debug: Report): void {
+function rollbackBlockInsert(effect: ImportEffect, vault: QueryConnection, report: Report): void {
   const { id } = stateOf(effect, "newState");
   if (!id) throw new Error(`Cannot rollback block_insert without block ID: ${effect.targetId}`);
   vault.run("DELETE FROM block WHERE _id = ?", id);
-  debug(`Deleted block ${id} (insert rollback)`);
+  report(`Deleted block ${id} (insert rollback)`);
 }
 
-function rollbackBlockUpdate(effect: ImportEffect, vault: QueryConnection, debug: Report): void {
+function rollbackBlockUpdate(effect: ImportEffect, vault: QueryConnection, report: Report): void {
   const { id, changes = [] }: JournaledUpdate = stateOf(effect, "previousState");
   if (!id) throw new Error(`Cannot rollback block_update without block ID: ${effect.targetId}`);
   const restored: Record<string, unknown> = {};
@@ -68,7 +68,7 @@ function rollbackBlockUpdate(effect: ImportEffect, vault: QueryConnection, debug
   const assignments = columns.map((column) => `${column} = ?`).join(", ");
   vault.run(`UPDATE block SET ${assignments} WHERE _id = ?`, ...Object.values(restored), id);
   restoreDerivedText(restored, id, vault);
-  debug(`Restored block ${id} (update rollback, ${columns.length} fields)`);
+  report(`Restored block ${id} (update rollback, ${columns.length} fields)`);
 }
 
 /** What searches and filters read follows the restored columns. */
@@ -85,11 +85,11 @@ function restoreDerivedText(restored: Record<string, unknown>, id: number, vault
   }
 }
 
-function rollbackBlockDelete(effect: ImportEffect, vault: QueryConnection, debug: Report): void {
+function rollbackBlockDelete(effect: ImportEffect, vault: QueryConnection, report: Report): void {
   const snapshot = stateOf(effect, "previousState") as unknown as BlockSnapshot;
   const container = resolveContainerRowId(snapshot.container, snapshot.id, vault, snapshot.datastore);
   restoreBlock(vault, snapshot, container);
-  debug(`Re-inserted block ${snapshot.id} (delete rollback)`);
+  report(`Re-inserted block ${snapshot.id} (delete rollback)`);
 }
 
 /** The journal names containers by `source_uid`, or by row when the database deleted them together. */

@@ -42,12 +42,12 @@ export class RollbackEngine {
     const { tempDb, dbClient, onProgress } = this.#config;
     const effects = await tempDb.getEffectsForRollback();
     this.#total = effects.length;
-    this.#debug(`Rolling back ${this.#total} effects`);
+    this.#report(`Rolling back ${this.#total} effects`);
 
     dbClient.transactionSync(({ db }) => {
       for (const effect of effects.filter(({ effectType }) => BLOCK_EFFECTS.includes(effectType))) {
         try {
-          db.transaction(() => rollbackBlockEffect(effect, db, this.#debug));
+          db.transaction(() => rollbackBlockEffect(effect, db, this.#report));
           this.#countUndone();
         } catch (error) {
           this.#noteFailure("Failed to rollback block effect", effect, error);
@@ -56,7 +56,7 @@ export class RollbackEngine {
     });
     for (const effect of effects.filter(({ effectType }) => FILE_EFFECTS.includes(effectType))) {
       try {
-        await rollbackFileEffect(effect, this.#debug);
+        await rollbackFileEffect(effect, this.#report);
         this.#countUndone();
       } catch (error) {
         this.#noteFailure("Failed to rollback file effect", effect, error);
@@ -72,8 +72,8 @@ export class RollbackEngine {
     return this.#config.tempDb.getEffectStats();
   }
 
-  readonly #debug = (message: string): void => {
-    if (this.#config.debug) console.debug(`[RollbackEngine] ${message}`);
+  readonly #report = (message: string, level: "debug" | "warn" = "debug"): void => {
+    if (this.#config.debug) console[level](`[RollbackEngine] ${message}`);
   };
 
   #countUndone(): void {

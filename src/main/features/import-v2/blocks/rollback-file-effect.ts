@@ -4,7 +4,7 @@ import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import type { ImportEffect } from "../framework/import-effect.ts";
 import { stateOf } from "./state-of.ts";
 
-type Report = (message: string) => void;
+type Report = (message: string, level?: "debug" | "warn") => void;
 
 const ROLLBACKS = new Map<string, typeof rollbackFileEffect>([
   ["file_create", rollbackFileCreate],
@@ -14,34 +14,34 @@ const ROLLBACKS = new Map<string, typeof rollbackFileEffect>([
 ]);
 
 /** Undoes what an import did to a file. */
-export async function rollbackFileEffect(effect: ImportEffect, debug: Report): Promise<void> {
+export async function rollbackFileEffect(effect: ImportEffect, report: Report): Promise<void> {
   const rollback = ROLLBACKS.get(effect.effectType);
   if (!rollback) throw new Error(`Unknown file effect type: ${effect.effectType}`);
-  await rollback(effect, debug);
+  await rollback(effect, report);
 }
 
 // The file is gone for good.
-async function rollbackFileDelete({ filePath, targetId }: ImportEffect, debug: Report): Promise<void> {
-  debug(`Cannot restore deleted file: ${filePath || targetId}`);
+async function rollbackFileDelete({ filePath, targetId }: ImportEffect, report: Report): Promise<void> {
+  report(`Cannot restore deleted file: ${filePath || targetId}`, "warn");
 }
 
-async function rollbackFileCreate({ filePath, targetId }: ImportEffect, debug: Report): Promise<void> {
+async function rollbackFileCreate({ filePath, targetId }: ImportEffect, report: Report): Promise<void> {
   const path = filePath || targetId;
   if (!path) throw new Error(`Cannot rollback file_create without file path: ${targetId}`);
-  if (await deleteFile(path)) debug(`Deleted file ${path} (create rollback)`);
+  if (await deleteFile(path)) report(`Deleted file ${path} (create rollback)`);
 }
 
-async function rollbackFileMove(effect: ImportEffect, debug: Report): Promise<void> {
+async function rollbackFileMove(effect: ImportEffect, report: Report): Promise<void> {
   const { targetId } = effect;
   const { src } = stateOf(effect, "previousState");
   if (typeof src !== "string" || !src) {
     throw new Error(`Cannot rollback file_move without src in previousState: ${targetId}`);
   }
   await rename(targetId, src);
-  debug(`Reversed move ${targetId} -> ${src}`);
+  report(`Reversed move ${targetId} -> ${src}`);
 }
 
-async function rollbackFileReplace(effect: ImportEffect, debug: Report): Promise<void> {
+async function rollbackFileReplace(effect: ImportEffect, report: Report): Promise<void> {
   const { targetId } = effect;
   const { oldBytesBase64 } = stateOf(effect, "previousState");
   if (typeof oldBytesBase64 !== "string") {
@@ -49,12 +49,12 @@ async function rollbackFileReplace(effect: ImportEffect, debug: Report): Promise
   }
   if (oldBytesBase64 === "") {
     await deleteFile(targetId);
-    debug(`Deleted file ${targetId} (file_replace rollback, no prior bytes)`);
+    report(`Deleted file ${targetId} (file_replace rollback, no prior bytes)`);
     return;
   }
   const bytes = Buffer.from(oldBytesBase64, "base64");
   await AtomicOperations.atomicWriteBuffer(targetId, bytes);
-  debug(`Restored ${bytes.length} bytes to ${targetId} (file_replace rollback)`);
+  report(`Restored ${bytes.length} bytes to ${targetId} (file_replace rollback)`);
 }
 
 /** Tells whether the file was there. */

@@ -58,7 +58,7 @@ function changedColumns(context: WriteContext, row: WriteBlockRow, changed: Read
   if (changed.has("is_boundary")) columns.is_boundary = Number(row.is_boundary);
   if (changed.has("is_entry")) columns.is_entry = Number(row.is_entry);
   if (changed.has("container")) {
-    const container = context.places.get(row.container);
+    const container = context.places.ofContainer(row);
     columns.container = container?.rowId ?? null;
     columns.root_id = container ? (container.rootId ?? container.rowId) : null;
     columns.id_path = JSON.stringify(row.id_path);
