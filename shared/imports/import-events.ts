@@ -62,10 +62,20 @@ export const ImportCompletedSchema = AnyImportEventSchema.extend(DatastoreOfImpo
 export type ImportCompleted = z.infer<typeof ImportCompletedSchema>;
 
 export const ImportFailedSchema = AnyImportEventSchema.extend(DatastoreOfImportSchema.shape).extend({
+  /** Where the import had got to. */
+  stage: z.string().optional(),
   error: z.object({ message: z.string(), code: z.string().optional() }),
   correlation: CorrelationSchema,
 });
 export type ImportFailed = z.infer<typeof ImportFailedSchema>;
+
+/** The failure of an import that an earlier run of the application left unfinished. */
+export const ImportInterruptedSchema = ImportFailedSchema.extend({
+  datastoreId: z.int().optional(),
+  reason: z.literal("interrupted"),
+  triggeredBy: z.literal("recovery-scan"),
+});
+export type ImportInterrupted = z.infer<typeof ImportInterruptedSchema>;
 
 export const ImportCancelledSchema = AnyImportEventSchema.extend({ reason: z.string() });
 export type ImportCancelled = z.infer<typeof ImportCancelledSchema>;

@@ -1,5 +1,6 @@
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
+import type { ImportV2Subsystem } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/file-system-infrastructure.ts";
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
@@ -10,7 +11,6 @@ import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llama-status-store.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
-import type { ImportV2Subsystem } from "../../services/import/import-v2-subsystem.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";

@@ -7,6 +7,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { createAppEnvironment } from "../../core/platform/platform-environment.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
+import { ImportV2Subsystem } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
@@ -80,6 +81,8 @@ function bindCoreServices(container: DIContainer): void {
   );
   container.bind(ServiceTokens.PowerManagementSubsystem, powerManagement, SINGLETON);
 
+  bindImports(container, bus);
+
   container.bind(ServiceTokens.EventManager, EventManager, SINGLETON);
   container.bind(ServiceTokens.WindowManager, WindowManager, SINGLETON);
   container.bind(ServiceTokens.ProtocolManager, ProtocolManager, SINGLETON);
@@ -91,6 +94,16 @@ function bindCoreServices(container: DIContainer): void {
   container.bind(ServiceTokens.SecretStore, SecretStore, SINGLETON);
   container.bind(ServiceTokens.SecretRepository, SecretRepository, SINGLETON);
   container.bind(ServiceTokens.SettingsService, SettingsService, SINGLETON);
+}
+
+function bindImports(container: DIContainer, bus: CentralEventBus): void {
+  const envImportV2Enabled = process.env.IMPORT_V2_ENABLED;
+  const importV2Enabled = envImportV2Enabled !== "false";
+  logger.info("ImportV2 feature flags evaluated", { importV2Enabled, envImportV2Enabled });
+  if (importV2Enabled) {
+    container.bind(ServiceTokens.ImportV2Subsystem, new ImportV2Subsystem(bus), SINGLETON);
+    logger.info("ImportV2Subsystem registered for environment setup");
+  } else logger.info("ImportV2Subsystem not registered");
 }
 
 /** The start goes on meanwhile, and without a service that fails. */

@@ -95,6 +95,7 @@ export async function setupSubsystemEnvironment(): Promise<void> {
     if (!running.has(line.name)) await start(line);
     await line.afterwards?.();
   }
+  await startImports();
 }
 
 /** Stops everything that takes in work, before the services that do the work stop. */
@@ -123,6 +124,19 @@ async function startScheduler(): Promise<void> {
     await scheduler.initialize();
   } catch (error) {
     logger.error("Failed to initialize SchedulerSubsystem", { error });
+  }
+}
+
+// As the scheduler, it is bound with the core services, unless it is switched off, and stops in its own place.
+async function startImports(): Promise<void> {
+  if (!container.hasBinding(ServiceTokens.ImportV2Subsystem)) return;
+  const imports = resolve(ServiceTokens.ImportV2Subsystem);
+  if (imports.isInitialized) return;
+  try {
+    await imports.initialize();
+    logger.info("ImportV2Subsystem initialized");
+  } catch (error) {
+    logger.error("Failed to initialize ImportV2Subsystem", { error });
   }
 }
 

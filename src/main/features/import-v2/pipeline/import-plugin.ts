@@ -12,6 +12,8 @@ export type ImportPlugin = Pick<
   | "pluginVersion"
   | "execute"
 > & {
+  /** Under which the secrets of a remote plugin are stored, when that is not its data source's name. */
+  readonly credentialScope?: string;
   /** Of a remote plugin, for the whole of its work. */
   getTimeoutMs?(): number;
   /** Of a remote plugin, for each of its requests. */

@@ -1,0 +1,65 @@
+import type { ImportCancellation } from "../../../../../shared/imports/import-acknowledgment.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { ActiveImport } from "./active-import.ts";
+import type { ActiveImports } from "./active-imports.ts";
+import type { ImportAnnouncer } from "./import-announcer.ts";
+import type { ImportDispatcher } from "./import-dispatcher.ts";
+import type { ImportPower } from "./import-power.ts";
+import type { ImportWorkerExecutor } from "./import-worker-executor.ts";
+import type { PerFileBatches } from "./per-file-batches.ts";
+
+export interface ImportCancellerParts {
+  readonly logger: NamedLogger;
+  readonly imports: ActiveImports;
+  readonly announcer: Pick<ImportAnnouncer, "cancelled">;
+  readonly power: Pick<ImportPower, "letSleep">;
+  readonly executor: Pick<ImportWorkerExecutor, "cancel">;
+  readonly dispatcher: Pick<ImportDispatcher, "processQueue">;
+  readonly batches: Pick<PerFileBatches, "advanceBatch" | "dropWaitingFiles">;
+}
+
+const REASON = "User requested cancellation";
+
+/** Stops imports that the user no longer wants. */
+export class ImportCanceller {
+  readonly #parts: ImportCancellerParts;
+
+  constructor(parts: ImportCancellerParts) {
+    this.#parts = parts;
+  }
+
+  /** Takes the id of an import, or that of a batch, none of whose files is then imported any more. */
+  handleCancelImport(id: string): ImportCancellation {
+    const { imports, batches } = this.#parts;
+    const active = imports.get(batches.dropWaitingFiles(id) ?? id);
+    if (!active) return { success: false, message: `Import not found: ${id}` };
+    return imports.queue.remove(active.importId) ? this.#cancelQueued(active) : this.#cancelRunning(active);
+  }
+
+  #cancelQueued(active: ActiveImport): ImportCancellation {
+    const { power, dispatcher } = this.#parts;
+    power.letSleep(active.importId);
+    active.progress = 0;
+    this.#cancel(active);
+    dispatcher.processQueue();
+    return { success: true, message: "Queued import cancelled" };
+  }
+
+  /** Its slot becomes free when its thread has come to an end. */
+  #cancelRunning(active: ActiveImport): ImportCancellation {
+    const { logger, executor } = this.#parts;
+    const { importId } = active;
+    if (!executor.cancel(importId)) logger.debug("No thread works on the cancelled import yet", { importId });
+    this.#cancel(active);
+    return { success: true, message: "Import cancellation requested" };
+  }
+
+  #cancel(active: ActiveImport): void {
+    const { imports, announcer, batches } = this.#parts;
+    active.cancellationToken.cancel(REASON);
+    active.currentStage = "cancelled";
+    announcer.cancelled(active, REASON);
+    batches.advanceBatch(active.importId, true);
+    imports.remove(active.importId);
+  }
+}

@@ -1,0 +1,77 @@
+import { z } from "zod";
+import {
+  ImportRunEventType,
+  ImportV2EventType,
+  V2TestIpcChannel,
+} from "../../../../../shared/channels/import.ts";
+import {
+  ImportCancelledSchema,
+  ImportCompletedSchema,
+  ImportFailedSchema,
+  ImportProgressSchema,
+  ImportResumedSchema,
+  ImportStartedSchema,
+  ImportSuspendedSchema,
+} from "../../../../../shared/imports/import-events.ts";
+import { buildChannelConfig } from "../../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+
+type EventRow = readonly [eventName: string, schema: z.ZodType, description: string];
+
+/** What the window follows, under the same names. */
+const SHOWN_EVENTS: readonly EventRow[] = [
+  [ImportRunEventType.IMPORT_STARTED, ImportStartedSchema, "Import started or queued"],
+  [ImportRunEventType.IMPORT_PROGRESS, ImportProgressSchema, "Progress of an import, update or reparse"],
+  [ImportRunEventType.IMPORT_COMPLETED, ImportCompletedSchema, "Import completed"],
+  [ImportRunEventType.IMPORT_FAILED, ImportFailedSchema, "Import failed"],
+  [ImportRunEventType.IMPORT_CANCELLED, ImportCancelledSchema, "Import or update cancelled"],
+  [ImportRunEventType.UPDATE_STARTED, ImportStartedSchema, "Update started or queued"],
+  [ImportRunEventType.UPDATE_COMPLETED, ImportCompletedSchema, "Update completed"],
+  [ImportRunEventType.UPDATE_FAILED, ImportFailedSchema, "Update failed"],
+  [ImportRunEventType.REPARSE_STARTED, ImportStartedSchema, "Reparse started or queued"],
+  [ImportRunEventType.REPARSE_COMPLETED, ImportCompletedSchema, "Reparse completed"],
+  [ImportRunEventType.REPARSE_FAILED, ImportFailedSchema, "Reparse failed"],
+  [ImportRunEventType.REPARSE_CANCELLED, ImportCancelledSchema, "Reparse cancelled"],
+  [ImportV2EventType.SUSPENDED, ImportSuspendedSchema, "The machine sleeps during an import"],
+  [ImportV2EventType.RESUMED, ImportResumedSchema, "An import goes on after the machine has slept"],
+];
+
+const INTERNAL_EVENTS: readonly EventRow[] = [
+  [ImportV2EventType.OPERATION_COMPLETED, ImportCompletedSchema, "Import completed, for other subsystems"],
+  [ImportV2EventType.OPERATION_FAILED, ImportFailedSchema, "Import failed, for other subsystems"],
+  [
+    ImportV2EventType.UPDATE_OPERATION_COMPLETED,
+    ImportCompletedSchema,
+    "Update completed, for other subsystems",
+  ],
+  [ImportV2EventType.UPDATE_OPERATION_FAILED, ImportFailedSchema, "Update failed, for other subsystems"],
+  [
+    ImportV2EventType.RECOVERY_SCAN_COMPLETE,
+    z.object({ vaultId: z.string(), examined: z.int(), interrupted: z.int(), ignored: z.int() }),
+    "Search for interrupted imports completed",
+  ],
+];
+
+const OneImportSchema = z.object({ importId: z.string() });
+
+export const importChannelConfig = buildChannelConfig((channels) => {
+  for (const [eventName, schema, description] of SHOWN_EVENTS) {
+    channels.withEventChannel(eventName, { rendererChannel: eventName, schema, description });
+  }
+  for (const [eventName, schema, description] of INTERNAL_EVENTS) {
+    channels.withEventChannel(eventName, { schema, description });
+  }
+  return (
+    channels
+      .withDirectResponseChannel(V2TestIpcChannel.GET_PLUGINS, { description: "List the importers" })
+      // Its handler checks the request, and answers what is wrong with it.
+      .withDirectResponseChannel(V2TestIpcChannel.START_IMPORT, { description: "Start an import or update" })
+      .withDirectResponseChannel(V2TestIpcChannel.GET_STATUS, {
+        description: "Find out how far an import has got",
+        requestSchema: OneImportSchema,
+      })
+      .withDirectResponseChannel(V2TestIpcChannel.CANCEL_IMPORT, {
+        description: "Stop an import",
+        requestSchema: OneImportSchema,
+      })
+  );
+});

@@ -1,0 +1,162 @@
+import { randomUUID } from "node:crypto";
+import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
+import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ActiveImport } from "./active-import.ts";
+import type { ActiveImports } from "./active-imports.ts";
+import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
+import { ImportInputSchema } from "./import-input-schema.ts";
+import { sourceFilesOf, validateFileSizes } from "./import-source.ts";
+import { type ImportVault, openImportVault } from "./import-vaults.ts";
+import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";
+import { PermissionManager } from "./permission-manager.ts";
+import { UserPathValidator } from "./user-path-validator.ts";
+import { validateFdaAccess } from "./validate-fda-access.ts";
+
+export interface ImportIntakeParts {
+  readonly logger: NamedLogger;
+  readonly imports: ActiveImports;
+  readonly limits: ImportLimits;
+  readonly dispatcher: Pick<ImportDispatcher, "dispatchSingleImport">;
+  readonly batches: Pick<PerFileBatches, "start">;
+  /** The application's own copies of sources lie there. */
+  readonly tempDir: string;
+}
+
+interface TargetDatastore {
+  readonly id: number;
+  readonly name: string;
+  readonly status: string;
+  readonly datasourceName: string | null;
+}
+
+/** Checks what somebody wants to have imported, and has it done. */
+export class ImportIntake {
+  readonly #parts: ImportIntakeParts;
+
+  constructor(parts: ImportIntakeParts) {
+    this.#parts = parts;
+  }
+
+  /** Answers as soon as the import is on its way, or why it is not. */
+  async handleStartImport(request: unknown): Promise<ImportAcknowledgment> {
+    const importId = randomUUID();
+    try {
+      const input = validate(request);
+      if (input.datastoreMode === "per-file" && input.source.type === "files") {
+        return await this.handlePerFileBatchImport(importId, input);
+      }
+      await this.#requireReadableSource(input);
+      const vault = await openImportVault(input.vaultId);
+      const source = this.#grantSource(vault, input);
+      const target = findTarget(vault, input);
+      return this.#parts.dispatcher.dispatchSingleImport(importId, {
+        ...input,
+        ...target,
+        source,
+        vaultId: vault.id,
+      });
+    } catch (error) {
+      return this.#refuse(importId, error);
+    }
+  }
+
+  async handlePerFileBatchImport(batchId: string, input: ImportInput): Promise<ImportAcknowledgment> {
+    const { logger, batches } = this.#parts;
+    const obstacle = findBatchObstacle(input, sourceFilesOf(input.source));
+    if (obstacle) throw new Error(obstacle);
+    await this.#requireReadableSource(input);
+    this.#requireRoomForBatch(sourceFilesOf(input.source).length);
+    if (!input.datasourceName) {
+      const message = "Batch import rejected: datasource name is missing from input.";
+      logger.error(message, { batchId });
+      throw new Error(message);
+    }
+    const vault = await openImportVault(input.vaultId);
+    const source = this.#grantSource(vault, input);
+    return batches.start(batchId, { ...input, vaultId: vault.id }, sourceFilesOf(source));
+  }
+
+  async #requireReadableSource({ datasourceName, source }: ImportInput): Promise<void> {
+    const missingAccess = await validateFdaAccess(datasourceName);
+    if (missingAccess) throw new Error(missingAccess);
+    const tooLarge = await validateFileSizes(sourceFilesOf(source), this.#parts.logger);
+    if (tooLarge.length > 0) {
+      throw new Error(`Files larger than 2.5 GB can't be imported: ${tooLarge.join(", ")}`);
+    }
+  }
+
+  #requireRoomForBatch(fileCount: number): void {
+    const { imports, limits } = this.#parts;
+    const count = imports.runningCount + imports.queue.size;
+    const max = limits.maxConcurrentImports + limits.maxQueuedImports;
+    if (count < max) return;
+    throw new Error(
+      `Cannot start batch of ${fileCount} imports — queue is full (${count} active/queued, max ${max}).`,
+    );
+  }
+
+  /** The source with the paths for which the user's wish counts as permission. Automation reads what it was set to. */
+  #grantSource(vault: ImportVault, { importType, source }: ImportInput): ImportSource {
+    if (importType === "auto") return source;
+    const grant = (path: string): string => {
+      if (UserPathValidator.isPathWithinScope(path, this.#parts.tempDir, true)) return path;
+      const physicalPath = path.startsWith("system://") ? fromSystemPath(path) : path;
+      const { scopes } = PermissionManager.grantUserImportPermissions(vault.id, physicalPath);
+      return fromSystemPath(scopes[0]!.basePath);
+    };
+    switch (source.type) {
+      case "file":
+      case "directory":
+        return { ...source, path: grant(source.path) };
+      case "files":
+        return { ...source, files: source.files.map((file) => ({ ...file, path: grant(file.path) })) };
+      case "data":
+        return source;
+    }
+  }
+
+  #refuse(importId: string, error: unknown): ImportAcknowledgment {
+    const message = messageOf(error);
+    this.#parts.logger.warn("Import refused", { importId, reason: message });
+    return { accepted: false, importId, message };
+  }
+}
+
+function validate(request: unknown): ImportInput {
+  const { success, data, error } = ImportInputSchema.safeParse(request);
+  if (success) return data;
+  const issues = error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`);
+  throw new Error(`Import request validation failed: ${issues.join(", ")}`);
+}
+
+/** What the request leaves out about the datastore that it names. */
+function findTarget(
+  vault: ImportVault,
+  { datastoreId: guid, datasourceName, datastoreName, forceReparse, regionScope, metadata }: ImportInput,
+): Partial<ActiveImport["input"]> {
+  if (!guid) {
+    if (forceReparse || regionScope) throw new Error("The request does not name a datastore.");
+    return {};
+  }
+  const datastore = vault.connect().get<TargetDatastore>(
+    `SELECT datastore._id AS id, datastore.name, datastore.status, datasource.name AS datasourceName
+     FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
+     WHERE datastore.guid = ?`,
+    guid,
+  );
+  if (!datastore) throw new Error("The datastore to update no longer exists.");
+  if (datastore.status === "deleting") throw new Error(`"${datastore.name}" is being deleted.`);
+  return {
+    datasourceName: (forceReparse && datastore.datasourceName) || datasourceName,
+    datastoreName: datastoreName || datastore.name,
+    metadata: {
+      ...metadata,
+      resolvedDatastoreNumericId: datastore.id,
+      resolvedDatastoreGuid: guid,
+      resolvedDatastoreName: datastore.name,
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { findService } from "../../../services/datastore/find-service.ts";
+import { TempDbManager } from "../framework/temp-db-manager.ts";
+import { ActiveImports } from "./active-imports.ts";
+import { ImportAnnouncer, type PublishEvent } from "./import-announcer.ts";
+import { ImportCanceller } from "./import-canceller.ts";
+import { ImportDispatcher, type ImportLimits } from "./import-dispatcher.ts";
+import { ImportIntake } from "./import-intake.ts";
+import { ImportPipeline } from "./import-pipeline.ts";
+import { ImportPower } from "./import-power.ts";
+import { ImportWorkerExecutor } from "./import-worker-executor.ts";
+import { PerFileBatches } from "./per-file-batches.ts";
+import { VaultRecovery } from "./recovery/vault-recovery.ts";
+import { removeForgottenTempDbs } from "./remove-forgotten-temp-dbs.ts";
+import { serializeWorkerError } from "./worker-execution-error.ts";
+
+export interface ImportPartsOptions {
+  readonly tempDir: string;
+  readonly limits: ImportLimits;
+  readonly logger: NamedLogger;
+  readonly publish: PublishEvent;
+}
+
+/** What works on the imports from the start to the end of the application. */
+export interface ImportParts {
+  readonly imports: ActiveImports;
+  readonly intake: ImportIntake;
+  readonly canceller: ImportCanceller;
+  readonly power: ImportPower;
+  readonly recovery: VaultRecovery;
+  /** Cuts off what still runs. The next start tells of it. */
+  readonly shutdown: () => Promise<void>;
+}
+
+export function assembleImportParts({ tempDir, limits, logger, publish }: ImportPartsOptions): ImportParts {
+  const announcer = new ImportAnnouncer(publish);
+  const imports = new ActiveImports(announcer);
+  const power = new ImportPower({ logger, announcer, listImports: () => imports.list() });
+  const tempDbs = new TempDbManager({ tempDir });
+  const executor = new ImportWorkerExecutor(limits.maxConcurrentImports);
+  followWorkers(executor, imports, logger);
+  void removeForgottenTempDbs(tempDir, logger);
+  const pipeline = new ImportPipeline({
+    ...{ logger, imports, announcer, executor, tempDbs, tempDir },
+    isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
+    announceChange: (vaultId, datastoreId) => {
+      const change = { vaultId, ids: [String(datastoreId)], operation: "update" } as const;
+      findService(ServiceTokens.DatastoreSubsystem)?.publishCacheInvalidation(change);
+    },
+  });
+  const dispatcher = new ImportDispatcher({
+    ...{ logger, imports, limits, announcer, power },
+    executeImportPipeline: (active) => pipeline.executeImportPipeline(active),
+  });
+  const batches = new PerFileBatches(logger, dispatcher);
+  dispatcher.onFinished(({ importId, failed }) => batches.advanceBatch(importId, failed));
+  return {
+    imports,
+    intake: new ImportIntake({ logger, imports, limits, dispatcher, batches, tempDir }),
+    canceller: new ImportCanceller({ logger, imports, announcer, power, executor, dispatcher, batches }),
+    power,
+    recovery: new VaultRecovery({
+      ...{ logger, imports, publish },
+      getConnectionManager: () => {
+        const infrastructure = findService(ServiceTokens.DatabaseInfra);
+        if (!infrastructure) throw new Error("Database infrastructure unavailable");
+        return infrastructure.connectionManager;
+      },
+    }),
+    async shutdown() {
+      announcer.fallSilent();
+      pipeline.stop();
+      dispatcher.close();
+      batches.abandonAll();
+      power.letAllSleep();
+      await executor.shutdown();
+      imports.queue.clear();
+      for (const { cancellationToken } of imports.list()) cancellationToken.cancel("Subsystem shutting down");
+      await dispatcher.settle();
+      await tempDbs.closeAll();
+    },
+  };
+}
+
+function followWorkers(executor: ImportWorkerExecutor, imports: ActiveImports, logger: NamedLogger): void {
+  executor.on("progress", ({ importId, stage, percent, message, blocksProcessed, totalBlocks }) => {
+    imports.emitProgress(importId, stage, percent, message, { blocksProcessed, totalBlocks });
+  });
+  executor.on("error", ({ importId, error, lastStage, failureCategory }) => {
+    const active = imports.get(importId);
+    if (active && lastStage) active.currentStage = lastStage;
+    logger.error(`Worker ${importId} error`, {
+      ...{ importId, failureCategory },
+      lastStage: lastStage ?? active?.currentStage,
+      error: serializeWorkerError(error),
+    });
+  });
+}

@@ -1,0 +1,159 @@
+import type { MessagePort } from "node:worker_threads";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
+import type { TempDbManager } from "../framework/temp-db-manager.ts";
+import type { CommitGateAnswer } from "../pipeline/import-progress-messages.ts";
+import type { ImportWorkerSuccess } from "../pipeline/import-worker-result.ts";
+import type { ActiveImport } from "./active-import.ts";
+import type { ActiveImports } from "./active-imports.ts";
+import { buildImportSummary } from "./build-import-summary.ts";
+import type { ImportAnnouncer } from "./import-announcer.ts";
+import { sourcePathsOf, validateImportSourceAvailability } from "./import-source.ts";
+import { type ImportVault, openImportVault } from "./import-vaults.ts";
+import type { ImportWorkerExecutor } from "./import-worker-executor.ts";
+import { discardUnfinishedImport, settleDatastoreFolder } from "./interrupted-datastore.ts";
+import { buildPrimaryFailureReport } from "./primary-failure-report.ts";
+import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
+import { inVaultTurn } from "./vault-turn.ts";
+import { normalizeWorkerError, serializeWorkerError } from "./worker-execution-error.ts";
+
+export interface ImportPipelineParts {
+  readonly logger: NamedLogger;
+  readonly imports: Pick<ActiveImports, "emitProgress">;
+  readonly announcer: Pick<ImportAnnouncer, "completed" | "failed">;
+  readonly executor: Pick<ImportWorkerExecutor, "execute">;
+  readonly tempDbs: Pick<TempDbManager, "create" | "close">;
+  readonly tempDir: string;
+  /** Whether anybody reads the temporary database of a finished import, and deletes it in the end. */
+  readonly isTempDbNeeded: () => boolean;
+  /** Has the window read the vault's datastores again. */
+  readonly announceChange: (vaultId: string, datastoreId: number) => void;
+}
+
+/** Takes single imports from their start to their end. */
+export class ImportPipeline {
+  readonly #parts: ImportPipelineParts;
+  #isStopping = false;
+
+  constructor(parts: ImportPipelineParts) {
+    this.#parts = parts;
+  }
+
+  /** Whatever fails from now on was interrupted, and is left to the next start. */
+  stop(): void {
+    this.#isStopping = true;
+  }
+
+  /** Tells by itself how the import ends. */
+  async executeImportPipeline(active: ActiveImport): Promise<void> {
+    const { logger, tempDbs } = this.#parts;
+    let result: ImportWorkerSuccess;
+    try {
+      const vault = await openImportVault(active.input.vaultId);
+      result = await inVaultTurn(active, logger, () => this.#runInTurn(active, vault));
+    } catch (error) {
+      this.#fail(active, error);
+      await tempDbs.close(active.importId);
+      return;
+    }
+    await this.#complete(active, result);
+  }
+
+  async #runInTurn(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
+    try {
+      return await this.#runInWorker(active, vault);
+    } catch (error) {
+      this.#fail(active, error);
+      // Before anybody else gets to work on the datastore.
+      if (!this.#isStopping) await this.#discard(active, vault);
+      throw error;
+    }
+  }
+
+  async #runInWorker(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
+    const { executor, tempDbs } = this.#parts;
+    const { importId, input: importInput, cancellationToken } = active;
+    await validateImportSourceAvailability(importInput);
+    const tempDb = await tempDbs.create(importId);
+    // Only the worker works with it.
+    await tempDb.close();
+    const executionContext = await this.#buildExecutionContext(active, vault);
+    cancellationToken.throwIfCancelled();
+    if (this.#isStopping) throw new Error("The application is closing");
+    return executor.execute({
+      ...{ importId, importInput, executionContext },
+      vaultId: vault.id,
+      vaultPath: vault.path,
+      tempDbPath: tempDb.dbPath,
+      debug: false,
+      onGateRequest: (port) => this.#letCommit(importId, port),
+    });
+  }
+
+  /** The only place that holds the secrets of a web service, and only while the import runs. */
+  async #buildExecutionContext(
+    { input }: ActiveImport,
+    { id, path, databasePath, userId }: ImportVault,
+  ): Promise<ImportExecutionContext> {
+    const { tempDir } = this.#parts;
+    const resolvedCredentials = await resolveCredentialsForPlugin(input);
+    const sourcePaths = sourcePathsOf(input.source);
+    return {
+      userId,
+      vaultId: id,
+      vaultPath: path,
+      readablePaths: [path, tempDir, ...sourcePaths],
+      writablePaths: [path, tempDir],
+      dbPath: databasePath,
+      tempDir,
+      importSourcePath: sourcePaths[0] ?? "",
+      externalResourcesPath: "",
+      ...(resolvedCredentials && { resolvedCredentials }),
+    };
+  }
+
+  /** The import holds the vault's gate since before its worker started. */
+  #letCommit(importId: string, port: MessagePort): void {
+    const { imports } = this.#parts;
+    const stage = "writing-database";
+    const answer: CommitGateAnswer = { type: "commit-gate-proceed" };
+    imports.emitProgress(importId, stage, 85, "Waiting for vault write lock…", { waitingOnGate: true });
+    port.postMessage(answer);
+    imports.emitProgress(importId, stage, 88, "Acquired vault write lock", { waitingOnGate: false });
+  }
+
+  async #complete(active: ActiveImport, result: ImportWorkerSuccess): Promise<void> {
+    const { logger, announcer, tempDbs, isTempDbNeeded, announceChange } = this.#parts;
+    const isKept = isTempDbNeeded();
+    await tempDbs.close(active.importId, !isKept);
+    active.result = result;
+    active.partialStatistics = result.statistics;
+    const completion = announcer.completed(active, result, { isTempDbKept: isKept });
+    logger.info("Import completed", { summary: buildImportSummary(completion) });
+    if (result.datastoreId !== undefined) announceChange(active.input.vaultId, result.datastoreId);
+  }
+
+  #fail(active: ActiveImport, thrown: unknown): void {
+    if (active.failed) return;
+    active.failed = true;
+    const { logger, announcer } = this.#parts;
+    const { importId, cancellationToken } = active;
+    if (cancellationToken.cancelled || this.#isStopping) {
+      logger.info("Import stopped", { importId, reason: messageOf(thrown) });
+      return;
+    }
+    const error = normalizeWorkerError(thrown);
+    const diagnostics = buildPrimaryFailureReport(active, error);
+    logger.error("Import failed", { importId, error: serializeWorkerError(thrown), diagnostics });
+    announcer.failed(active, { message: error.message, ...(error.code && { code: error.code }) });
+  }
+
+  async #discard(active: ActiveImport, vault: ImportVault): Promise<void> {
+    const { logger, announceChange } = this.#parts;
+    const shouldAbort = () => this.#isStopping;
+    await settleDatastoreFolder(vault, active, logger);
+    const datastoreId = await discardUnfinishedImport(vault, active, logger, shouldAbort);
+    if (datastoreId !== undefined) announceChange(vault.id, datastoreId);
+  }
+}

@@ -1,0 +1,159 @@
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { PowerEventType } from "../../../../../shared/channels/power.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
+import { bind, importRequest, startImports, VAULT } from "./testing/start-imports.ts";
+
+const PATIENCE = { timeout: 20_000 };
+
+type Started = Awaited<ReturnType<typeof startImports>>;
+
+const typesOf = ({ events }: Started, importId: string) =>
+  events
+    .filter(([type, data]) => data.importId === importId && !type.endsWith("progress"))
+    .map(([type]) => type);
+
+const manyPages = (count: number) => ({
+  type: "data" as const,
+  data: { pages: Array.from({ length: count }, (_, id) => ({ id: `page-${id}`, title: `Page ${id}` })) },
+});
+
+it("brings a source into the vault and tells how far it has got", async () => {
+  const tempDir = tempFolder();
+  const started = await startImports({ tempDir });
+  const { imports, events, vault, invalidations } = started;
+  const { importId } = await imports.handleStartImport(importRequest());
+  expect(imports.isImportingInto("1a")).toBe(true);
+  await expect.poll(() => typesOf(started, importId), PATIENCE).toContain("import:v2:operation-completed");
+
+  expect(typesOf(started, importId)).toEqual([
+    "import:v2:started",
+    "import:v2:completed",
+    "import:v2:operation-completed",
+  ]);
+  expect(events.map(([, { stage }]) => stage)).toEqual(expect.arrayContaining(["diff", "persistence"]));
+  expect(vault().all("SELECT content FROM block ORDER BY _id")).toEqual([
+    { content: "Page" },
+    { content: "Text" },
+  ]);
+  const datastore = vault().get<{ _id: number }>("SELECT _id, guid, status FROM datastore")!;
+  expect(datastore).toMatchObject({ guid: importId, status: "active" });
+  expect(invalidations).toEqual([{ vaultId: VAULT, ids: [String(datastore._id)], operation: "update" }]);
+  await expect.poll(() => imports.isImportingInto(VAULT)).toBe(false);
+  expect(readdirSync(tempDir)).toEqual([]);
+});
+
+it("leaves nothing to be found of an import that is cancelled while it writes", async () => {
+  const started = await startImports({ maxConcurrentImports: 1 });
+  const { imports, events, vault, vaultPath } = started;
+  const { importId } = await imports.handleStartImport(importRequest({ source: manyPages(60_000) }));
+  const next = await imports.handleStartImport(importRequest());
+  const countBlocks = () => vault().get<{ count: number }>("SELECT COUNT(*) AS count FROM block")!.count;
+  await expect.poll(countBlocks, PATIENCE).toBeGreaterThan(0);
+
+  expect(await imports.handleCancelImport({ importId })).toEqual({
+    success: true,
+    message: "Import cancellation requested",
+  });
+  expect(imports.handleGetStatus({ importId })).toBeNull();
+  expect(imports.isImportingInto(VAULT)).toBe(true);
+  await expect
+    .poll(() => typesOf(started, next.importId), PATIENCE)
+    .toContain("import:v2:operation-completed");
+
+  expect(typesOf(started, importId)).toEqual([
+    "import:v2:started",
+    "import:v2:cancelled",
+    "import:v2:operation-failed",
+  ]);
+  expect(events.at(-1)?.[1].importId).toBe(next.importId);
+  expect(countBlocks()).toBe(2);
+  expect(vault().all("SELECT COUNT(*) AS found FROM fts_block WHERE fts_block MATCH 'page'")).toEqual([
+    { found: 1 },
+  ]);
+  expect(vault().all("SELECT status FROM datastore ORDER BY _id")).toEqual([
+    { status: "failed" },
+    { status: "active" },
+  ]);
+  expect(existsSync(join(vaultPath, "datastores", importId, ".import-writer.lock"))).toBe(false);
+});
+
+it("lets imports wait in order, tells their places and never starts one that is cancelled meanwhile", async () => {
+  const started = await startImports({ maxConcurrentImports: 1, maxQueuedImports: 3 });
+  const { imports, vault } = started;
+  await getVaultCommitGate().acquire(VAULT, "manual");
+  const start = async (importType: "manual" | "auto") =>
+    await imports.handleStartImport(importRequest({ importType }));
+  const running = await start("manual");
+  await expect
+    .poll(() => imports.handleGetStatus(running))
+    .toMatchObject({ waitingOnGate: true, stage: "queued" });
+  expect(await start("manual")).toMatchObject({ queuePosition: 1, queueDepth: 1 });
+  const automatic = await start("auto");
+  expect(automatic).toMatchObject({ message: "Import operation queued (position 1 of 2)" });
+  const last = await start("manual");
+  const refused = await start("manual");
+  expect(refused).toMatchObject({
+    accepted: false,
+    message: "Import queue full (3 queued). Please wait for current imports to finish.",
+  });
+  expect(typesOf(started, refused.importId)).toEqual([]);
+  expect(imports.handleGetStatus(automatic)).toMatchObject({ queuePosition: 3, priorityTier: "auto" });
+
+  const messageOf = async (importId: string) => (await imports.handleCancelImport({ importId })).message;
+  expect(await messageOf(last.importId)).toBe("Queued import cancelled");
+  expect(await messageOf(last.importId)).toBe(`Import not found: ${last.importId}`);
+  expect(await messageOf(running.importId)).toBe("Import cancellation requested");
+  getVaultCommitGate().release(VAULT);
+  await expect
+    .poll(() => typesOf(started, automatic.importId), PATIENCE)
+    .toContain("import:v2:operation-completed");
+  expect(vault().all("SELECT status FROM datastore")).toEqual([{ status: "active" }, { status: "active" }]);
+});
+
+it("fails an import whose source has gone while it waited, and goes on with the next", async () => {
+  const started = await startImports({ maxConcurrentImports: 1 });
+  const { imports, events } = started;
+  await getVaultCommitGate().acquire(VAULT, "manual");
+  const folder = tempFolder();
+  const path = join(folder, "gone.json");
+  writeFileSync(path, "{}");
+  const source = { type: "file" as const, path, name: "gone.json", size: 2 };
+  const stale = await imports.handleStartImport(importRequest({ source }));
+  const next = await imports.handleStartImport(importRequest());
+  const { rmSync } = await import("node:fs");
+  rmSync(path);
+  getVaultCommitGate().release(VAULT);
+  await expect
+    .poll(() => typesOf(started, next.importId), PATIENCE)
+    .toContain("import:v2:operation-completed");
+  expect(events.find(([type]) => type === "import:v2:failed")?.[1]).toMatchObject({
+    importId: stale.importId,
+    error: { message: `Import source no longer exists: ${path}`, code: "IMPORT_SOURCE_STALE" },
+  });
+});
+
+it("keeps the machine awake, and goes on after it has slept all the same", async () => {
+  const power = { acquire: vi.fn((reason) => reason), release: vi.fn() };
+  const started = await startImports();
+  const { imports, eventBus } = started;
+  bind(ServiceTokens.PowerManagementSubsystem, power);
+  await getVaultCommitGate().acquire(VAULT, "manual");
+  const { importId } = await imports.handleStartImport(importRequest());
+  const tell = (type: string) =>
+    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: {} }));
+  tell(PowerEventType.SUSPEND);
+  tell(PowerEventType.RESUME);
+  getVaultCommitGate().release(VAULT);
+  await expect.poll(() => power.release.mock.calls, PATIENCE).toEqual([[`import:${importId}`]]);
+  expect(typesOf(started, importId).slice(0, 4)).toEqual([
+    "import:v2:started",
+    "import:v2:suspended",
+    "import:v2:resumed",
+    "import:v2:completed",
+  ]);
+});

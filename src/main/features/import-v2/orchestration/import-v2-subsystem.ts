@@ -1,0 +1,192 @@
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
+import { VaultEventType } from "../../../../../shared/channels/vault.ts";
+import type {
+  ImportAcknowledgment,
+  ImportCancellation,
+  ImportStatus,
+} from "../../../../../shared/imports/import-acknowledgment.ts";
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts";
+import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { findService } from "../../../services/datastore/find-service.ts";
+import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
+import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
+import { importChannelConfig } from "./import-channel-config.ts";
+import type { ImportParts } from "./import-parts.ts";
+
+export interface ImportOptions {
+  readonly tempDir?: string;
+  readonly maxConcurrentImports?: number;
+  readonly maxQueuedImports?: number;
+}
+
+interface OneImport {
+  readonly importId: string;
+}
+
+/** Starts an import exactly as the window does. */
+export interface ImportStarter {
+  handleStartImport(input: ImportInput): Promise<ImportAcknowledgment>;
+}
+
+const DEFAULT_CONCURRENT_IMPORTS = 3;
+const DEFAULT_QUEUED_IMPORTS = 100;
+
+/** Brings the user's records into their vaults, and tells how far each import has got. */
+export class ImportV2Subsystem
+  extends SubSystemBaseClass<typeof importChannelConfig>
+  implements ImportStarter
+{
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2");
+  #crossSubsystemUnsubscribers: readonly (() => void)[] = [];
+  #options: ImportOptions = {};
+  #loading: Promise<ImportParts> | undefined;
+  #parts: ImportParts | undefined;
+  #shutdownRun: Promise<void> | undefined;
+
+  constructor(eventBus: CentralEventBus) {
+    super(eventBus, {
+      subsystemName: "import-v2-subsystem",
+      channelConfig: importChannelConfig,
+      options: { enableCrossService: false, trace: isDevelopmentMode() },
+    });
+  }
+
+  override async initialize(options: ImportOptions = {}): Promise<void> {
+    this.#options = options;
+    await super.initialize();
+    this.#setupIpcHandlers();
+    this.#crossSubsystemUnsubscribers = [
+      this.eventBus.subscribe(VaultEventType.VAULT_SELECTED, ({ data }) => {
+        void this.#reportInterruptedImports((data as { readonly vault: { readonly id: string } }).vault.id);
+      }),
+    ];
+    // It may have been selected before anybody listened.
+    const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
+    if (activeVaultId) void this.#reportInterruptedImports(activeVaultId);
+  }
+
+  async handleGetPlugins(): Promise<V2PluginInfo[]> {
+    const { getV2PluginRegistry } = await import("../pipeline/v2-plugin-registry.ts");
+    return getV2PluginRegistry().getAvailablePlugins();
+  }
+
+  async handleStartImport(input: ImportInput): Promise<ImportAcknowledgment> {
+    const { intake } = await this.#load();
+    return intake.handleStartImport(input);
+  }
+
+  /** Null when the import neither waits nor runs. */
+  handleGetStatus({ importId }: OneImport): ImportStatus | null {
+    return this.#parts?.imports.describe(importId) ?? null;
+  }
+
+  async handleCancelImport({ importId }: OneImport): Promise<ImportCancellation> {
+    const { canceller } = await this.#load();
+    return canceller.handleCancelImport(importId);
+  }
+
+  /** For those who import what the user has not picked by hand. */
+  getImportStarter(): ImportStarter {
+    return { handleStartImport: (input) => this.handleStartImport(input) };
+  }
+
+  /** Whether an import, update or reparse of the vault waits or runs. */
+  isImportingInto(vaultId: string): boolean {
+    return this.#parts?.imports.isImportingInto(vaultId) ?? false;
+  }
+
+  /** Settles what a sleep of the machine has suspended. */
+  flushSuspendedOnQuit(): void {
+    this.#parts?.power.settleSuspended();
+  }
+
+  override shutdown(): Promise<void> {
+    this.#shutdownRun ??= this.#stop().finally(() => {
+      this.#shutdownRun = undefined;
+    });
+    return this.#shutdownRun;
+  }
+
+  /** Most of it is loaded only now, since the first window does without. */
+  #load(): Promise<ImportParts> {
+    this.ensureInitialized();
+    this.#loading ??= this.#assembleParts();
+    return this.#loading;
+  }
+
+  async #assembleParts(): Promise<ImportParts> {
+    const { assembleImportParts } = await import("./import-parts.ts");
+    const {
+      tempDir = join(tmpdir(), "kestrune-imports"),
+      maxConcurrentImports = DEFAULT_CONCURRENT_IMPORTS,
+      maxQueuedImports = DEFAULT_QUEUED_IMPORTS,
+    } = this.#options;
+    this.#parts = assembleImportParts({
+      tempDir,
+      limits: {
+        maxConcurrentImports: Math.max(1, maxConcurrentImports),
+        maxQueuedImports: Math.max(1, maxQueuedImports),
+      },
+      logger: this.#logger,
+      publish: (eventName, payload, options) => this.publish(eventName, payload, options),
+    });
+    const { power } = this.#parts;
+    power.use(this.#resolvePowerSubsystem());
+    this.#crossSubsystemUnsubscribers = [
+      ...this.#crossSubsystemUnsubscribers,
+      ...power.subscribeToOsPowerEvents(this.eventBus),
+    ];
+    return this.#parts;
+  }
+
+  async #reportInterruptedImports(vaultId: string): Promise<void> {
+    try {
+      const { recovery } = await this.#load();
+      await recovery.handleVaultSelectedForRecovery(vaultId);
+    } catch (error) {
+      this.#logger.error("Interrupted imports could not be looked for", { vaultId, error });
+    }
+  }
+
+  async #stop(): Promise<void> {
+    const parts = await this.#loading?.catch(() => undefined);
+    for (const unsubscribe of this.#crossSubsystemUnsubscribers) {
+      try {
+        unsubscribe();
+      } catch (error) {
+        this.#logger.error("Error unsubscribing cross-subsystem event handler", { error });
+      }
+    }
+    this.#crossSubsystemUnsubscribers = [];
+    await parts?.shutdown();
+    await super.shutdown();
+  }
+
+  #setupIpcHandlers(): void {
+    this.onIpcEvent(V2TestIpcChannel.GET_PLUGINS, () => this.handleGetPlugins());
+    this.onIpcEvent(V2TestIpcChannel.START_IMPORT, (request) =>
+      this.handleStartImport(request as ImportInput),
+    );
+    this.onIpcEvent(V2TestIpcChannel.GET_STATUS, (request) => this.handleGetStatus(request));
+    this.onIpcEvent(V2TestIpcChannel.CANCEL_IMPORT, (request) => this.handleCancelImport(request));
+  }
+
+  #resolvePowerSubsystem(): PowerManagementSubsystem | undefined {
+    try {
+      const power = findService(ServiceTokens.PowerManagementSubsystem);
+      if (power) return power;
+      const message =
+        "resolvePowerSubsystem: PowerManagementSubsystem not bound — power management disabled for this session";
+      this.#logger.warn(message, { reason: "binding-missing" });
+    } catch (error) {
+      this.#logger.error("Failed to resolve PowerManagementSubsystem", { error });
+    }
+    return undefined;
+  }
+}

@@ -1,0 +1,36 @@
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DatabaseAPI } from "../../../database/database-api.ts";
+import { toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { findService } from "../../../services/datastore/find-service.ts";
+
+/** A vault of the active user. */
+export interface ImportVault {
+  readonly id: string;
+  /** The data folder. */
+  readonly path: string;
+  readonly databasePath: string;
+  readonly userId: string;
+  /** Not to be kept across an `await`: a refresh may close it. */
+  readonly connect: () => QueryConnection;
+}
+
+/** The active vault when no other is named. Fails for one that the active user may not use. */
+export async function openImportVault(vaultId?: string): Promise<ImportVault> {
+  const contextService = findService(ServiceTokens.ContextInfra)?.contextService;
+  const infrastructure = findService(ServiceTokens.DatabaseInfra);
+  if (!contextService || !infrastructure) throw new Error("No active user context");
+  const wanted = vaultId || (await findService(ServiceTokens.VaultSubsystem)?.resolveActiveVaultId());
+  if (!wanted) throw new Error("No active vault selected");
+  const id = toVaultId(wanted);
+  const context = await contextService.getActiveUserContext(id);
+  const vault = context.vaults.find((each) => toVaultId(each.id) === id);
+  if (!vault) throw new Error(`No access to vault "${wanted}"`);
+  return {
+    id: vault.id,
+    path: vault.path,
+    databasePath: infrastructure.connectionManager.getDatabasePath(vaultDatabaseNames(id).blocks),
+    userId: context.actorId,
+    connect: () => new DatabaseAPI(context, infrastructure).vault(id),
+  };
+}

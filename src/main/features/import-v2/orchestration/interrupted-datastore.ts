@@ -1,0 +1,65 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { writeWithoutStalling } from "../../../services/datastore/deletion/write-without-stalling.ts";
+import { PackageWorker } from "../../../services/datastore/packages/package-worker.ts";
+import { releaseLockOfEndedThread } from "../packages/datastore-write-lock.ts";
+import type { ActiveImport } from "./active-import.ts";
+import { datastoreGuidOf } from "./datastore-guid-of.ts";
+import type { ImportVault } from "./import-vaults.ts";
+import { sweepPendingDatastore } from "./sweep-pending-datastore.ts";
+
+/** Ends or undoes what an import was doing to its datastore's folder when its thread was ended. */
+export async function settleDatastoreFolder(
+  vault: ImportVault,
+  active: ActiveImport,
+  logger: NamedLogger,
+): Promise<void> {
+  const datastoreDir = join(vault.path, "datastores", datastoreGuidOf(active));
+  if (!existsSync(datastoreDir)) return;
+  const worker = new PackageWorker(logger);
+  try {
+    await releaseLockOfEndedThread(datastoreDir, active.importId);
+    await worker.run("reconcileDatastoreCommitJournals", datastoreDir);
+  } catch (error) {
+    const details = { importId: active.importId, error: messageOf(error) };
+    logger.warn("The datastore's folder stays as the import has left it", details);
+  } finally {
+    await worker.shutdown();
+  }
+}
+
+/**
+ * Removes what a first import without success has left in the vault, so that no search finds it. Gives the datastore's
+ * id if there was one; those that had content before stay as they are.
+ */
+export async function discardUnfinishedImport(
+  vault: ImportVault,
+  active: ActiveImport,
+  logger: NamedLogger,
+  shouldAbort: () => boolean,
+): Promise<number | undefined> {
+  const { importId } = active;
+  try {
+    const datastore = vault
+      .connect()
+      .get<{ id: number }>(
+        "SELECT _id AS id FROM datastore WHERE guid = ? AND status = 'pending'",
+        datastoreGuidOf(active),
+      );
+    if (!datastore) return undefined;
+    await sweepPendingDatastore(vault.id, datastore.id, shouldAbort);
+    await writeWithoutStalling(vault.connect, (connection) =>
+      connection.run(
+        "UPDATE datastore SET status = 'failed' WHERE _id = ? AND status = 'pending'",
+        datastore.id,
+      ),
+    );
+    return datastore.id;
+  } catch (error) {
+    // The datastore stays pending, so the next start tells of it.
+    logger.warn("What the import has left could not be removed", { importId, error: messageOf(error) });
+    return undefined;
+  }
+}

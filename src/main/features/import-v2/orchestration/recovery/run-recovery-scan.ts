@@ -1,0 +1,190 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { ImportRunEventType, ImportV2EventType } from "../../../../../../shared/channels/import.ts";
+import type { ImportInterrupted } from "../../../../../../shared/imports/import-events.ts";
+import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { PublishEvent } from "../import-announcer.ts";
+import type {
+  RunningOperation,
+  RunningOperationFilter,
+  RunningOperations,
+} from "./find-running-datastore-operations.ts";
+import { RECOVERY_RETRY_CAP, readLastRetryImportIds, readRecoveryRetryCounts } from "./recovery-metadata.ts";
+
+export interface RecoveryScanInput {
+  readonly vaultId: string;
+  readonly openVault: () => QueryConnection;
+  readonly publish: PublishEvent;
+  readonly logger: NamedLogger;
+  /** The datastores that this process is importing into. */
+  readonly activeImportGuids: ReadonlySet<string>;
+  readonly activeImportIds: ReadonlySet<string>;
+  readonly readRunningDatastoreOperations: (filter: RunningOperationFilter) => RunningOperations;
+}
+
+export interface RecoveryScanResult {
+  readonly examined: number;
+  readonly interrupted: number;
+  readonly ignored: number;
+  readonly activeDatastoreOperationsExamined: number;
+  readonly activeDatastoreOperationsInterrupted: number;
+  readonly activeDatastoreOperationsIgnored: number;
+  readonly durationMs: number;
+}
+
+interface PendingDatastore {
+  readonly id: number;
+  readonly guid: string;
+  readonly name: string | null;
+  readonly datasourceName: string | null;
+}
+
+interface Tally {
+  interrupted: number;
+  ignored: number;
+}
+
+const SOURCE = "import-v2.recovery-scan";
+
+const INTERRUPTED_OPERATIONS = {
+  // One that had to wait, or was stopped before it had a datastore.
+  import: { eventName: ImportRunEventType.IMPORT_FAILED, name: "Import" },
+  update: { eventName: ImportRunEventType.UPDATE_FAILED, name: "Update" },
+  reparse: { eventName: ImportRunEventType.REPARSE_FAILED, name: "Reparse" },
+} as const;
+
+/** Tells of the imports that an earlier run of the application left unfinished in a vault. Changes nothing there. */
+export async function runRecoveryScan(input: RecoveryScanInput): Promise<RecoveryScanResult> {
+  await nextTurn();
+  const startedAt = performance.now();
+  const datastores = { interrupted: 0, ignored: 0 };
+  const operations = { interrupted: 0, ignored: 0 };
+  const vault = input.openVault();
+  const pending = findPendingDatastores(vault);
+  const toldImportIds = reportPendingDatastores(input, vault, pending, datastores);
+  const examinedOperations = reportRunningOperations(input, toldImportIds, operations);
+  const durationMs = Math.round(performance.now() - startedAt);
+  const summary = { examined: pending.length, ...datastores, durationMs };
+  const { vaultId, publish } = input;
+  publish(
+    ImportV2EventType.RECOVERY_SCAN_COMPLETE,
+    { vaultId, ...summary, timestamp: Date.now() },
+    envelope(`recovery-scan:${vaultId}`),
+  );
+  return {
+    ...summary,
+    activeDatastoreOperationsExamined: examinedOperations,
+    activeDatastoreOperationsInterrupted: operations.interrupted,
+    activeDatastoreOperationsIgnored: operations.ignored,
+  };
+}
+
+function findPendingDatastores(vault: QueryConnection): readonly PendingDatastore[] {
+  return vault.all<PendingDatastore>(
+    `SELECT _id AS id, guid, name, source_domain AS datasourceName FROM datastore WHERE status = 'pending'`,
+  );
+}
+
+/** Answers which imports these were. */
+function reportPendingDatastores(
+  { vaultId, publish, logger, activeImportGuids }: RecoveryScanInput,
+  vault: QueryConnection,
+  pending: readonly PendingDatastore[],
+  tally: Tally,
+): ReadonlySet<string> {
+  const interrupted = pending.filter(({ guid }) => !activeImportGuids.has(guid));
+  const ids = interrupted.map(({ id }) => id);
+  const retryCounts = readOrNothing(() => readRecoveryRetryCounts(vault, ids));
+  const lastImportIds = readOrNothing(() => readLastRetryImportIds(vault, ids));
+  const told = new Set<string>();
+  for (const { id, guid, name, datasourceName } of interrupted) {
+    const importId = lastImportIds.get(id) ?? guid;
+    told.add(importId).add(guid);
+    const event = {
+      ...describeInterruption("Import", importId, vaultId),
+      datastoreId: id,
+      datastoreGuid: guid,
+      datastoreName: name ?? "",
+      datasourceName: datasourceName ?? "",
+      isUpdate: false,
+      retryExhausted: (retryCounts.get(id) ?? 0) >= RECOVERY_RETRY_CAP,
+      lastKnownProgress: null,
+    };
+    try {
+      publish(ImportRunEventType.IMPORT_FAILED, event, envelope(importId));
+      tally.interrupted += 1;
+    } catch (error) {
+      logger.warn("recovery.scan.orphan_failed", { guid, id, error: messageOf(error) });
+      tally.ignored += 1;
+    }
+  }
+  return told;
+}
+
+function reportRunningOperations(input: RecoveryScanInput, told: ReadonlySet<string>, tally: Tally): number {
+  const { vaultId, publish, logger, activeImportIds, activeImportGuids } = input;
+  const operationTypes = Object.keys(INTERRUPTED_OPERATIONS);
+  const { available, conflicts, error } = input.readRunningDatastoreOperations({ vaultId, operationTypes });
+  if (!available) {
+    logger.warn("recovery.scan.active_datastore_operations_unavailable", { vaultId, error });
+    throw new Error(error ?? "The running operations are unknown");
+  }
+  const isActive = ({ correlation, datastoreGuid = "" }: RunningOperation) =>
+    activeImportIds.has(correlation) || activeImportGuids.has(datastoreGuid);
+  for (const operation of conflicts) {
+    const { correlation } = operation;
+    if (isActive(operation) || told.has(correlation)) continue;
+    const { eventName, name } =
+      INTERRUPTED_OPERATIONS[operation.operationType as keyof typeof INTERRUPTED_OPERATIONS];
+    try {
+      publish(eventName, describeOperation(operation, name, vaultId), envelope(correlation));
+      tally.interrupted += 1;
+    } catch (failure) {
+      const details = { correlation, error: messageOf(failure) };
+      logger.warn("recovery.scan.active_datastore_operation_failed", details);
+      tally.ignored += 1;
+    }
+  }
+  return conflicts.length;
+}
+
+function describeOperation(operation: RunningOperation, name: string, vaultId: string) {
+  const { operationType, correlation, datastoreId, datastoreGuid, datastoreName = "" } = operation;
+  return {
+    ...describeInterruption(name, correlation, vaultId),
+    ...(datastoreId !== undefined && { datastoreId }),
+    ...(datastoreGuid !== undefined && { datastoreGuid }),
+    datastoreName,
+    datasourceName: "",
+    isUpdate: operationType !== "import",
+    isReparse: operationType === "reparse",
+    recoveryStage: "active-datastore-operation",
+  } satisfies ImportInterrupted & Record<string, unknown>;
+}
+
+function describeInterruption(name: string, importId: string, vaultId: string) {
+  const triggeredBy = "recovery-scan" as const;
+  return {
+    importId,
+    vaultId,
+    error: { message: `${name} was interrupted and did not complete.` },
+    stage: "recovery-scan",
+    timestamp: Date.now(),
+    reason: "interrupted" as const,
+    triggeredBy,
+    correlation: { triggeredBy },
+  };
+}
+
+function envelope(executionId: string) {
+  return { source: SOURCE, priority: "medium", correlationId: executionId, executionId };
+}
+
+function readOrNothing<Value>(read: () => ReadonlyMap<number, Value>): ReadonlyMap<number, Value> {
+  try {
+    return read();
+  } catch {
+    return new Map();
+  }
+}

@@ -1,0 +1,82 @@
+import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import type { ConnectionManager } from "../../../../database/connection/connection-manager.ts";
+import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { EVENT_STORE_DATABASE } from "../../../../services/datastore/maintenance/running-datastore-mutations.ts";
+import type { ActiveImports } from "../active-imports.ts";
+import { datastoreGuidOf } from "../datastore-guid-of.ts";
+import type { PublishEvent } from "../import-announcer.ts";
+import {
+  findRunningDatastoreOperations,
+  type RunningOperationFilter,
+  type RunningOperations,
+} from "./find-running-datastore-operations.ts";
+import { RECOVERY_RETRY_CAP } from "./recovery-metadata.ts";
+import { type RecoveryScanResult, runRecoveryScan } from "./run-recovery-scan.ts";
+
+export interface VaultRecoveryParts {
+  readonly logger: NamedLogger;
+  readonly imports: Pick<ActiveImports, "listAll">;
+  readonly publish: PublishEvent;
+  readonly getConnectionManager: () => Pick<ConnectionManager, "getConnection" | "getRawConnection">;
+}
+
+/** Looks once, in each vault that the user selects, for imports that an earlier run of the application has left. */
+export class VaultRecovery {
+  readonly #parts: VaultRecoveryParts;
+  /** Those whose scan is running or has succeeded. */
+  readonly #scannedVaults = new Set<string>();
+  /** In a row. */
+  readonly #failedScanCounts = new Map<string, number>();
+
+  constructor(parts: VaultRecoveryParts) {
+    this.#parts = parts;
+  }
+
+  /** Never fails. */
+  async handleVaultSelectedForRecovery(vaultId: string): Promise<void> {
+    const failedScans = this.#failedScanCounts.get(vaultId) ?? 0;
+    if (this.#scannedVaults.has(vaultId) || failedScans >= RECOVERY_RETRY_CAP) return;
+    this.#scannedVaults.add(vaultId);
+    const { logger } = this.#parts;
+    try {
+      const result = await this.#scan(vaultId);
+      this.#failedScanCounts.delete(vaultId);
+      const metric = "recovery.scan.completed";
+      logger.info(metric, { metric, vaultId, ...result });
+    } catch (error) {
+      this.#scannedVaults.delete(vaultId);
+      const attempts = failedScans + 1;
+      this.#failedScanCounts.set(vaultId, attempts);
+      if (attempts === RECOVERY_RETRY_CAP) {
+        const metric = "recovery.scan.permanently_failed";
+        logger.warn(metric, { metric, vaultId, attempts });
+      }
+      const metric = "recovery.scan.failed";
+      logger.warn(metric, { metric, vaultId, error: messageOf(error) });
+    }
+  }
+
+  async #scan(vaultId: string): Promise<RecoveryScanResult> {
+    const { logger, imports, publish, getConnectionManager } = this.#parts;
+    const active = imports.listAll();
+    return runRecoveryScan({
+      vaultId,
+      openVault: () => getConnectionManager().getConnection(vaultDatabaseNames(vaultId).blocks),
+      publish,
+      logger,
+      activeImportIds: new Set(active.map(({ importId }) => importId)),
+      activeImportGuids: new Set(active.map(datastoreGuidOf)),
+      readRunningDatastoreOperations: (filter) => this.#findRunningOperations(filter),
+    });
+  }
+
+  #findRunningOperations(filter: RunningOperationFilter): RunningOperations {
+    try {
+      const eventStore = this.#parts.getConnectionManager().getRawConnection(EVENT_STORE_DATABASE);
+      return findRunningDatastoreOperations(eventStore, filter);
+    } catch (error) {
+      return { available: false, conflicts: [], error: messageOf(error) };
+    }
+  }
+}

@@ -1,0 +1,98 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
+import type { Shell } from "../../../../../shell/api/shell.ts";
+import { DIContainer } from "../../../../core/container/di-container.ts";
+import type { ServiceToken } from "../../../../core/container/service-token.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { providePlatformShell } from "../../../../core/platform/platform-shell.ts";
+import { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
+import { InMemoryContextPersistence } from "../../../../database/context/in-memory-context-persistence.ts";
+import { createUserExecutionContext } from "../../../../database/context/permission-templates.ts";
+import { DatabaseAPI } from "../../../../database/database-api.ts";
+import { tempInfrastructure } from "../../../../database/testing/temp-infrastructure.ts";
+import { appContext } from "../../../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../../../database/vault/initialize-vault-database.ts";
+import { FakeRequestHub } from "../../../../interfaces/SubSystem/testing/fake-request-hub.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { type ImportOptions, ImportV2Subsystem } from "../import-v2-subsystem.ts";
+
+export const VAULT = "vault-1a";
+
+const WORKER_SCRIPTS = join(import.meta.dirname, "../../../../../workers");
+
+/** Starts the imports of a user with one vault, with real threads. */
+export async function startImports(options: ImportOptions = {}) {
+  const infrastructure = tempInfrastructure({}, VAULT);
+  const vaultPath = tempFolder();
+  mkdirSync(join(vaultPath, "datastores"));
+  const api = new DatabaseAPI(appContext(), infrastructure);
+  await initializeVaultDatabase(api, VAULT);
+  const requests = new FakeRequestHub();
+  providePlatformShell({ requests } as unknown as Shell);
+  const eventBus = new CentralEventBus();
+  const workerPool = new WorkerPoolSubsystem(eventBus, {
+    logger: OTelLoggerFactory.getLogger("kestrune.test"),
+    enabledPoolTypes: ["utility"],
+    workerBasePath: WORKER_SCRIPTS,
+  });
+  await workerPool.initialize();
+  const user = createUserExecutionContext(new InMemoryContextPersistence(), eventBus, {
+    userId: "ann",
+    vaults: [{ id: VAULT, name: "Notes", path: vaultPath, ownerId: "ann", createdAt: 1, updatedAt: 1 }],
+  });
+  const invalidations: object[] = [];
+  bind(ServiceTokens.DatabaseInfra, infrastructure);
+  bind(ServiceTokens.ContextInfra, { contextService: { getActiveUserContext: async () => user } });
+  bind(ServiceTokens.WorkerPoolSubsystem, workerPool);
+  bind(ServiceTokens.VaultSubsystem, {
+    getActiveVaultId: () => null,
+    resolveActiveVaultId: async () => VAULT,
+  });
+  bind(ServiceTokens.DatastoreSubsystem, {
+    publishCacheInvalidation: (change: object) => invalidations.push(change),
+  });
+
+  const events: [type: string, data: Record<string, unknown>][] = [];
+  eventBus.subscribe(({ type, data }) => {
+    if (/^(?:import|update|reparse):v2:/.test(type)) events.push([type, data as Record<string, unknown>]);
+  });
+  const imports = new ImportV2Subsystem(eventBus);
+  await imports.initialize({ tempDir: tempFolder(), ...options });
+  onTestFinished(async () => {
+    await imports.shutdown();
+    await workerPool.shutdown();
+    providePlatformShell(undefined);
+    DIContainer.getInstance().reset();
+  });
+  return {
+    eventBus,
+    events,
+    imports,
+    infrastructure,
+    invalidations,
+    requests,
+    vault: () => api.vault(VAULT),
+    vaultPath,
+  };
+}
+
+export function bind(token: ServiceToken, service: object): void {
+  DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
+}
+
+/** A request to import one page with a child, unless told otherwise. */
+export function importRequest(values: Partial<ImportInput> = {}): ImportInput {
+  const pages = [{ id: "page", title: "Page", children: [{ id: "child", content: "Text" }] }];
+  return {
+    datasourceName: "test",
+    datastoreName: "Notes",
+    datastoreDescription: "",
+    importType: "manual",
+    source: { type: "data", data: { pages } },
+    ...values,
+  };
+}
