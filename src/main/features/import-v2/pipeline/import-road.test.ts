@@ -1,7 +1,9 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { BlockWriter } from "../blocks/block-writer.ts";
+import { EventPackageManager } from "../packages/event-package-manager.ts";
 import { parseCsvSync } from "../shared/csv.ts";
 import { expectSoundHistory } from "./testing/expect-sound-history.ts";
 import { contentsOf, NotesVault } from "./testing/notes-import.ts";
@@ -88,25 +90,45 @@ it("completes the archive of an unchanged source when the user imports by hand",
   expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: null });
 });
 
-it("makes up for a package that an earlier import could not write, though its blocks are there", async () => {
-  const datastoreId = (await vault.import()).datastoreGuid!;
-  vault.writeSource(NEW, ["sun", "star"]);
-  const stagingDir = join(vault.folder, ".import-staging");
-  rmSync(stagingDir, { recursive: true });
-  writeFileSync(stagingDir, "In the way");
-  await expect(vault.import({ datastoreId }, "unlucky")).rejects.toThrow("ENOTDIR");
-  expect(vault.contents()).toEqual(contentsOf(NEW));
+describe("an import that fails after its blocks were written", () => {
+  const stagingDir = () => join(vault.folder, ".import-staging");
 
-  rmSync(stagingDir);
-  // As if the user had cancelled the import, which ends its thread.
-  const lock = { pid: process.pid, importId: "unlucky", acquiredAt: new Date().toISOString() };
-  writeFileSync(datastoreFile(datastoreId, ".import-writer.lock"), JSON.stringify(lock));
-  await vault.import({ datastoreId });
-  await expectSoundHistory(vault, datastoreId, [contentsOf(OLD), contentsOf(NEW)], ["sun", "moon", "star"]);
-  const counts = "added_blocks, changed_blocks, deleted_blocks, deleted_root_blocks";
-  expect(vault.client.db.all(`SELECT ${counts} FROM event_update`)).toEqual([
-    { added_blocks: 1, changed_blocks: 1, deleted_blocks: 1, deleted_root_blocks: 1 },
-  ]);
+  it.each([
+    {
+      failure: "can't be staged",
+      arrange: () => {
+        rmSync(stagingDir(), { recursive: true });
+        writeFileSync(stagingDir(), "In the way");
+        return () => rmSync(stagingDir());
+      },
+    },
+    {
+      failure: "can't be committed",
+      arrange: () => {
+        const commit = vi.spyOn(EventPackageManager.prototype, "commitEventPackage");
+        commit.mockRejectedValue(new Error("The disk is full"));
+        return () => commit.mockRestore();
+      },
+    },
+  ])("is made up for by the next one when its package $failure", async ({ arrange }) => {
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    vault.writeSource(NEW, ["sun", "star"]);
+    const repair = arrange();
+    await expect(vault.import({ datastoreId }, "unlucky")).rejects.toThrow();
+    expect(vault.contents()).toEqual(contentsOf(NEW));
+
+    repair();
+    // As if the user had cancelled the import, which ends its thread.
+    const lock = { pid: process.pid, importId: "unlucky", acquiredAt: new Date().toISOString() };
+    writeFileSync(datastoreFile(datastoreId, ".import-writer.lock"), JSON.stringify(lock));
+    await vault.import({ datastoreId });
+    const states = [contentsOf(OLD), contentsOf(NEW)];
+    await expectSoundHistory(vault, datastoreId, states, ["sun", "moon", "star"]);
+    const counts = "added_blocks, changed_blocks, deleted_blocks, deleted_root_blocks";
+    expect(vault.client.db.all(`SELECT ${counts} FROM event_update`)).toEqual([
+      { added_blocks: 1, changed_blocks: 1, deleted_blocks: 1, deleted_root_blocks: 1 },
+    ]);
+  });
 });
 
 it("goes on from the newest package when the blocks of an interrupted import were cleared", async () => {
@@ -124,4 +146,32 @@ it("goes on from the newest package when the blocks of an interrupted import wer
 
   await vault.import({ datastoreId });
   await expectSoundHistory(vault, datastoreId, [contentsOf(OLD), contentsOf(OLD)], ["sun", "moon"]);
+});
+
+it("parses a datastore anew without touching what its blocks say", async () => {
+  const datastoreId = (await vault.import()).datastoreGuid!;
+  const { db } = vault.client;
+  const annotations = () => db.all("SELECT annotations_text, annotations_blocks FROM block ORDER BY _id");
+  const parsed = annotations();
+  db.run("UPDATE block SET annotations_text = '', annotations_blocks = '[]'");
+  const source = { type: "data", data: {} } as const;
+  expect(await vault.import({ datastoreId, forceReparse: true, source })).toMatchObject({ eventSequence: 2 });
+
+  expect(annotations()).toEqual(parsed);
+  expect(vault.contents()).toEqual(contentsOf(OLD));
+  expect(db.all("SELECT total_blocks, reparsed_blocks, event_sequence FROM event_reparse")).toEqual([
+    { total_blocks: 3, reparsed_blocks: 3, event_sequence: 2 },
+  ]);
+  expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+});
+
+it("tells when it only has to be repeated because the vault stayed locked", async () => {
+  const write = vi.spyOn(BlockWriter.prototype, "writeBlocksByLevel").mockImplementationOnce(() => {
+    throw new Error("Retries exhausted", { cause: new Error("database is locked") });
+  });
+  await expect(vault.import()).rejects.toMatchObject({
+    code: "DATABASE_WRITE_FAILED",
+    details: { recoverable: true, transientLock: true },
+  });
+  write.mockRestore();
 });
