@@ -24,6 +24,7 @@ export async function blockifyTurnText(turn: TurnText): Promise<PluginBlockOutpu
   const { blocks } = await blockifyMarkdown(text, noteTitle, notePath, {
     flavor: "gfm",
     includeFileRoot: false,
+    includeDefinitions: true,
     stableIdContext: {
       noteId,
       noteTitle,

@@ -116,7 +116,7 @@ describe("a conversation", () => {
   });
 
   it("lays the text of a turn under its first line, code and quotes in lists too", async () => {
-    const content = `${"word ".repeat(50)}\n\n1. Do this:\n\n   \`\`\`js\n   if (a) {\n     b();\n   }\n   \`\`\`\n\n   > Mind it\n`;
+    const content = `${"word ".repeat(50)}\n\n1. Do this:\n\n   \`\`\`js\n   if (a) {\n     b();\n   }\n   \`\`\`\n\n   > Mind it\n\n[1]: https://a.example\n`;
     const { blocks, find } = await importMessages([{ content }]);
     const turn = find("c-m0")!;
     expect(turn.content).toBe(`${"word ".repeat(40)}...`);
@@ -130,7 +130,12 @@ describe("a conversation", () => {
     const children = blocks.filter(({ container }) => container === "c-m0");
     expect(children.map(({ sequence }) => sequence)).toEqual([...children.keys()]);
     expect(children.map((child) => child.content)).toEqual(
-      expect.arrayContaining(["1. Do this:", "```js\nif (a) {\n  b();\n}\n```", "Mind it"]),
+      expect.arrayContaining([
+        "1. Do this:",
+        "```js\nif (a) {\n  b();\n}\n```",
+        "Mind it",
+        "[1]: https://a.example",
+      ]),
     );
     const code = children.find(({ metadata }) => metadata.blockType === "code");
     expect(code?.metadata).toMatchObject({
@@ -169,9 +174,7 @@ describe("a conversation", () => {
   });
 
   it("says when it cuts an endless turn", async () => {
-    const { blocks, warnings } = await importMessages([
-      { content: "a\n\n".repeat(MAX_TURN_CHILD_BLOCKS + 1) },
-    ]);
+    const { blocks, warnings } = await importMessages([{ content: "#\n".repeat(MAX_TURN_CHILD_BLOCKS + 1) }]);
     expect(blocks).toHaveLength(MAX_TURN_CHILD_BLOCKS + 2);
     expect(warnings).toMatchObject([
       { code: "CHATGPT_TURN_TOO_MANY_BLOCKS", details: { messageId: "c-m0" } },
