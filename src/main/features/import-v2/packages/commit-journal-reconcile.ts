@@ -23,11 +23,16 @@ export async function reconcileDatastoreCommitJournals(
   datastoreDir: string,
 ): Promise<CommitReconcileOutcome[]> {
   const found = await readAllCommitMarkers(datastoreDir);
-  if (found.length === 0 && (await findInterruptedMerges(datastoreDir)).length === 0) return [];
+  const merges = await findInterruptedMerges(datastoreDir);
+  if (found.length + merges.length === 0) return [];
   const lock = await acquireUnlessBusy(datastoreDir);
   if (!lock) {
     log.warn("Deferred reconciliation — datastore lock busy", { datastoreDir, markerCount: found.length });
-    return found.map(({ importId, phase }) => ({ importId, phaseAtCrash: phase, outcome: "deferred" }));
+    return [
+      ...found.map(({ importId, phase }) => defer(importId, phase)),
+      // A package is merged into its event when the attachments are complete.
+      ...merges.map((event) => defer(`merge-${event}`, "index-written")),
+    ];
   }
   try {
     await restoreInterruptedMerges(datastoreDir);
@@ -44,6 +49,10 @@ export async function reconcileDatastoreCommitJournals(
   } finally {
     await lock.release();
   }
+}
+
+function defer(importId: string, phaseAtCrash: CommitPhase): CommitReconcileOutcome {
+  return { importId, phaseAtCrash, outcome: "deferred" };
 }
 
 async function acquireUnlessBusy(datastoreDir: string): Promise<DatastoreLockHandle | undefined> {

@@ -168,7 +168,7 @@ it("brings back the attachments of an event whose package was being completed", 
   renameSync(join(events, "2"), join(events, "2.merge-tmp"));
 
   const lock = await acquireDatastoreLock(datastoreDir, { importId: "import-2" });
-  await reconcileDatastoreCommitJournals(datastoreDir);
+  expect(await reconcileDatastoreCommitJournals(datastoreDir)).toMatchObject([{ outcome: "deferred" }]);
   expect(readdirSync(events)).toEqual(["1", "2.merge-tmp"]);
   await lock.release();
   await reconcileDatastoreCommitJournals(datastoreDir);

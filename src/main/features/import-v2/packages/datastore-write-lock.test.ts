@@ -119,6 +119,20 @@ describe("the writer lock of a datastore", () => {
     await acquireDatastoreLock(folder, { importId: "import-2" });
   });
 
+  it("is dead when an earlier process with this one's id has left it", async () => {
+    const folder = tempFolder();
+    const acquiredAt = new Date(performance.timeOrigin - 60_000).toISOString();
+    writeLock(folder, { pid: process.pid, importId: "import-1", acquiredAt });
+    expect(await inspectDatastoreLock(folder)).toMatchObject({ stale: true });
+    await acquireDatastoreLock(folder, { importId: "import-2" });
+
+    // The clock is put back to before the start of this process.
+    vi.useFakeTimers({ toFake: ["Date"], now: performance.timeOrigin - 60_000 });
+    const other = tempFolder();
+    await acquireDatastoreLock(other, { importId: "import-1" });
+    expect(await inspectDatastoreLock(other)).toMatchObject({ stale: false });
+  });
+
   it("is left behind by a failure right after it was taken or before it is given back", async () => {
     const folder = tempFolder();
     faultInjector.configure({ throwAt: [FAULT_LABELS.LOCK_BEFORE_RELEASE] });

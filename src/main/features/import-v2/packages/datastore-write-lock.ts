@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { link, open, readFile, rm } from "node:fs/promises";
 import { uptime } from "node:os";
 import { basename, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -45,6 +46,11 @@ export class LockBusyError extends Error {
   }
 }
 
+const UNREADABLE_LOCK_WAIT_MS = 100;
+
+/** The same in all threads, whatever happens to the clock later. */
+const PROCESS_START_MS = Math.floor(performance.timeOrigin);
+
 const claimedByThisThread = new Set<string>();
 
 /**
@@ -59,7 +65,7 @@ export async function acquireDatastoreLock(
   if (claimedByThisThread.has(datastoreGuid)) throw new LockBusyError(datastoreGuid, null);
   claimedByThisThread.add(datastoreGuid);
   try {
-    const holder = { pid: process.pid, importId, acquiredAt: new Date().toISOString() };
+    const holder = describeHolder(importId);
     if (!(await createLockFile(lockPathOf(datastoreDir), holder)))
       await replaceStaleLock(datastoreDir, holder);
     log.debug("Acquired datastore lock", { datastoreGuid, importId });
@@ -85,6 +91,12 @@ export async function inspectDatastoreLock(datastoreDir: string): Promise<Datast
 export async function releaseLockOfEndedThread(datastoreDir: string, importId: string): Promise<void> {
   const { holder } = await inspectDatastoreLock(datastoreDir);
   if (holder?.pid === process.pid && holder.importId === importId) await breakLock(datastoreDir, holder);
+}
+
+function describeHolder(importId: string): DatastoreLockHolder {
+  // A clock that was put back would make the lock look like that of an earlier process.
+  const acquiredAt = new Date(Math.max(Date.now(), PROCESS_START_MS)).toISOString();
+  return { pid: process.pid, importId, acquiredAt };
 }
 
 function createHandle(datastoreDir: string, holder: DatastoreLockHolder): DatastoreLockHandle {
@@ -127,6 +139,8 @@ async function replaceStaleLock(datastoreDir: string, holder: DatastoreLockHolde
   const datastoreGuid = basename(datastoreDir);
   const found = await inspectDatastoreLock(datastoreDir);
   if (found.present && !found.stale) throw new LockBusyError(datastoreGuid, found.holder);
+  // On some drives the text of a new lock comes a moment after its file.
+  if (found.present && !found.holder) await setTimeout(UNREADABLE_LOCK_WAIT_MS);
 
   const breakerPath = `${lockPathOf(datastoreDir)}.breaker`;
   if (!(await becomeBreaker(breakerPath, holder))) throw new LockBusyError(datastoreGuid, null);
@@ -202,10 +216,11 @@ async function readLockHolder(path: string): Promise<DatastoreLockHolder | null 
 
 function isRunning(holder: DatastoreLockHolder | null): boolean {
   if (!holder) return false;
-  if (holder.pid === process.pid) return true;
-  // After a restart of the machine another program can have the holder's number.
+  const acquiredAt = Date.parse(holder.acquiredAt);
+  // After a restart another program, or this one, can have the holder's number.
+  if (holder.pid === process.pid) return !(acquiredAt < PROCESS_START_MS);
   const machineStart = Date.now() - uptime() * 1000;
-  return !(Date.parse(holder.acquiredAt) < machineStart) && isProcessAlive(holder.pid);
+  return !(acquiredAt < machineStart) && isProcessAlive(holder.pid);
 }
 
 function isProcessAlive(pid: number): boolean {

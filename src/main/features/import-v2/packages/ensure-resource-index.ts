@@ -1,6 +1,6 @@
-import { access } from "node:fs/promises";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
 import { acquireDatastoreLock } from "./datastore-write-lock.ts";
 import { resourceIndexPath } from "./event-folders.ts";
 import {
@@ -52,10 +52,10 @@ export async function bootstrapResourceIndex({ datastoreDir, importId = "bootstr
   const describe = (entryCount: number, wrote: boolean) => {
     return { entryCount, wrote, indexPath, durationMs: elapsedSince(startTime) };
   };
-  if (await exists(indexPath)) return describe(await countEntries(indexPath), false);
+  if (await pathExists(indexPath)) return describe(await countEntries(indexPath), false);
   const lock = await acquireDatastoreLock(datastoreDir, { importId });
   try {
-    if (await exists(indexPath)) return describe(await countEntries(indexPath), false);
+    if (await pathExists(indexPath)) return describe(await countEntries(indexPath), false);
     const result = describe((await writeIndexFromEvents(datastoreDir)).entryCount, true);
     const { entryCount, durationMs } = result;
     bootstrapLogger.info("Bootstrapped resource-index.json", { datastoreDir, entryCount, durationMs });
@@ -88,16 +88,6 @@ async function countEntries(indexPath: string): Promise<number> {
     ({ entryCount }) => entryCount,
     () => 0,
   );
-}
-
-async function exists(path: string): Promise<boolean> {
-  try {
-    await access(path);
-    return true;
-  } catch (error) {
-    if (hasErrorCode(error, "ENOENT")) return false;
-    throw error;
-  }
 }
 
 function elapsedSince(startTime: number): number {

@@ -1,21 +1,11 @@
 import { constants } from "node:fs";
-import {
-  copyFile,
-  link,
-  mkdir,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  rmdir,
-  stat,
-  writeFile,
-} from "node:fs/promises";
+import { copyFile, link, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
 import { eventFolder } from "./event-folders.ts";
 import { BLOCKS_CSV_FILENAME, BLOCKS_DIFF_CSV_FILENAME, EventPackage } from "./event-package.ts";
 import {
@@ -81,7 +71,7 @@ export class EventPackageManager {
     await this.writeMetadata(event.basePath, complete(event.metadata, options));
     const committed = this.getCommittedEventDir(datastoreGuid, sequence);
     await mkdir(join(committed, ".."), { recursive: true });
-    if (await exists(committed)) await this.#mergeInto(committed, event.basePath);
+    if (await pathExists(committed)) await this.#mergeInto(committed, event.basePath);
     else await rename(event.basePath, committed);
     await this.#removeEmptyStaging(datastoreGuid);
   }
@@ -180,22 +170,14 @@ function complete(
   };
 }
 
-async function exists(path: string): Promise<boolean> {
-  try {
-    await stat(path);
-    return true;
-  } catch (error) {
-    if (hasErrorCode(error, "ENOENT")) return false;
-    throw error;
-  }
-}
-
 /** A second name for the same bytes takes no time, however large the archived source is. */
 async function addFile(source: string, target: string): Promise<void> {
   try {
-    await link(source, target);
+    await link(source, target).catch((error) => {
+      if (hasErrorCode(error, "EEXIST")) throw error;
+      return copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    });
   } catch (error) {
-    if (hasErrorCode(error, "EEXIST")) return;
-    await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    if (!hasErrorCode(error, "EEXIST")) throw error;
   }
 }

@@ -2,7 +2,8 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
-import { type DatastoreHealth, readHealthSidecar, updateHealthSidecar } from "./health-sidecar.ts";
+import type { DatastoreHealth } from "./datastore-health.ts";
+import { readHealthSidecar, updateHealthSidecar } from "./health-sidecar.ts";
 
 const HEALTH: DatastoreHealth = {
   schemaVersion: "kestrune.datastore-health.v1",

@@ -1,44 +1,19 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { z } from "zod";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import {
+  DATASTORE_HEALTH_SCHEMA_VERSION,
+  type DatastoreHealth,
+  DatastoreHealthSchema,
+} from "./datastore-health.ts";
 import { schemaIssues } from "./schema-issues.ts";
 
 // The sidecar tells people in what state a datastore's folder is. No work ever fails because of it.
 
 const log = OTelLoggerFactory.getLogger("kestrune.datastore.health");
-
-export const DATASTORE_HEALTH_SCHEMA_VERSION = "kestrune.datastore-health.v1";
-
-const Count = z.int().min(0);
-
-// The order of the fields is that in the file.
-export const DatastoreHealthSchema = z.object({
-  schemaVersion: z.literal(DATASTORE_HEALTH_SCHEMA_VERSION),
-  datastoreGuid: z.string(),
-  generatedAt: z.string(),
-  pendingCompactionCount: Count,
-  /** Whether the last commit found the index of attachments as it should be. */
-  indexIntegrity: z.enum(["ok", "rebuilt", "unknown"]),
-  lastReconcile: z
-    .object({ completedAt: z.string(), markersProcessed: Count, rolledBack: Count, rolledForward: Count })
-    .nullable(),
-  invariantSummary: z
-    .object({
-      level: z.enum(["smoke", "standard", "deep"]),
-      ranAt: z.string(),
-      passed: z.boolean(),
-      violationCount: Count,
-    })
-    .nullable(),
-  lastCommittedEventSequence: Count.nullable(),
-  /** Rewinds whose embeddings and graph could not be derived again, and are out of date. */
-  derivedStateAbandoned: z.object({ detectedAt: z.string(), rewindEventSequences: z.array(Count) }).nullish(),
-});
-export type DatastoreHealth = z.infer<typeof DatastoreHealthSchema>;
 
 export type HealthSidecarAnswer =
   | { readonly found: true; readonly health: DatastoreHealth }

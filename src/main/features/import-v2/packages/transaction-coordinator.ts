@@ -53,16 +53,18 @@ export class TransactionCoordinator {
     if (this.#state !== "prepared") throw new Error(`Cannot commit transaction in state: ${this.#state}`);
     if (!this.#participants) throw new Error("Transaction not prepared");
     const { tempDb, eventPackage } = this.#participants;
+    const { importId } = eventPackage.metadata;
     this.#state = "committing";
     try {
       await this.#eventPackageManager.commitEventPackage(eventPackage, options);
     } catch (error) {
       this.#state = "failed";
+      // A rollback that fails too tells only of itself.
+      log.error("Event package could not be committed", { importId, error: messageOf(error) });
       await this.rollback(messageOf(error) || "Commit failed");
       throw error;
     }
     this.#state = "committed";
-    const { importId } = eventPackage.metadata;
     await tempDb.close(importId, true).catch((error) => {
       log.warn("Temp database of a committed import could not be closed", {
         importId,

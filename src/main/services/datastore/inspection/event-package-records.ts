@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { EvaluationReportSchema } from "../../../../../shared/imports/evaluation-report.ts";
 import { OfDatastoreGuidSchema } from "./inspection-records.ts";
 
 const Bytes = z.int().min(0);
@@ -31,7 +32,7 @@ export const GetEvaluationReportRequestSchema = OfDatastoreGuidSchema.extend({
   /** Without it, that of the newest event. */
   eventSequence: z.int().nullish(),
 });
-export const GetEvaluationReportResponseSchema = z.object({ report: ContentSchema });
+export const GetEvaluationReportResponseSchema = z.object({ report: EvaluationReportSchema.nullable() });
 
 export const ResolveResourceRequestSchema = OfDatastoreGuidSchema.extend({
   /** "<sha256>.<extension>" */

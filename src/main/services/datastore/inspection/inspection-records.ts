@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { DatastoreHealthSchema } from "../../../features/import-v2/packages/datastore-health.ts";
 import { OfVaultSchema } from "../datastore-requests.ts";
 
 const Count = z.int().min(0);
@@ -9,34 +10,6 @@ export type OfDatastoreGuid = z.infer<typeof OfDatastoreGuidSchema>;
 
 const notFound = <const Reasons extends readonly [string, ...string[]]>(...reasons: Reasons) =>
   z.object({ found: z.literal(false), reason: z.enum(reasons) });
-
-const DatastoreHealthSchema = z.object({
-  schemaVersion: z.literal("kestrune.datastore-health.v1"),
-  datastoreGuid: z.string(),
-  generatedAt: z.string(),
-  pendingCompactionCount: Count,
-  indexIntegrity: z.enum(["ok", "rebuilt", "unknown"]),
-  lastReconcile: z
-    .object({
-      completedAt: z.string(),
-      markersProcessed: z.int(),
-      rolledBack: z.int(),
-      rolledForward: z.int(),
-    })
-    .nullable(),
-  invariantSummary: z
-    .object({
-      level: z.enum(["smoke", "standard", "deep"]),
-      ranAt: z.string(),
-      passed: z.boolean(),
-      violationCount: z.int(),
-    })
-    .nullable(),
-  lastCommittedEventSequence: Count.nullable(),
-  derivedStateAbandoned: z
-    .object({ detectedAt: z.string(), rewindEventSequences: z.array(z.int()) })
-    .nullish(),
-});
 
 export const HealthAnswerSchema = z.discriminatedUnion("found", [
   z.object({ found: z.literal(true), health: DatastoreHealthSchema }),

@@ -2,6 +2,7 @@
 //   node doomed-writer.ts commit|reconcile|compact DATASTORE-FOLDER FAULT-LABEL
 // The commit adds an event: it has all files that the datastore knows, and a new one.
 import { writeFileSync } from "node:fs";
+import { flushCompileCache } from "node:module";
 import { join } from "node:path";
 import { reconcileDatastoreCommitJournals } from "../commit-journal-reconcile.ts";
 import { compactCommittedEvent } from "../compact-committed-event.ts";
@@ -15,7 +16,9 @@ import { resourceImport } from "./resource-import.ts";
 const [task, datastoreDir = "", killAt] = process.argv.slice(2);
 
 faultInjector.maybeThrow = (label) => {
-  if (label === killAt) process.kill(process.pid, "SIGKILL");
+  if (label !== killAt) return;
+  flushCompileCache();
+  process.kill(process.pid, "SIGKILL");
 };
 
 if (task === "commit") await commit();

@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { FaultLabel } from "../fault-labels.ts";
 
@@ -11,6 +12,8 @@ export async function runDoomedWriter(
 ): Promise<number> {
   const script = join(import.meta.dirname, "doomed-writer.ts");
   const child = spawn(process.execPath, [script, task, datastoreDir, killAt], {
+    // Most of its time goes into compiling what the application has compiled before.
+    env: { ...process.env, NODE_COMPILE_CACHE: join(tmpdir(), "node-compile-cache") },
     stdio: ["ignore", "ignore", "inherit"],
   });
   const [code, signal] = await once(child, "exit");
