@@ -1,5 +1,3 @@
-import type { WriteBlockRow } from "../framework/write-block-row.ts";
-
 export interface BlockPlace {
   readonly rowId: number;
   /** Null for a root. */
@@ -18,13 +16,9 @@ export class BlockPlaces {
     this.#known = known;
   }
 
-  get(sourceUid: string): BlockPlace | undefined {
+  get(sourceUid: string | null): BlockPlace | undefined {
+    if (sourceUid === null) return undefined;
     return this.#written.get(sourceUid) ?? this.#known.get(sourceUid);
-  }
-
-  /** Blocks that hang on each other in a circle all stand on the first level, as roots, though each names a parent. */
-  ofContainer({ container, level }: WriteBlockRow): BlockPlace | undefined {
-    return container === null || level === 1 ? undefined : this.get(container);
   }
 
   set(sourceUid: string, place: BlockPlace): void {

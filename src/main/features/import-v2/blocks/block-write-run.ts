@@ -4,6 +4,7 @@ import { accumulateStats } from "./block-statistics.ts";
 import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { deleteBlock } from "./delete-block.ts";
 import { insertBlock } from "./insert-block.ts";
+import { isOrphan } from "./is-orphan.ts";
 import { updateBlock } from "./update-block.ts";
 import type { WriteContext } from "./write-context.ts";
 
@@ -55,8 +56,8 @@ export class BlockWriteRun {
     const { places, touched } = this.#context;
     const place = insertBlock(this.#context, row);
     touched.add(place.rowId);
-    // Nothing hangs on the deepest level, which is often by far the largest.
-    if (row.level < this.#plan.maxLevel) places.set(row.source_uid, place);
+    // Nothing else hangs on the deepest level, which is often by far the largest.
+    if (row.level < this.#plan.maxLevel || isOrphan(row)) places.set(row.source_uid, place);
   }
 
   #update(row: WriteBlockRow): void {

@@ -109,17 +109,17 @@ describe("adding blocks", () => {
     expect(treeInVault().c).toBe('b a ["a","b"]');
   });
 
-  it("makes roots of blocks that hang on each other in a circle, now and whenever they are read again", () => {
-    const circle = { a: "b", b: "a" };
-    const rows = Object.entries(circle).map(([uid, container]) => blockAt(uid, { container }));
-    writerWith().writeBlocks([...rows, blockAt("x"), blockAt("x/y")]);
-    const changes = [{ property: "container", oldValue: null, newValue: "any" }];
-    writerWith().writeBlocks(
-      Object.entries(circle).map(([uid, container]) =>
-        storedBlockAt(client, uid, { container, diff_type: "modified", changes }),
-      ),
-    );
-    expect(treeInVault()).toMatchObject({ a: "  []", b: "  []" });
+  it("keeps together what hangs on a missing block or in a circle, also when it is read again", () => {
+    const parents = { a: "missing", b: "a", c: "b", x: "y", y: "x" };
+    const orphans = Object.entries(parents).map(([uid, container]) => blockAt(uid, { container }));
+    writerWith().writeBlocksByLevel(levelsOf(orphans));
+    const tree = { a: "  []", b: 'a a ["a"]', c: 'b a ["a","b"]', x: "  []", y: 'x x ["x"]' };
+    expect(treeInVault()).toEqual(tree);
+
+    const changes = [{ property: "container", oldValue: null, newValue: "y" }];
+    const again = storedBlockAt(client, "x", { container: "y", diff_type: "modified", changes });
+    writerWith().writeBlocksByLevel(levelsOf([again]));
+    expect(treeInVault()).toEqual(tree);
   });
 
   it("lets others write between the pages, and only there", () => {

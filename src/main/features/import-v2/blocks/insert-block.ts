@@ -1,8 +1,10 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { annotationColumns, insertBlockAnnotations } from "./block-annotations.ts";
 import { insertBlockDates } from "./block-dates.ts";
 import { extractPropertyText } from "./block-metadata.ts";
 import type { BlockPlace } from "./block-places.ts";
+import { isOrphan } from "./is-orphan.ts";
 import { toStructureType } from "./to-structure-type.ts";
 import { recordEffect, type WriteContext } from "./write-context.ts";
 
@@ -15,7 +17,7 @@ const INSERT_BLOCK = `
 /** Adds a block below its container, or as a root when the vault does not have the container. */
 export function insertBlock(context: WriteContext, row: WriteBlockRow): BlockPlace {
   const { vault, typeIds, datastoreId } = context;
-  const container = context.places.ofContainer(row);
+  const container = context.places.get(row.container);
   const containerRowId = container?.rowId ?? null;
   const rootId = resolveRootId(row.level, container);
   const structureType = toStructureType(row.structure_type);
@@ -34,7 +36,7 @@ export function insertBlock(context: WriteContext, row: WriteBlockRow): BlockPla
     containerRowId,
     rootId,
     ...annotationColumns(row),
-    JSON.stringify(row.id_path),
+    container && isOrphan(row) ? pathBelow(vault, container) : JSON.stringify(row.id_path),
     row.metadata,
   );
   const rowId = Number(lastInsertRowid);
@@ -59,4 +61,9 @@ export function insertBlock(context: WriteContext, row: WriteBlockRow): BlockPla
 function resolveRootId(level: number, container: BlockPlace | undefined): number | null {
   if (!container) return null;
   return level === 2 ? container.rowId : (container.rootId ?? container.rowId);
+}
+
+function pathBelow(vault: QueryConnection, { rowId }: BlockPlace): string {
+  const sql = "SELECT json_insert(id_path, '$[#]', source_uid) AS path FROM block WHERE _id = ?";
+  return vault.get<{ path: string }>(sql, rowId)!.path;
 }

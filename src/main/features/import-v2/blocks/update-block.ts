@@ -3,6 +3,7 @@ import type { BlockAnchors } from "./block-anchors.ts";
 import { annotationColumns, deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
 import { deleteBlockDates, insertBlockDates } from "./block-dates.ts";
 import { extractPropertyText, preserveReservedMetadataKey } from "./block-metadata.ts";
+import { isOrphan } from "./is-orphan.ts";
 import { reanchorDescendants } from "./reanchor-descendants.ts";
 import { toStructureType } from "./to-structure-type.ts";
 import { recordEffect, type WriteContext } from "./write-context.ts";
@@ -58,7 +59,8 @@ function changedColumns(context: WriteContext, row: WriteBlockRow, changed: Read
   if (changed.has("is_boundary")) columns.is_boundary = Number(row.is_boundary);
   if (changed.has("is_entry")) columns.is_entry = Number(row.is_entry);
   if (changed.has("container")) {
-    const container = context.places.ofContainer(row);
+    // In a circle, hanging each block on its parent would leave none that a root leads to.
+    const container = isOrphan(row) ? undefined : context.places.get(row.container);
     columns.container = container?.rowId ?? null;
     columns.root_id = container ? (container.rootId ?? container.rowId) : null;
     columns.id_path = JSON.stringify(row.id_path);
