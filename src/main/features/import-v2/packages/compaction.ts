@@ -25,6 +25,11 @@ export interface CompactionResult {
   readonly errors: string[];
 }
 
+type RevivedFile = CompactionMarker["resurrectEntries"][number];
+
+/** Nothing for an event whose manifest could not be rewritten. */
+type ReleasedFiles = ReadonlySet<string> | undefined;
+
 /** How the log speaks of the two kinds of events that hold files which a later one has taken over. */
 interface SourceKind {
   readonly sequence: "predecessorEventSequence" | "sourceEventSequence";
@@ -91,30 +96,10 @@ class CompactionPass {
     const revived = resurrectEntries.filter(({ hash }) => held.has(hash));
 
     const released = await this.#releasePredecessorFiles(predecessorEventSequence, unchanged);
-    const releasedBySource = new Map<number, ReadonlySet<string> | undefined>();
-    for (const [source, entries] of Map.groupBy(revived, (entry) => entry.sourceEventSequence)) {
-      const hashes = entries.map(({ hash }) => hash);
-      releasedBySource.set(source, await this.#releaseFiles(RESURRECT_SOURCE, source, hashes));
-    }
+    const releasedBySource = await this.#releaseRevivedFiles(revived);
     faultInjector.maybeThrow(FAULT_LABELS.COMPACTION_AFTER_REWRITE);
-
-    if (released) {
-      faultInjector.maybeThrow(FAULT_LABELS.COMPACTION_BEFORE_DELETE);
-      for (const hash of released) await this.#deleteFile(PREDECESSOR, predecessorEventSequence, hash);
-    } else {
-      const attributes = { predecessorEventSequence, skippedCount: unchanged.length };
-      log.warn(
-        "Skipping predecessor file deletion — manifest rewrite failed (would create phantom entries)",
-        attributes,
-      );
-    }
-    for (const { hash, sourceEventSequence } of revived) {
-      const releasedHere = releasedBySource.get(sourceEventSequence);
-      if (releasedHere?.has(hash)) await this.#deleteFile(RESURRECT_SOURCE, sourceEventSequence, hash);
-      if (releasedHere) continue;
-      const attributes = { hash, sourceEventSequence };
-      log.warn("Skipping resurrect-source file deletion — manifest rewrite failed", attributes);
-    }
+    await this.#deletePredecessorFiles(predecessorEventSequence, unchanged, released);
+    await this.#deleteRevivedFiles(revived, releasedBySource);
 
     const errors = this.#errors;
     if (errors.length === 0) log.info("Compaction pass complete", { eventSequence });
@@ -132,10 +117,7 @@ class CompactionPass {
     }
   }
 
-  async #releasePredecessorFiles(
-    predecessor: number,
-    hashes: readonly string[],
-  ): Promise<ReadonlySet<string> | undefined> {
+  async #releasePredecessorFiles(predecessor: number, hashes: readonly string[]): Promise<ReleasedFiles> {
     if (hashes.length === 0) return new Set();
     faultInjector.maybeThrow(FAULT_LABELS.COMPACTION_BEFORE_REWRITE);
     const released = await this.#releaseFiles(PREDECESSOR, predecessor, hashes);
@@ -143,12 +125,47 @@ class CompactionPass {
     return released;
   }
 
-  /** Gives the files that the event's manifest no longer claims; nothing when it could not be rewritten. */
-  async #releaseFiles(
-    kind: SourceKind,
-    sequence: number,
-    hashes: readonly string[],
-  ): Promise<ReadonlySet<string> | undefined> {
+  async #releaseRevivedFiles(revived: readonly RevivedFile[]): Promise<ReadonlyMap<number, ReleasedFiles>> {
+    const releasedBySource = new Map<number, ReleasedFiles>();
+    for (const [source, entries] of Map.groupBy(revived, (entry) => entry.sourceEventSequence)) {
+      const hashes = entries.map(({ hash }) => hash);
+      releasedBySource.set(source, await this.#releaseFiles(RESURRECT_SOURCE, source, hashes));
+    }
+    return releasedBySource;
+  }
+
+  async #deletePredecessorFiles(
+    predecessorEventSequence: number,
+    unchanged: readonly string[],
+    released: ReleasedFiles,
+  ): Promise<void> {
+    if (!released) {
+      const failure = "manifest rewrite failed (would create phantom entries)";
+      const attributes = { predecessorEventSequence, skippedCount: unchanged.length };
+      log.warn(`Skipping predecessor file deletion — ${failure}`, attributes);
+      return;
+    }
+    faultInjector.maybeThrow(FAULT_LABELS.COMPACTION_BEFORE_DELETE);
+    for (const hash of released) await this.#deleteFile(PREDECESSOR, predecessorEventSequence, hash);
+  }
+
+  async #deleteRevivedFiles(
+    revived: readonly RevivedFile[],
+    releasedBySource: ReadonlyMap<number, ReleasedFiles>,
+  ): Promise<void> {
+    for (const { hash, sourceEventSequence } of revived) {
+      const released = releasedBySource.get(sourceEventSequence);
+      if (!released) {
+        const attributes = { hash, sourceEventSequence };
+        log.warn("Skipping resurrect-source file deletion — manifest rewrite failed", attributes);
+      } else if (released.has(hash)) {
+        await this.#deleteFile(RESURRECT_SOURCE, sourceEventSequence, hash);
+      }
+    }
+  }
+
+  /** Gives the files that the event's manifest no longer claims. */
+  async #releaseFiles(kind: SourceKind, sequence: number, hashes: readonly string[]): Promise<ReleasedFiles> {
     try {
       const manifest = await this.#readManifest(sequence);
       if (!manifest) {

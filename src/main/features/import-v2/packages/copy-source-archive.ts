@@ -24,38 +24,43 @@ export async function copySourceArchive(
     logger.debug("[SourceArchive] No source archive to copy");
     return undefined;
   }
-  const { type, containsEmbeddedMedia } = info;
-  const required = info.required === true;
   try {
-    const totalSize = getSourceArchiveTotalSize(info);
-    logger.info("[SourceArchive] Copying source archive", {
-      type,
-      containsEmbeddedMedia,
-      totalSize,
-      required,
-    });
-    const archive = withSafeNames(info, context);
-    const result = await copyContent(archive, dataDir, context);
-    if (result.filesSkipped > 0) reportSkippedFiles(result.filesSkipped, required, context);
-    await writeSourceManifest(archive, result, dataDir, importId, datasourceName, context);
-    logger.info("[SourceArchive] Source archive copied", {
-      files: result.files.length,
-      directories: result.directories.length,
-      totalBytesCopied: result.totalBytesCopied,
-      filesSkipped: result.filesSkipped,
-    });
-    return result;
+    return await archiveSource(info, dataDir, importId, datasourceName, context);
   } catch (error) {
     const message = messageOf(error);
-    logger.error("[SourceArchive] Failed to copy source archive", error, { type });
+    logger.error("[SourceArchive] Failed to copy source archive", error, { type: info.type });
     context.pushWarning({
       stage: "cleanup",
       code: "SOURCE_ARCHIVE_FAILED",
       message: `Failed to archive source data: ${message}`,
     });
-    if (!required) return undefined;
+    if (!info.required) return undefined;
     throw new Error(`Required source archive could not be copied: ${message}`, { cause: error });
   }
+}
+
+async function archiveSource(
+  info: SourceArchiveDescriptor,
+  dataDir: string,
+  importId: string,
+  datasourceName: string,
+  context: PipelineContext,
+): Promise<SourceArchiveResult> {
+  const { logger } = context;
+  const { type, containsEmbeddedMedia, required = false } = info;
+  const totalSize = getSourceArchiveTotalSize(info);
+  logger.info("[SourceArchive] Copying source archive", { type, containsEmbeddedMedia, totalSize, required });
+  const archive = withSafeNames(info, context);
+  const result = await copyContent(archive, dataDir, context);
+  if (result.filesSkipped > 0) reportSkippedFiles(result.filesSkipped, required, context);
+  await writeSourceManifest(archive, result, dataDir, importId, datasourceName, context);
+  logger.info("[SourceArchive] Source archive copied", {
+    files: result.files.length,
+    directories: result.directories.length,
+    totalBytesCopied: result.totalBytesCopied,
+    filesSkipped: result.filesSkipped,
+  });
+  return result;
 }
 
 /** Some importers take the names from whoever asked for the import. */
