@@ -5,26 +5,11 @@ import { regionScopeWhere } from "../blocks/region-scope-where.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
-import { copyVaultBlocks } from "./copy-vault-blocks.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
+import { readVaultBlocks } from "./read-vault-blocks.ts";
 
 const MAX_DIAGNOSTICS = 5;
 const METADATA_PAGE_ROWS = 500;
-
-const PREVIOUS_COLUMNS = [
-  ["source_uid", "b.source_uid"],
-  ["block_primary_key", "b._id"],
-  ["block_root_id", "b.root_id"],
-  ["content", "b.content"],
-  ["ctime", "b.ctime"],
-  ["mtime", "b.mtime"],
-  ["structure_type", "b.structure_type"],
-  ["is_boundary", "COALESCE(b.is_boundary, 0)"],
-  ["is_entry", "COALESCE(b.is_entry, 0)"],
-  ["container", "parent.source_uid"],
-  ["sequence", "b.sequence"],
-  ["metadata", "COALESCE(b.metadata, '{}')"],
-] as const;
 
 // Changes are listed in this order. The metadata must stay last: see `dropEquivalentMetadata`.
 const COMPARED_PROPERTIES = [
@@ -102,20 +87,20 @@ export class GuidDiffStrategy implements DiffStrategy {
     regionScope?: RegionScope,
   ): Promise<void> {
     const { clause, params } = regionScopeWhere(regionScope);
-    const names = PREVIOUS_COLUMNS.map(([name]) => name);
-    const insertPrevious = `
-      INSERT INTO previous_state (${names.join(", ")}) VALUES (${names.map(() => "?").join(", ")})`;
-    await copyVaultBlocks<{ _id: number } & Record<(typeof names)[number], unknown>>(
+    await readVaultBlocks(
       context,
       dbClient,
       datastoreId,
-      {
-        columns: `b._id, ${PREVIOUS_COLUMNS.map(([name, value]) => `${value} AS ${name}`).join(", ")}`,
-        joins: "LEFT JOIN block parent ON parent._id = b.container",
-        conditions: clause,
-        args: params,
-      },
-      (row) => context.tempDb.run(insertPrevious, ...names.map((name) => row[name])),
+      `INSERT INTO previous_state (source_uid, block_primary_key, block_root_id, content, ctime, mtime,
+         structure_type, is_boundary, is_entry, container, sequence, metadata)
+       SELECT b.source_uid, b._id, b.root_id, b.content, b.ctime, b.mtime, b.structure_type,
+         COALESCE(b.is_boundary, 0), COALESCE(b.is_entry, 0), parent.source_uid, b.sequence,
+         COALESCE(b.metadata, '{}')
+       FROM vault.block AS b INDEXED BY idx_block_datastore
+       LEFT JOIN vault.block AS parent ON parent._id = b.container
+       WHERE b.datastore = ? AND b._id > ? AND b._id <= ? ${clause}
+       ORDER BY b._id`,
+      params,
     );
   }
 

@@ -7,8 +7,6 @@ export interface HierarchyMetadata {
   readonly rootCount: number;
 }
 
-const DEFAULT_PAGE_SIZE = 500;
-
 // The parent's path with the parent itself at its end.
 const CHILD_PATH = `
   iif(parent.idPath = '[]', '[', substr(parent.idPath, 1, length(parent.idPath) - 1) || ',')
@@ -21,13 +19,6 @@ export class HierarchyStage implements ContextPipelineStage {
   readonly providesTable = "hierarchy";
   readonly requiresMetadata = ["diff"];
   readonly providesMetadata = "hierarchy";
-
-  readonly #pageSize: number;
-
-  /** @param pageSize how many parents get their children at once */
-  constructor(pageSize = DEFAULT_PAGE_SIZE) {
-    this.#pageSize = pageSize;
-  }
 
   async execute(context: PipelineContext): Promise<void> {
     if (context.refs.isReparseMode) {
@@ -42,9 +33,10 @@ export class HierarchyStage implements ContextPipelineStage {
     context.emitProgress(50, "Calculating hierarchy levels and ancestry paths");
     const deepestLevel = this.#insertLevelsBelowRoots(context);
     context.emitProgress(80, "Resolving orphan hierarchy rows");
-    const orphanCount = this.insertOrphanHierarchyRows(context);
+    const isComplete = this.#holdsAllBlocks(context);
+    const orphanCount = isComplete ? 0 : this.insertOrphanHierarchyRows(context);
     const maxLevel = orphanCount > 0 ? Math.max(deepestLevel, 1) : deepestLevel;
-    const droppedUids = this.#findDroppedUids(context);
+    const droppedUids = isComplete ? [] : this.#findDroppedUids(context);
     this.warnOnDuplicateSourceUids(context, droppedUids);
 
     const duplicateSourceUids = droppedUids.length;
@@ -67,32 +59,39 @@ export class HierarchyStage implements ContextPipelineStage {
     let lastParent = lastHierarchyId(context);
     while (lastParent > beforeParents) {
       level += 1;
-      this.#insertNextLevel(context, level + 1, beforeParents, lastParent);
+      this.#insertNextLevel(context, level + 1, beforeParents);
       beforeParents = lastParent;
       lastParent = lastHierarchyId(context);
     }
     return level;
   }
 
-  #insertNextLevel(context: PipelineContext, level: number, beforeParents: number, lastParent: number): void {
-    const { tempDb, cancellationToken } = context;
-    tempDb.transactionSync(() => {
-      for (let after = beforeParents; after < lastParent; after += this.#pageSize) {
-        cancellationToken.throwIfCancelled();
-        tempDb.run(
-          `INSERT OR IGNORE INTO hierarchy (source_uid, level, new_state_id, sequence, idPath)
-           SELECT child.source_uid, ?, child.id, child.sequence, ${CHILD_PATH}
-           FROM hierarchy AS parent
-           CROSS JOIN new_state AS child INDEXED BY idx_new_state_container_id
-             ON child.container = parent.source_uid
-           WHERE parent.id > ? AND parent.id <= ?
-           ORDER BY child.id`,
-          level,
-          after,
-          Math.min(after + this.#pageSize, lastParent),
-        );
-      }
-    });
+  // SQLite sorts a level that is too large for its memory on the disk.
+  #insertNextLevel(
+    { tempDb, cancellationToken }: PipelineContext,
+    level: number,
+    beforeParents: number,
+  ): void {
+    cancellationToken.throwIfCancelled();
+    tempDb.run(
+      `INSERT OR IGNORE INTO hierarchy (source_uid, level, new_state_id, sequence, idPath)
+       SELECT child.source_uid, ?, child.id, child.sequence, ${CHILD_PATH}
+       FROM hierarchy AS parent
+       CROSS JOIN new_state AS child INDEXED BY idx_new_state_container_id
+         ON child.container = parent.source_uid
+       WHERE parent.id > ?
+       ORDER BY child.id`,
+      level,
+      beforeParents,
+    );
+  }
+
+  // Looking for each block would take a quarter of the stage's time.
+  #holdsAllBlocks({ tempDb }: PipelineContext): boolean {
+    const { missing } = tempDb.get<{ missing: number }>(
+      "SELECT (SELECT COUNT(*) FROM new_state) - (SELECT COUNT(*) FROM hierarchy) AS missing",
+    )!;
+    return missing === 0;
   }
 
   /** Roots are made of what no root leads to: blocks with an unknown parent, circles, and all below them. */

@@ -1,8 +1,8 @@
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
-import { copyVaultBlocks } from "./copy-vault-blocks.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
+import { readVaultBlocks } from "./read-vault-blocks.ts";
 
 // Says that the text is to be parsed anew; the equal values say that the text itself stays as it is.
 const PARSE_AGAIN: readonly PropertyChange[] = [{ property: "content", oldValue: null, newValue: null }];
@@ -51,32 +51,27 @@ async function populateReparsePreviousState(
   dbClient: WorkerDbClient,
   datastoreId: number,
 ): Promise<number> {
-  let processedCount = 0;
+  const countPrevious = () => count(context, "SELECT COUNT(*) AS count FROM previous_state");
   try {
-    await copyVaultBlocks<{ _id: number; source_uid: string; root_id: number | null }>(
+    await readVaultBlocks(
       context,
       dbClient,
       datastoreId,
-      { columns: "b._id, b.source_uid, b.root_id" },
-      ({ _id, source_uid, root_id }) => {
-        context.tempDb.run(
-          `INSERT INTO previous_state (source_uid, content, ctime, mtime, structure_type, container, sequence,
-             block_primary_key, block_root_id)
-           SELECT source_uid, content, ctime, mtime, structure_type, container, sequence, ?, ?
-           FROM new_state WHERE source_uid = ?`,
-          _id,
-          root_id,
-          source_uid,
-        );
-        processedCount += 1;
-      },
+      `INSERT INTO previous_state (source_uid, content, ctime, mtime, structure_type, container, sequence,
+         block_primary_key, block_root_id)
+       SELECT new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
+         b._id, b.root_id
+       FROM vault.block AS b INDEXED BY idx_block_datastore
+       CROSS JOIN new_state AS new ON new.source_uid = b.source_uid
+       WHERE b.datastore = ? AND b._id > ? AND b._id <= ?
+       ORDER BY b._id`,
     );
   } catch (error) {
-    const attributes = { datastoreId, processedCount };
+    const attributes = { datastoreId, processedCount: countPrevious() };
     context.logger.error("Reparse diff: failed to populate previous_state", error, attributes);
     throw error;
   }
-  return count(context, "SELECT COUNT(*) AS count FROM previous_state");
+  return countPrevious();
 }
 
 function count({ tempDb }: PipelineContext, sql: string): number {
