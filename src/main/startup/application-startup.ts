@@ -4,7 +4,9 @@ import type { EventManager } from "../core/events/event-manager.ts";
 import type { HandlerFamily } from "../core/events/handler-family.ts";
 import { createOperationTimer } from "../core/events/operation-timer.ts";
 import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
+import { getCommonUserPath } from "../core/platform/common-user-path.ts";
 import { getPlatformShell } from "../core/platform/platform-shell.ts";
+import { removeForgottenFiles } from "../core/platform/remove-forgotten-files.ts";
 import { messageOf } from "../libs/message-of.ts";
 import { wait } from "../libs/wait.ts";
 import { ExternalServiceHandlers } from "../window/handlers/external-services/external-service-handlers.ts";
@@ -206,6 +208,11 @@ export class ApplicationStartup {
     return [
       { name: "Datastore schedules", delayMs: 5_000, run: () => {} },
       { name: "Discarded data", delayMs: 5_000, run: deleteDiscardedData },
+      {
+        name: "Forgotten temporary files",
+        delayMs: 5_000,
+        run: () => void removeForgottenFiles(getCommonUserPath("temp")),
+      },
     ];
   }
 

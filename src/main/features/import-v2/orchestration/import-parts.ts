@@ -1,5 +1,6 @@
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { removeForgottenFiles } from "../../../core/platform/remove-forgotten-files.ts";
 import { findService } from "../../../services/datastore/find-service.ts";
 import { TempDbManager } from "../framework/temp-db-manager.ts";
 import { ActiveImports } from "./active-imports.ts";
@@ -12,7 +13,6 @@ import { ImportPower } from "./import-power.ts";
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { PerFileBatches } from "./per-file-batches.ts";
 import { VaultRecovery } from "./recovery/vault-recovery.ts";
-import { removeForgottenTempDbs } from "./remove-forgotten-temp-dbs.ts";
 import { serializeWorkerError } from "./worker-execution-error.ts";
 
 export interface ImportPartsOptions {
@@ -40,7 +40,7 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
   const tempDbs = new TempDbManager({ tempDir });
   const executor = new ImportWorkerExecutor(limits.maxConcurrentImports);
   followWorkers(executor, imports, logger);
-  void removeForgottenTempDbs(tempDir, logger);
+  void removeForgottenFiles(tempDir);
   const pipeline = new ImportPipeline({
     ...{ logger, imports, announcer, executor, tempDbs, tempDir },
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
