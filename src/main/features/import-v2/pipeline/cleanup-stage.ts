@@ -53,13 +53,10 @@ export class CleanupStage implements ContextPipelineStage {
 
   async execute(context: PipelineContext): Promise<void> {
     const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
-    try {
-      const datastore = describeImportedDatastore(context, this.#dbClient);
-      if (await hasNothingToKeep(context, datastore)) await this.runZeroDiffShortCircuit(context, datastore);
-      else await this.#commitEvent(context, datastore);
-    } finally {
-      await cleanupTemporaryResourceDirs(transformation?.temporaryResourceDirs ?? [], context);
-    }
+    const datastore = describeImportedDatastore(context, this.#dbClient);
+    if (await hasNothingToKeep(context, datastore)) await this.runZeroDiffShortCircuit(context, datastore);
+    else await this.#commitEvent(context, datastore);
+    await cleanupTemporaryResourceDirs(transformation?.temporaryResourceDirs ?? [], context);
   }
 
   /** An unchanged source leaves a record in the vault, but no package. */

@@ -17,19 +17,19 @@ it("waits for the answer and passes over everything else", async () => {
   expect(workerEnd.listenerCount("message")).toBe(0);
 });
 
-it.each<[string, (mainEnd: MessagePort, token: CancellationToken) => void]>([
+it.each<[string, (mainEnd: MessagePort, token: CancellationToken) => void, timeoutMs?: number]>([
   [
     "The vault is closing",
     (port) => port.postMessage({ type: "commit-gate-abort", reason: "The vault is closing" }),
   ],
   ["progress port closed before commit-gate response", (port) => port.close()],
-  ["commit-gate response timed out after 50ms", () => {}],
+  ["commit-gate response timed out after 50ms", () => {}, 50],
   ["cancelled before gate handshake", (_, token) => token.cancel()],
-])("fails with: %s", async (message, act) => {
+])("fails with: %s", async (message, act, timeoutMs) => {
   const { mainEnd, workerEnd } = openChannel();
   const token = new CancellationToken();
   act(mainEnd, token);
-  await expect(waitForCommitGateResponse(workerEnd, token, 50)).rejects.toMatchObject({
+  await expect(waitForCommitGateResponse(workerEnd, token, timeoutMs)).rejects.toMatchObject({
     name: "CommitGateAbortedError",
     message,
   });

@@ -42,7 +42,7 @@ function addDatastore({ client }: TestVault, status: string): void {
 }
 
 describe("the records of an import", () => {
-  it("are a datastore that bears its id, a data source by its own name and an event", async () => {
+  it("are a datastore and an event that bear its id, and a data source by its own name", async () => {
     const vault = await createTestVault();
     const source = { type: "file", path: `${vault.folder}/graph.edn`, name: "graph.edn", size: 1 } as const;
     const options = await contextOptions(vault, { datasourceName: "roam", source });
@@ -59,7 +59,9 @@ describe("the records of an import", () => {
     expect(vault.client.db.all("SELECT _id, name FROM datasource")).toEqual([
       { _id: refs.datasourceId, name: "roam-research" },
     ]);
-    expect(vault.client.db.all("SELECT _id FROM event")).toEqual([{ _id: refs.eventId }]);
+    expect(vault.client.db.all("SELECT _id, guid FROM event")).toEqual([
+      { _id: refs.eventId, guid: options.importId },
+    ]);
     expect(refs).toMatchObject({ eventType: "import", eventSequence: 1, isReparseMode: false });
     const metadata = createRawDatastoreMetadataKv(vault.client.raw);
     expect(readRecoverySource(metadata, refs.datastoreId!)).toBeUndefined();

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { createEventRecord } from "../../../database/vault/events/event-writers.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -50,7 +49,8 @@ export async function initializeImportRecords(
   context.setRef("datastoreId", datastore.id);
   context.setRef("datastoreGuid", datastore.guid);
   context.setRef("datastoreName", datastore.name);
-  context.setRef("eventId", await createEventRecord(vault, eventType, randomUUID()));
+  // The history of the datastore finds by it what else is known of the import.
+  context.setRef("eventId", await createEventRecord(vault, eventType, importId));
   context.setRef("eventType", eventType);
   context.setRef("eventSequence", eventSequence);
   context.setRef("isReparseMode", isReparse);

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { mkdir, readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -121,9 +120,9 @@ async function recordInterruptedEvent(
 function restoreEvent(vault: WorkerDbClient, { eventId }: OwedRun, metadata: EventPackageMetadata): void {
   vault.db.run(
     `INSERT INTO event (_id, guid, type, ctime) SELECT ?, ?, _id, ? FROM event_type WHERE type = ?
-     ON CONFLICT (_id) DO NOTHING`,
+     ON CONFLICT DO NOTHING`,
     eventId,
-    randomUUID(),
+    metadata.importId,
     Date.parse(metadata.startedAt),
     metadata.importType,
   );

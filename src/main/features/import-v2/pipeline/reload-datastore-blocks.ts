@@ -8,7 +8,8 @@ import type { StructureType } from "../framework/structure-type.ts";
 import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { READWISE_DATASETS } from "./readwise-datasets.ts";
 
-interface VaultBlockRow extends Pick<TempDbBlock, "source_uid" | "content" | "ctime" | "mtime" | "sequence"> {
+interface VaultBlockRow
+  extends Pick<TempDbBlock, "source_uid" | "content" | "ctime" | "mtime" | "sequence" | "additional_dates"> {
   readonly _id: number;
   readonly structure_type: StructureType | null;
   readonly is_boundary: number;
@@ -19,7 +20,10 @@ interface VaultBlockRow extends Pick<TempDbBlock, "source_uid" | "content" | "ct
 
 const SELECT_PAGE = `
   SELECT block._id, block.source_uid, block.content, block.ctime, block.mtime, block.structure_type,
-    block.is_boundary, block.is_entry, block.sequence, block.metadata, parent.source_uid AS parent_uid
+    block.is_boundary, block.is_entry, block.sequence, block.metadata, parent.source_uid AS parent_uid,
+    (SELECT json_group_object(name.type, date.date_value)
+     FROM block_dates AS date JOIN block_date_types AS name ON name._id = date.type
+     WHERE date.block = block._id) AS additional_dates
   FROM block INDEXED BY idx_block_datastore
   LEFT JOIN block AS parent ON parent._id = block.container AND parent.datastore = block.datastore
   WHERE block.datastore = ? AND block._id > ? ORDER BY block._id LIMIT ?`;
@@ -73,7 +77,7 @@ export function reparseDatasourceName({ datasourceName, metadata = {}, pluginCon
 }
 
 function toReparseTempBlock(row: VaultBlockRow): TempDbBlock {
-  const { source_uid, content, ctime, mtime, sequence } = row;
+  const { source_uid, content, ctime, mtime, sequence, additional_dates } = row;
   return {
     id: 0,
     source_uid,
@@ -81,6 +85,8 @@ function toReparseTempBlock(row: VaultBlockRow): TempDbBlock {
     ctime,
     mtime,
     sequence,
+    // The parser needs none of them, but the event package does.
+    additional_dates,
     structure_type: row.structure_type ?? "sequence",
     is_boundary: row.is_boundary === 1,
     is_entry: row.is_entry === 1,
@@ -88,7 +94,6 @@ function toReparseTempBlock(row: VaultBlockRow): TempDbBlock {
     annotations_text: "",
     annotations_blocks: "[]",
     annotations_marks: "[]",
-    additional_dates: "{}",
     metadata: row.metadata ?? "{}",
   };
 }

@@ -1,8 +1,13 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { ImportWorkerMessage } from "./import-progress-messages.ts";
-import { createTestVault, runInThread } from "./testing/import-worker-run.ts";
+import { runImportTask } from "./run-import-task.ts";
+import { TestPlugin } from "./test-plugin.ts";
+import { createTestVault, importTask, runInThread } from "./testing/import-worker-run.ts";
+import { V2PluginRegistry } from "./v2-plugin-registry.ts";
 
 const ONE_PAGE = {
   type: "data",
@@ -69,6 +74,19 @@ it("answers with the reason when no importer reads the source", async () => {
   expect(result._workerLogs).toContainEqual(
     expect.objectContaining({ level: "error", message: "Import worker execution failed" }),
   );
+});
+
+it("removes what its plugin has unpacked, even when it fails", async () => {
+  const vault = await createTestVault();
+  const unpacked = join(vault.folder, "unpacked");
+  mkdirSync(unpacked);
+  const plugin = new TestPlugin();
+  plugin.getTemporaryResourceDirs = async () => [unpacked, "", unpacked];
+  vi.spyOn(V2PluginRegistry.prototype, "getPluginByDatasource").mockResolvedValue(plugin);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { data } = await runImportTask(importTask(vault));
+  expect(data).toMatchObject({ success: false, error: { code: "DependencyValidationError" } });
+  expect(existsSync(unpacked)).toBe(false);
 });
 
 it("tells the main part what ended the thread", async () => {

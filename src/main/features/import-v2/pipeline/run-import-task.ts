@@ -11,6 +11,7 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { StageLogger } from "../framework/stage-logger.ts";
 import { TempDatabase } from "../framework/temp-database.ts";
+import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import { CommitGateAbortedError, waitForCommitGateResponse } from "./commit-gate-handshake.ts";
 import { ContextPipelineOrchestrator } from "./context-pipeline-orchestrator.ts";
 import { createImportStages } from "./create-import-stages.ts";
@@ -22,6 +23,7 @@ import { ProgressPort } from "./progress-port.ts";
 import { forgetRecoverySource } from "./recovery-source.ts";
 import { setRunningImport, watchForCrashes } from "./running-import.ts";
 import { TestPlugin } from "./test-plugin.ts";
+import type { TransformationMetadata } from "./transformation-stage.ts";
 import { getV2PluginRegistry } from "./v2-plugin-registry.ts";
 
 const PREPARATION_STAGE_NAMES = [
@@ -86,6 +88,7 @@ class ImportRun {
     } catch (error) {
       this.port.close();
       this.logger.error("Import worker execution failed", { importId: data.importId, taskId, error });
+      await this.#removeTemporaryResources();
       return toFailure(error, data.tempDbPath, this.#context);
     }
   }
@@ -165,6 +168,14 @@ class ImportRun {
       throw new CommitGateAbortedError("progress port closed before commit-gate response");
     }
     await waitForCommitGateResponse(port, this.#cancellationToken);
+  }
+
+  /** After an import that succeeds, its last stage does so. */
+  async #removeTemporaryResources(): Promise<void> {
+    const context = this.#context;
+    const transformation = context?.getStageMetadata<TransformationMetadata>("transformation");
+    const dirs = transformation?.temporaryResourceDirs;
+    if (context && dirs) await cleanupTemporaryResourceDirs(dirs, context);
   }
 
   #forgetRecoverySource({ refs }: PipelineContext): void {

@@ -145,6 +145,11 @@ it("takes the blocks of the datastore for a new parse, each below its parent the
   const foreign = addRow(db, "block", { source_uid: "foreign", datastore: other });
   const parent = addRow(db, "block", { source_uid: "parent", datastore, container: foreign });
   addRow(db, "block", { source_uid: "child", datastore, container: parent });
+  addRow(db, "block_dates", {
+    block: parent,
+    type: addRow(db, "block_date_types", { type: "sent" }),
+    date_value: 7,
+  });
   const { context, run } = await transform(
     () => {
       throw new Error("No plugin runs");
@@ -160,6 +165,10 @@ it("takes the blocks of the datastore for a new parse, each below its parent the
   expect(newState(context)).toEqual([
     { source_uid: "parent", container: null },
     { source_uid: "child", container: "parent" },
+  ]);
+  expect(context.tempDb.all("SELECT additional_dates FROM new_state ORDER BY id")).toEqual([
+    { additional_dates: '{"sent":7}' },
+    { additional_dates: "{}" },
   ]);
   expect(context.stages.transformation).toMatchObject({
     blockCount: 2,

@@ -120,41 +120,12 @@ export class TransformationStage implements ContextPipelineStage {
     result: PluginResult,
     context: PipelineContext,
   ): Promise<TransformationMetadata> {
-    const { logger, tempDb, cancellationToken, input } = context;
     const { metadata, resources, sourceArchive, temporaryResourceDirs, processedDataSources } = result;
-    const blocks: BlockSequence = result.blocks;
-    const resourceCount = resources?.count ?? 0;
-    logger.info("[TransformationStage] Plugin execution complete", {
-      pluginId,
-      blocksReturned: Array.isArray(blocks) ? blocks.length : "async-iterable",
-      hasMetadata: Boolean(metadata),
-      hasResources: Boolean(resources),
-      resourceCount,
-      hasSourceArchive: Boolean(sourceArchive),
-    });
+    reportPluginResult(pluginId, result, context);
     context.emitProgress(95, "Finalizing transformation");
-
-    const folded = await maybeFoldWorkspaceRegion(blocks, context, this.#vault);
-    let blockCount = await writeBlocksToTempDb(folded, tempDb, cancellationToken);
-    if (blockCount === 0) {
-      blockCount = await tempDb.getNewStateCount();
-      if (blockCount > 0) logger.info("Plugin wrote blocks directly to TempDB", { blockCount });
-    }
-    const reportedCount = metadata?.blockCount;
-    if (typeof reportedCount === "number" && reportedCount !== blockCount) {
-      const counts = { reportedCount, actualCount: blockCount };
-      logger.warn("Block count mismatch between metadata and TempDB", counts);
-    }
-    logger.info("[TransformationStage] Transformation complete", {
-      blockCount,
-      hasResources: Boolean(resources),
-      resourceCount,
-    });
-    if (resourceCount > 0) {
-      logger.info("[TransformationStage] Plugin returned resources", { count: resourceCount });
-    } else {
-      logger.debug("[TransformationStage] No resources from plugin");
-    }
+    const folded = await maybeFoldWorkspaceRegion(result.blocks, context, this.#vault);
+    const blockCount = await takeBlocks(folded, metadata, context);
+    reportTransformation(blockCount, result, context);
     context.emitProgress(100, `Transformed ${blockCount} blocks`);
 
     const adapter = metadata?.adapterDatasourceName;
@@ -163,12 +134,62 @@ export class TransformationStage implements ContextPipelineStage {
       pluginMetadata: metadata,
       ...(resources && { resources }),
       pluginSupportsResources: result.pluginSupportsResources ?? false,
-      datasourceName: typeof adapter === "string" ? adapter : input.datasourceName,
+      datasourceName: typeof adapter === "string" ? adapter : context.input.datasourceName,
       ...(sourceArchive && { sourceArchive }),
       ...(temporaryResourceDirs && { temporaryResourceDirs }),
       ...(processedDataSources && { processedDataSources }),
     };
   }
+}
+
+function reportPluginResult(pluginId: string, result: PluginResult, { logger }: PipelineContext): void {
+  const { metadata, resources, sourceArchive } = result;
+  const blocks: BlockSequence = result.blocks;
+  logger.info("[TransformationStage] Plugin execution complete", {
+    pluginId,
+    blocksReturned: Array.isArray(blocks) ? blocks.length : "async-iterable",
+    hasMetadata: Boolean(metadata),
+    hasResources: Boolean(resources),
+    resourceCount: resources?.count ?? 0,
+    hasSourceArchive: Boolean(sourceArchive),
+  });
+}
+
+function reportTransformation(
+  blockCount: number,
+  { resources }: PluginResult,
+  { logger }: PipelineContext,
+): void {
+  const resourceCount = resources?.count ?? 0;
+  logger.info("[TransformationStage] Transformation complete", {
+    blockCount,
+    hasResources: Boolean(resources),
+    resourceCount,
+  });
+  if (resourceCount > 0) {
+    logger.info("[TransformationStage] Plugin returned resources", { count: resourceCount });
+  } else {
+    logger.debug("[TransformationStage] No resources from plugin");
+  }
+}
+
+/** Answers how many blocks the import has. A plugin may have written them by itself. */
+async function takeBlocks(
+  blocks: BlockSequence,
+  metadata: PluginResult["metadata"],
+  { logger, tempDb, cancellationToken }: PipelineContext,
+): Promise<number> {
+  let blockCount = await writeBlocksToTempDb(blocks, tempDb, cancellationToken);
+  if (blockCount === 0) {
+    blockCount = await tempDb.getNewStateCount();
+    if (blockCount > 0) logger.info("Plugin wrote blocks directly to TempDB", { blockCount });
+  }
+  const reportedCount = metadata?.blockCount;
+  if (typeof reportedCount === "number" && reportedCount !== blockCount) {
+    const counts = { reportedCount, actualCount: blockCount };
+    logger.warn("Block count mismatch between metadata and TempDB", counts);
+  }
+  return blockCount;
 }
 
 /** Takes the blocks one by one, so that a plugin that makes them on the way never holds them all. */

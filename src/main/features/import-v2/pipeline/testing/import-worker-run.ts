@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort } from "node:worker_threads";
 import { Piscina } from "piscina";
-import { onTestFinished } from "vitest";
+import { afterAll, onTestFinished } from "vitest";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import {
   createBlockFts,
@@ -17,6 +17,10 @@ import type { ImportWorkerResult } from "../import-worker-result.ts";
 import type { ImportWorkerTask } from "../import-worker-task.ts";
 
 const SCRIPT = fileURLToPath(new URL("../../../../../workers/import-worker.ts", import.meta.url));
+
+// Most of the time goes into loading the importers.
+let threads: Piscina | undefined;
+afterAll(() => threads?.destroy());
 
 export interface TestVault {
   readonly client: WorkerDbClient;
@@ -84,7 +88,7 @@ export async function runInThread(
   input: Partial<ImportInput>,
   answer: (message: ImportWorkerMessage, port: MessagePort) => void = () => {},
 ): Promise<{ readonly result: ImportWorkerResult; readonly messages: ImportWorkerMessage[] }> {
-  const threads = new Piscina({ filename: SCRIPT, maxThreads: 1 });
+  threads ??= new Piscina({ filename: SCRIPT, maxThreads: 1 });
   const { port1, port2 } = new MessageChannel();
   const messages: ImportWorkerMessage[] = [];
   port1.on("message", (message: ImportWorkerMessage) => {
@@ -96,6 +100,5 @@ export async function runInThread(
     return { result: await threads.run(task, { transferList: [port2] }), messages };
   } finally {
     port1.close();
-    await threads.destroy();
   }
 }
