@@ -1,0 +1,233 @@
+import { describe, expect, it } from "vitest";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import type { PipelineReferences } from "../framework/pipeline-context.ts";
+import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
+import { tempDbBlock } from "../framework/testing/open-temp-database.ts";
+import { DiffStage } from "./diff-stage.ts";
+import { evaluateMassDeletionGuard } from "./mass-deletion-guard.ts";
+import { type StageRun, stageRun } from "./testing/stage-context.ts";
+
+const DATASTORE = 1;
+
+async function updateOf(sourceDomain = "notes", refs: PipelineReferences = {}): Promise<StageRun> {
+  const run = await stageRun({ datastoreId: DATASTORE, eventType: "update", ...refs });
+  const { db } = run.vault.client;
+  addRow(db, "datastore", {
+    _id: DATASTORE,
+    datasource: addRow(db, "datasource", {}),
+    source_domain: sourceDomain,
+  });
+  return run;
+}
+
+/** The block that the vault has after an import of `tempDbBlock(sourceUid)`. */
+function store(
+  { vault }: StageRun,
+  sourceUid: string,
+  values: Readonly<Record<string, unknown>> = {},
+): number {
+  const { content, ctime, mtime, sequence, metadata } = tempDbBlock(sourceUid);
+  const row = { source_uid: sourceUid, content, ctime, mtime, sequence, metadata };
+  return addRow(vault.client.db, "block", { ...row, datastore: DATASTORE, ...values });
+}
+
+function importBlocks(
+  { context }: StageRun,
+  blocks: Readonly<Record<string, Partial<PluginBlockOutput>>>,
+): Promise<void> {
+  const rows = Object.entries(blocks).map(([sourceUid, block]) => tempDbBlock(sourceUid, block));
+  return context.tempDb.insertNewStateBlocksBatch(rows);
+}
+
+async function diff(run: StageRun): Promise<Record<string, unknown>> {
+  await new DiffStage(run.vault.client).execute(run.context);
+  const rows = run.context.tempDb.all<{ source_uid: string; diff_type: string; changes: string }>(
+    "SELECT * FROM diff_result ORDER BY source_uid",
+  );
+  return Object.fromEntries(
+    rows.map(({ source_uid, diff_type, changes }) => [
+      source_uid,
+      changes === "[]" ? diff_type : [diff_type, ...JSON.parse(changes)],
+    ]),
+  );
+}
+
+describe("the comparison", () => {
+  it("finds new, changed, deleted and equal blocks", async () => {
+    const run = await updateOf();
+    const root = store(run, "root");
+    store(run, "moved", { container: root, root_id: root });
+    store(run, "gone", { container: root, root_id: root });
+    store(run, "same", { ctime: 99, container: root, root_id: root });
+    const content = 'Tab\t, "quotes" \\ and \u0001';
+    await importBlocks(run, {
+      root: {},
+      moved: { content, mtime: new Date(5), is_entry: true, metadata: { a: 1 } },
+      same: { container: "root", additional_dates: { due: new Date(7) } },
+      added: { container: "root" },
+    });
+
+    expect(await diff(run)).toEqual({
+      root: "unchanged",
+      moved: [
+        "modified",
+        { property: "content", oldValue: "Text of moved", newValue: content },
+        { property: "mtime", oldValue: 2, newValue: 5 },
+        { property: "container", oldValue: "root", newValue: null },
+        { property: "is_entry", oldValue: 0, newValue: 1 },
+        { property: "metadata", oldValue: '{"version":1}', newValue: '{"version":1,"a":1}' },
+      ],
+      gone: "deleted",
+      same: "unchanged",
+      added: "added",
+    });
+    const stats = { added: 1, modified: 1, deleted: 1, unchanged: 2 };
+    expect(run.context.stages.diff).toEqual({ stats, isNewDatastore: false });
+  });
+
+  it("takes metadata for equal that only stand in another order, or that the application added to", async () => {
+    const run = await updateOf();
+    store(run, "reordered", { metadata: '{"a":{"x":1,"y":[1,2]},"version":1}' });
+    store(run, "promoted", { metadata: '{"version":1,"relatedDatastore":"guid"}' });
+    store(run, "edited", { metadata: '{"a":1,"version":1}' });
+    store(run, "list", { metadata: '{"version":1,"a":[1,2]}' });
+    await importBlocks(run, {
+      reordered: { metadata: { a: { y: [1, 2], x: 1 } } },
+      promoted: {},
+      edited: { content: "New", metadata: { a: 1 } },
+      list: { metadata: { a: [2, 1] } },
+    });
+
+    expect(await diff(run)).toMatchObject({
+      reordered: "unchanged",
+      promoted: "unchanged",
+      edited: ["modified", { property: "content" }],
+      list: ["modified", { property: "metadata" }],
+    });
+    expect(run.context.stages.diff).toMatchObject({ stats: { modified: 2, unchanged: 2 } });
+  });
+
+  it("does not mind a parent that is missing, or blocks of the vault that share a name", async () => {
+    const run = await updateOf();
+    store(run, "orphan");
+    store(run, "twin");
+    store(run, "twin", { content: "The other" });
+    await importBlocks(run, { orphan: { container: "unknown" }, twin: {} });
+    expect(await diff(run)).toEqual({ orphan: "unchanged", twin: "unchanged" });
+  });
+
+  it("needs no datastore", async () => {
+    const run = await stageRun({ eventType: "import" });
+    await importBlocks(run, { a: {}, b: { container: "a" } });
+    expect(await diff(run)).toEqual({ a: "added", b: "added" });
+    expect(run.context.stages.diff).toMatchObject({ isNewDatastore: true });
+  });
+});
+
+describe("a source that its plugin can't read properly", () => {
+  const sourceSchema = { family: "chat", version: "v9", confidence: 90, method: "probe", compatible: false };
+
+  it.each([
+    { eventType: "update", compatible: false, code: "SCHEMA_INCOMPATIBLE_UPDATE_BLOCKED" },
+    { eventType: "import", compatible: false, warnings: ["schema-incompatible-source"] },
+    { eventType: "update", compatible: null, warnings: [] },
+  ] as const)("as $eventType, compatible: $compatible", async ({ eventType, compatible, ...expected }) => {
+    const run = await updateOf("notes", { eventType });
+    await importBlocks(run, { a: {} });
+    const pluginMetadata = { sourceSchema: { ...sourceSchema, compatible } };
+    run.context.provide("transformation", { datasourceName: "Chats", pluginMetadata });
+    if ("code" in expected) {
+      await expect(diff(run)).rejects.toMatchObject({
+        code: expected.code,
+        message: expect.stringMatching(
+          /^Chats source schema is unrecognized \(pipeline gate\).*'v9'.*'chat'/,
+        ),
+      });
+      expect(run.context.stages).not.toHaveProperty("diff");
+    } else {
+      await diff(run);
+      expect(run.context.warnings.map(({ code }) => code)).toEqual(expected.warnings);
+    }
+  });
+});
+
+describe("a project's datastore", () => {
+  const NOT_ROOT = "PROJECT_DATASTORE_REGION_SCOPE_NOT_WORKSPACE_ROOT";
+
+  async function project() {
+    const run = await updateOf("project");
+    const workspace = store(run, "workspace", { metadata: '{"type":"workspace_root"}' });
+    const inWorkspace = store(run, "file", { container: workspace, root_id: workspace });
+    const documents = store(run, "documents", { metadata: '{"type":"document_root"}' });
+    store(run, "document", { container: documents, root_id: documents });
+    await importBlocks(run, { workspace: { metadata: { type: "workspace_root" } } });
+    return { run, workspace, inWorkspace, documents };
+  }
+
+  it("is compared only within its workspace", async () => {
+    const { run, workspace } = await project();
+    run.context.setRef("regionScope", { rootId: workspace });
+    expect(await diff(run)).toMatchObject({ workspace: ["modified", {}], file: "deleted" });
+    expect(run.context.stages.diff).toMatchObject({ stats: { modified: 1, deleted: 1, unchanged: 0 } });
+  });
+
+  it("refuses updates of anything else", async () => {
+    const { run, inWorkspace, documents } = await project();
+    await expect(diff(run)).rejects.toMatchObject({
+      code: "PROJECT_DATASTORE_RECONCILE_REQUIRES_REGION_SCOPE",
+    });
+    const refusals = [
+      { rootId: documents, rowFound: true, metadataType: "document_root" },
+      { rootId: inWorkspace, rowFound: true, metadataType: null },
+      { rootId: 999, rowFound: false, metadataType: null },
+    ];
+    for (const details of refusals) {
+      run.context.setRef("regionScope", { rootId: details.rootId });
+      await expect(diff(run)).rejects.toMatchObject({ code: NOT_ROOT, details });
+    }
+  });
+});
+
+describe("many deletions", () => {
+  it("stop an update", async () => {
+    const run = await updateOf();
+    for (let number = 0; number < 60; number += 1) store(run, `block-${number}`);
+    await importBlocks(run, { "block-0": {} });
+    await expect(diff(run)).rejects.toMatchObject({
+      code: "MASS_DELETION_BLOCKED",
+      details: { plannedDeletions: 59, previousCount: 60 },
+    });
+  });
+
+  it.each([
+    { plannedDeletions: 49, previousCount: 49, blocked: false },
+    { plannedDeletions: 50, previousCount: 100, blocked: true },
+    { plannedDeletions: 50, previousCount: 101, blocked: false },
+    { plannedDeletions: 50, previousCount: 0, blocked: true },
+  ])("$plannedDeletions of $previousCount: $blocked", ({ blocked, ...deletion }) => {
+    expect(evaluateMassDeletionGuard(deletion).blocked).toBe(blocked);
+  });
+});
+
+it("marks all blocks for a new parse, each with its own row in the vault", async () => {
+  const run = await updateOf("project", { eventType: "reparse", isReparseMode: true });
+  const first = store(run, "twin");
+  store(run, "twin", { content: "The other" });
+  const child = store(run, "child", { container: first, root_id: first });
+  await run.context.tempDb.insertNewStateBlocksBatch([
+    tempDbBlock("twin"),
+    tempDbBlock("twin", { content: "The other" }),
+    tempDbBlock("child", { container: "twin" }),
+  ]);
+
+  const parseAgain = ["modified", { property: "content", oldValue: null, newValue: null }];
+  expect(await diff(run)).toEqual({ twin: parseAgain, child: parseAgain });
+  const previous = run.context.tempDb.all(
+    "SELECT content, block_primary_key AS id, block_root_id AS root FROM previous_state ORDER BY id",
+  );
+  expect(previous).toEqual([
+    { content: "Text of twin", id: first, root: null },
+    { content: "Text of child", id: child, root: first },
+  ]);
+  expect(run.context.stages.diff).toMatchObject({ stats: { modified: 2 } });
+});
