@@ -22,20 +22,31 @@ export function dirnameVirtualPath(path: string): string {
 /** A virtual or physical path with further segments below it. The scheme stays. */
 export function joinVirtualPath(base: string, ...segments: readonly string[]): string {
   const vault = VAULT_PATH.exec(base);
-  if (vault) return `vault://${vault[1]}/${joinSlashed(vault[2], segments).replace(/^\//, "")}`;
-  const [, scheme, rest] = /^(app|system):\/\/(.*)$/s.exec(base) ?? [];
-  return scheme ? `${scheme}://${joinSlashed(rest, segments)}` : join(base, ...segments);
+  if (vault)
+    return `vault://${vault[1]}/${joinSlashed(toSlashes(vault[2] ?? ""), segments).replace(/^\//, "")}`;
+  if (base.startsWith("app://"))
+    return `app://${joinSlashed(toSlashes(base.slice("app://".length)), segments)}`;
+  if (base.startsWith("system://")) {
+    const rest = slashedOnMachine(base.slice("system://".length));
+    // Joining would take one of the two slashes that begin a network path.
+    return `system://${rest.startsWith("//") ? "/" : ""}${joinSlashed(rest, segments)}`;
+  }
+  return join(base, ...segments);
 }
 
-function joinSlashed(rest = "", segments: readonly string[]): string {
-  const joined = posix.join(toSlashes(rest), ...segments.map(toSlashes));
+function joinSlashed(rest: string, segments: readonly string[]): string {
+  const joined = posix.join(rest, ...segments.map(toSlashes));
   return joined === "." ? "" : joined;
 }
 
-// Only Windows separates folders by backslashes, and only there does "C:" differ from "C:/".
 function parentOnMachine(path: string): string {
-  if (!/^\/?[a-z]:/i.test(path)) return posix.dirname(path);
-  return posix.dirname(toSlashes(path)).replace(/:$/, ":/");
+  // "C:" would be the folder in which some program happens to work.
+  return posix.dirname(slashedOnMachine(path)).replace(/^(\/?[a-z]:)$/i, "$1/");
+}
+
+/** Only Windows separates folders by backslashes. Elsewhere, they are part of a name. */
+function slashedOnMachine(path: string): string {
+  return /^(?:\/?[a-z]:|\\\\)/i.test(path) ? toSlashes(path) : path;
 }
 
 function toSlashes(path: string): string {
