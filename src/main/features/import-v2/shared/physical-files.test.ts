@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import {
@@ -23,6 +24,8 @@ beforeEach(() => {
   folder = tempFolder();
   path = join(folder, "a.txt");
 });
+
+afterEach(() => vi.restoreAllMocks());
 
 const read = (file: string) => readFileSync(file, "utf8");
 const done = (file: string) => ({ normalizedOutputPath: file, success: true });
@@ -65,4 +68,20 @@ it("puts a finished file in the place of an old one", async () => {
   expect(read(path)).toBe("new");
   await expect(fsAtomicWriteRename(`${path}.tmp`, path)).rejects.toThrow("ENOENT");
   expect(read(path)).toBe("new");
+});
+
+it.each([
+  ["EINVAL", "new", "goes on where the file system can't flush"],
+  ["EIO", "old", "keeps the old file when the new one may not be on the disk"],
+])("after %s, %s is there: it %s", async (code, content) => {
+  writeFileSync(path, "old");
+  writeFileSync(`${path}.tmp`, "new");
+  const file = await open(path);
+  vi.spyOn(Object.getPrototypeOf(file), "datasync").mockRejectedValue(
+    Object.assign(new Error(code), { code }),
+  );
+  await file.close();
+  const outcome = await fsAtomicWriteRename(`${path}.tmp`, path).catch((error) => error.code);
+  expect(outcome).toBe(code === "EINVAL" ? undefined : code);
+  expect(read(path)).toBe(content);
 });

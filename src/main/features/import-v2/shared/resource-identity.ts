@@ -1,3 +1,4 @@
+import { getExtension } from "../../../filesystem/paths/mime-types.ts";
 import {
   type Confidence,
   extensionsOf,
@@ -214,8 +215,7 @@ function normalizeName(originalName: string): string {
 }
 
 function extensionOfName(name: string): string | undefined {
-  const lastDot = name.lastIndexOf(".");
-  return lastDot > 0 ? normalizeExtension(name.slice(lastDot)) : undefined;
+  return normalizeExtension(getExtension(name));
 }
 
 function normalizeExtension(text: string | undefined): string | undefined {

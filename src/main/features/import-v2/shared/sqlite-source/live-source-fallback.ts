@@ -1,6 +1,8 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
 
 interface ArchivedManifest {
   readonly archive: { readonly type: string; readonly file?: { readonly name: string } | undefined };
@@ -15,6 +17,8 @@ export interface SqliteLiveSource {
   readonly mimeType: string;
 }
 
+const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.live-source");
+
 /** The database of this machine's own program, to be read again in place of its archived copy. */
 export function buildSqliteLiveSourceFallback({
   archivedManifest,
@@ -28,7 +32,11 @@ export function buildSqliteLiveSourceFallback({
     const path = resolveDefaultPath();
     if (!path) return null;
     return { source: { type: "file", path, name: basename(path), size: statSync(path).size, mimeType } };
-  } catch {
+  } catch (error) {
+    logger.info("The archived copy is read: this machine's own database is out of reach", {
+      name: expectedArchiveName,
+      error: messageOf(error),
+    });
     return null;
   }
 }
