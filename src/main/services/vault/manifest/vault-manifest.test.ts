@@ -50,7 +50,9 @@ describe("the manifest of a data folder", () => {
 
   it("keeps what it said before, unless it is told better", async () => {
     await updateVaultManifest(folder, { vaultId: "vault-1", vaultName: "Notes", dbSchemaVersion: "36" });
-    const { createdAt } = readManifest();
+    const { createdAt, ...rest } = readManifest();
+    const older = { createdAt, ...rest, directorySchemaVersion: 1 };
+    writeFileSync(join(folder, "vault-metadata.json"), JSON.stringify(older));
     await updateVaultManifest(folder, { vaultName: "Letters" });
     const kept = { createdAt, vaultId: "vault-1", schemaVersion: "36", vaultName: "Letters", datastores: [] };
     expect(readManifest()).toMatchObject(kept);

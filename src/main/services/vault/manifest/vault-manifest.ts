@@ -1,11 +1,12 @@
 import { z } from "zod";
 
 /** Grows when the files of a data folder are laid out in another way. */
-export const VAULT_DIR_SCHEMA_VERSION = 1;
+export const VAULT_DIR_SCHEMA_VERSION = "1";
 
 /** Describes a vault's data folder, so that it can be told what it holds when the vault's database is gone. */
 export const VaultManifestSchema = z.object({
-  directorySchemaVersion: z.int(),
+  // The first manifests were written with a number.
+  directorySchemaVersion: z.union([z.string(), z.int().transform(String)]),
   schemaVersion: z.string(),
   vaultId: z.string(),
   vaultName: z.string(),
