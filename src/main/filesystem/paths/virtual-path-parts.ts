@@ -22,10 +22,13 @@ export function dirnameVirtualPath(path: string): string {
 /** A virtual or physical path with further segments below it. The scheme stays. */
 export function joinVirtualPath(base: string, ...segments: readonly string[]): string {
   const vault = VAULT_PATH.exec(base);
-  if (vault)
-    return `vault://${vault[1]}/${joinSlashed(toSlashes(vault[2] ?? ""), segments).replace(/^\//, "")}`;
-  if (base.startsWith("app://"))
+  if (vault) {
+    const path = joinSlashed(toSlashes(vault[2] ?? ""), segments);
+    return `vault://${vault[1]}/${path.replace(/^\//, "")}`;
+  }
+  if (base.startsWith("app://")) {
     return `app://${joinSlashed(toSlashes(base.slice("app://".length)), segments)}`;
+  }
   if (base.startsWith("system://")) {
     const rest = slashedOnMachine(base.slice("system://".length));
     // Joining would take one of the two slashes that begin a network path.
