@@ -2,13 +2,15 @@ import type { Root } from "mdast";
 import { fromMarkdown, type Options } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
+import { hasTooMuchMarkup } from "../../shared/markdown/has-too-much-markup.ts";
 import { recogniseCallouts } from "../../shared/markdown/transform-markdown-tree.ts";
-import { hasTooMuchMarkup } from "./has-too-much-markup.ts";
 import { keepLostText } from "./keep-lost-text.ts";
 import { listNumberingPass } from "./list-numbering-pass.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import { plainParagraphs } from "./plain-paragraphs.ts";
 
+/** What a block holds beyond that was printed by a program. */
+const MAX_CHARACTERS = 2_000_000;
 /** What GFM adds to markdown, which costs as much as all the rest. */
 const GFM_MARKUP = /[|~@&\\]|:\/\/|www\.|\[(?:\^|[\sx]\])|:-|-:/i;
 const GFM: Options = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
@@ -27,6 +29,8 @@ export function parseMarkdown(text: string, flavor = "gfm", passes: readonly Mar
 
 /** What the markdown parser makes of the text. */
 export function markdownTree(text: string, flavor = "gfm"): Root {
-  if (hasTooMuchMarkup(text)) throw new RangeError("The text has too much markup to be parsed");
+  if (text.length > MAX_CHARACTERS || hasTooMuchMarkup(text)) {
+    throw new RangeError("The text has too much markup to be parsed");
+  }
   return fromMarkdown(text, flavor === "gfm" && GFM_MARKUP.test(text) ? GFM : undefined);
 }

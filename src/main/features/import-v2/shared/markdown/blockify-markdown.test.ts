@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import { blockifyMarkdown } from "./blockify-markdown.ts";
 import { blockifyNode } from "./blockify-node.ts";
 import { MarkdownSource } from "./markdown-source.ts";
@@ -17,6 +17,8 @@ const OPTIONS: BlockifyMarkdownOptions = {
   },
   defaultCtime: new Date(1000),
 };
+
+afterEach(() => vi.restoreAllMocks());
 
 async function blockify(...lines: readonly string[]): Promise<MarkdownBlock[]> {
   return (await blockifyMarkdown(lines.join("\n"), "Tea", "tea.md", OPTIONS)).blocks;
@@ -187,4 +189,21 @@ it("gives each block an id that only its own place and text decide", async () =>
   expect(outline(blocks)[0]).toBe("heading: # A");
   const longer = await blockify(...text.slice(0, 5), "1. new", "2. x", "3. y", "", "end");
   expect(longer.map(({ source_uid }) => source_uid)).toEqual(expect.arrayContaining(uids));
+});
+
+describe("a text that was made by no writer", () => {
+  it.each([
+    ["quotes in quotes", `${"> ".repeat(300)}deep`],
+    ["more of them than the stack bears", `${"> ".repeat(4000)}deep`],
+    ["marks without end", "*a* ".repeat(6000)],
+  ])("stays one block: %s", async (_, text) => {
+    const warn = vi.spyOn(console, "warn").mockReturnValue();
+    expect(outline(await blockify(text))).toEqual([`paragraph: ${text}`]);
+    expect(warn).toHaveBeenCalledOnce();
+  });
+
+  it("is not a long list or table", async () => {
+    const rows = Array.from({ length: 3000 }, (_, index) => `- [a](b) **${index}**`);
+    expect(await blockify(...rows)).toHaveLength(3000);
+  });
 });

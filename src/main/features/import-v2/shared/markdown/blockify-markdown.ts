@@ -1,9 +1,10 @@
 import { blockifyNode } from "./blockify-node.ts";
 import { blockifyRootChildren } from "./blockify-root-children.ts";
 import { computeBlockStats, type MarkdownBlockStats } from "./compute-block-stats.ts";
+import { hasTooMuchMarkup } from "./has-too-much-markup.ts";
 import { createFileRootBlock } from "./leaf-blocks.ts";
 import { MarkdownSource } from "./markdown-source.ts";
-import { type BlockifyMarkdownOptions, type MarkdownBlock, startWalk } from "./markdown-walk.ts";
+import { type BlockifyMarkdownOptions, createBlock, type MarkdownBlock, startWalk } from "./markdown-walk.ts";
 import { flattenListItems, mergeHtmlRuns, recogniseCallouts } from "./transform-markdown-tree.ts";
 
 /** Cuts a markdown text into blocks that are nested as a reader sees them, parents first. */
@@ -13,13 +14,29 @@ export async function blockifyMarkdown(
   _path: string,
   options: BlockifyMarkdownOptions,
 ): Promise<{ blocks: MarkdownBlock[]; stats: MarkdownBlockStats }> {
-  const source = new MarkdownSource(markdown);
+  const blocks = blockifyText(markdown, options);
+  if (options.includeFileRoot !== false) blocks.unshift(createFileRootBlock(title, options));
+  return { blocks, stats: computeBlockStats(blocks) };
+}
+
+function blockifyText(markdown: string, options: BlockifyMarkdownOptions): MarkdownBlock[] {
+  try {
+    if (hasTooMuchMarkup(markdown)) throw new RangeError("The text has too much markup");
+    return blockifySource(new MarkdownSource(markdown), options);
+  } catch (error) {
+    // The parser, too, has no other word for a text that is nested too deeply.
+    if (!(error instanceof RangeError)) throw error;
+    console.warn("A markdown text can't be cut into blocks and is kept as one:", error.message);
+    const state = startWalk(new MarkdownSource(""), options.stableIdContext.noteId);
+    return [createBlock("paragraph", { content: markdown }, state, options)];
+  }
+}
+
+function blockifySource(source: MarkdownSource, options: BlockifyMarkdownOptions): MarkdownBlock[] {
   const { tree } = source;
   recogniseCallouts(tree);
   mergeHtmlRuns(tree);
   flattenListItems(tree);
   const state = startWalk(source, options.stableIdContext.noteId);
-  const blocks = blockifyRootChildren(tree.children, state, options, blockifyNode);
-  if (options.includeFileRoot !== false) blocks.unshift(createFileRootBlock(title, options));
-  return { blocks, stats: computeBlockStats(blocks) };
+  return blockifyRootChildren(tree.children, state, options, blockifyNode);
 }

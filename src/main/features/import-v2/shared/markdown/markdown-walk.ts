@@ -61,6 +61,9 @@ interface BlockContent {
   readonly metadata?: Readonly<Record<string, unknown>>;
 }
 
+/** Each block names all blocks around it, so that mere quote marks would fill the memory. */
+const MAX_NESTING = 256;
+
 export function startWalk(source: MarkdownSource, noteId: string): WalkState {
   return {
     source,
@@ -73,6 +76,7 @@ export function startWalk(source: MarkdownSource, noteId: string): WalkState {
 
 /** The state for what lies in a block. */
 export function walkInto({ source_uid, metadata }: MarkdownBlock, state: WalkState): WalkState {
+  if (state.nesting === MAX_NESTING) throw new RangeError("The text is nested too deeply");
   const container = { uid: source_uid, idPath: metadata.idPath, depth: 0 };
   return { ...state, containers: [container], nesting: state.nesting + 1 };
 }
