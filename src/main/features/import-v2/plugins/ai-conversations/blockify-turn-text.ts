@@ -1,5 +1,6 @@
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { blockifyMarkdown } from "../../shared/markdown/blockify-markdown.ts";
+import type { MarkdownBlock } from "../../shared/markdown/markdown-walk.ts";
 import { ChatShapes } from "../../shared/vocabulary/shapes.ts";
 
 export interface TurnText {
@@ -35,7 +36,7 @@ export async function blockifyTurnText(turn: TurnText): Promise<PluginBlockOutpu
     defaultCtime: ctime,
     defaultMtime: mtime,
   });
-  return blocks.map((block, index) => ({
+  return withoutQuoted(blocks).map((block, index) => ({
     ...block,
     container,
     is_boundary: false,
@@ -46,6 +47,16 @@ export async function blockifyTurnText(turn: TurnText): Promise<PluginBlockOutpu
       processed_data: { blockType: `${role}_text`, datasource },
     },
   }));
+}
+
+/** The block of a quote holds its whole text. Side by side with what lies in the quote it would be read twice. */
+function withoutQuoted(blocks: readonly MarkdownBlock[]): MarkdownBlock[] {
+  const quotes = new Set<string | null>();
+  return blocks.filter(({ source_uid, container, metadata }) => {
+    const isQuoted = quotes.has(container);
+    if (isQuoted || metadata.blockType === "blockquote") quotes.add(source_uid);
+    return !isQuoted;
+  });
 }
 
 /** A text as one segment of a note's path. */

@@ -2,12 +2,21 @@ import { resolveResourceIdentity } from "../../shared/resource-identity.ts";
 import { ChatGptFileType } from "./chatgpt-file-type.ts";
 import { getMimeTypeFromExtension } from "./get-mime-type-from-extension.ts";
 
+/** What the content told, where the name can't. */
+export interface ContentFlags {
+  readonly isImage?: boolean;
+  readonly isAudio?: boolean;
+  /** A recording that the service stored in another form. */
+  readonly isConvertedAudio?: boolean;
+}
+
 export interface AttachmentIdentity {
   readonly type: ChatGptFileType;
   readonly uid: string;
   readonly mimeType: string;
   /** Its own name, or one with the extension that its content calls for. */
   readonly originalName: string;
+  readonly contentFlags?: ContentFlags;
 }
 
 /** How the files of a scan are told apart. */
@@ -20,6 +29,7 @@ export interface AttachmentRule {
 export interface RootScan extends AttachmentRule {
   readonly subject: string;
   readonly takes: (name: string) => boolean;
+  readonly expectsNoExtension?: boolean;
 }
 
 const IMAGE_EXTENSION = /\.(?:webp|png|jpe?g|gif)$/i;
@@ -56,13 +66,14 @@ export const ROOT_SCANS: readonly RootScan[] = [
   {
     subject: "root sediment files",
     takes: (name) => name.startsWith("file_") && DAT_EXTENSION.test(name),
-    identify: byContent({ audio: "audio", image: "dalle_dat", other: "system_gen" }),
+    identify: byContent({ audio: "audio", image: "dalle_dat", other: "system_gen" }, "isConvertedAudio"),
     referencePrefix: "chatgpt_attachment",
   },
   {
     subject: "root extensionless files",
     takes: (name) => /^file[_-]/.test(name) && !hasListedExtension(name),
-    identify: byContent({ audio: "audio_noext", image: "dalle_noext", other: "system_noext" }),
+    expectsNoExtension: true,
+    identify: byContent({ audio: "audio_noext", image: "dalle_noext", other: "system_noext" }, "isAudio"),
     referencePrefix: "chatgpt_attachment",
   },
 ];
@@ -78,6 +89,7 @@ function byExtension(type: ChatGptFileType, uidPrefix: string): AttachmentRule["
 
 function byContent(
   uidPrefixes: Readonly<Record<"audio" | "image" | "other", string>>,
+  audioFlag: "isAudio" | "isConvertedAudio",
 ): AttachmentRule["identify"] {
   return (name, headBuffer) => {
     const { resourceType, mimeType, canonicalName } = resolveResourceIdentity({
@@ -87,7 +99,8 @@ function byContent(
     });
     const kind = resourceType === "audio" || resourceType === "image" ? resourceType : "other";
     const uid = `${uidPrefixes[kind]}-${name}`;
-    return { type: TYPE_OF_KIND[kind], uid, mimeType, originalName: canonicalName };
+    const contentFlags = { [audioFlag]: kind === "audio", isImage: kind === "image" };
+    return { type: TYPE_OF_KIND[kind], uid, mimeType, originalName: canonicalName, contentFlags };
   };
 }
 

@@ -4,7 +4,13 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import { type FileHash, streamingFileHash } from "../../shared/streaming-file-hash.ts";
 import { createResourceReference } from "../../shared/vocabulary/create-resource-reference.ts";
 import { extractPointerFromFilename } from "./asset-pointer.ts";
-import { type AttachmentRule, folderRule, hasListedExtension, ROOT_SCANS } from "./attachment-rules.ts";
+import {
+  type AttachmentRule,
+  type ContentFlags,
+  folderRule,
+  hasListedExtension,
+  ROOT_SCANS,
+} from "./attachment-rules.ts";
 import { ChatGptFileType } from "./chatgpt-file-type.ts";
 
 export interface ChatGptResourceInfo {
@@ -20,7 +26,7 @@ export interface ChatGptResourceInfo {
   readonly conversationId?: string | undefined;
 }
 
-export interface ChatGptFileEntry {
+export interface ChatGptFileEntry extends ContentFlags {
   readonly uid: string;
   readonly path: string;
   readonly filename: string;
@@ -31,6 +37,11 @@ export interface ChatGptFileRegistry {
   readonly entries: readonly ChatGptFileEntry[];
   readonly byUid: ReadonlyMap<string, ChatGptFileEntry>;
   readonly byType: ReadonlyMap<ChatGptFileType, readonly ChatGptFileEntry[]>;
+  /** Empty, like the next three: what belongs to a message is looked up in the `resourceRegistry`. */
+  readonly byNormalizedPointer: ReadonlyMap<string, ChatGptFileEntry>;
+  readonly byAttachmentId: ReadonlyMap<string, ChatGptFileEntry>;
+  readonly byMessageId: ReadonlyMap<string, ChatGptFileEntry>;
+  readonly byConversationId: ReadonlyMap<string, ChatGptFileEntry>;
 }
 
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
@@ -58,7 +69,12 @@ export class AttachmentScanner {
     for (const scan of ROOT_SCANS) {
       await this.#scan(scan.subject, async () => {
         const names = await fsApi.readdir(directory);
-        for (const name of names.filter(scan.takes)) await this.#take(directory, name, scan);
+        for (const name of names.filter(scan.takes)) {
+          if (scan.expectsNoExtension && name.includes(".")) {
+            logger.debug("[ChatGPT] File with unknown extension found", { filename: name });
+          }
+          await this.#take(directory, name, scan);
+        }
       });
     }
     this.#hashes.clear();
@@ -75,7 +91,13 @@ export class AttachmentScanner {
     return {
       entries,
       byUid: new Map(entries.map((entry) => [entry.uid, entry])),
-      byType: Map.groupBy(entries, ({ type }) => type),
+      byType: new Map(
+        Object.values(ChatGptFileType).map((type) => [type, entries.filter((entry) => entry.type === type)]),
+      ),
+      byNormalizedPointer: new Map(),
+      byAttachmentId: new Map(),
+      byMessageId: new Map(),
+      byConversationId: new Map(),
     };
   }
 
@@ -133,10 +155,13 @@ export class AttachmentScanner {
       return;
     }
     const added = this.#entries.slice(before);
+    const { systemGenerated, dalleGenerations, audioRecordings } = countTypes(added);
     logger.info(`[ChatGPT] ${doneMessage}`, {
       filesFound: added.length,
+      datFilesFound: systemGenerated,
+      imageFilesFound: dalleGenerations,
+      audioFilesFound: audioRecordings,
       totalResources: this.collectedResources.length,
-      ...countTypes(added),
     });
   }
 
@@ -168,13 +193,13 @@ export class AttachmentScanner {
     { identify, referencePrefix }: AttachmentRule,
     conversationId: string | undefined,
   ): void {
-    const { type, uid, mimeType, originalName } = identify(filename, headBuffer);
+    const { type, uid, mimeType, originalName, contentFlags } = identify(filename, headBuffer);
     const normalizedPointer = extractPointerFromFilename(filename);
     const facts = { originalName, mimeType, sizeBytes, sha256 };
     const info = { ...facts, sourcePath: path, fileType: type, normalizedPointer, conversationId };
     if (normalizedPointer) this.resourceRegistry.set(normalizedPointer, info);
     this.resourceRegistry.set(filename, info);
-    this.#entries.push({ uid, path, filename, type });
+    this.#entries.push({ uid, path, filename, type, ...contentFlags });
     this.collectedResources.push(createResourceReference(path, `${referencePrefix}_${uid}`, facts));
     this.#context.logger.debug("[ChatGPT] Attachment found", {
       filename,

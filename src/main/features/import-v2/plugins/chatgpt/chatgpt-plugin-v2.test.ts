@@ -116,7 +116,7 @@ describe("a conversation", () => {
   });
 
   it("lays the text of a turn under its first line, code and quotes in lists too", async () => {
-    const content = `${"word ".repeat(50)}\n\n1. Do this:\n\n   \`\`\`js\n   if (a) {\n     b();\n   }\n   \`\`\`\n\n   > Mind it\n\n[1]: https://a.example\n`;
+    const content = `${"word ".repeat(50)}\n\n1. Do this:\n\n   \`\`\`js\n   if (a) {\n     b();\n   }\n   \`\`\`\n\n   > Mind **it**\n   >\n   > - now\n\n[1]: https://a.example\n`;
     const { blocks, find } = await importMessages([{ content }]);
     const turn = find("c-m0")!;
     expect(turn.content).toBe(`${"word ".repeat(40)}...`);
@@ -129,14 +129,12 @@ describe("a conversation", () => {
 
     const children = blocks.filter(({ container }) => container === "c-m0");
     expect(children.map(({ sequence }) => sequence)).toEqual([...children.keys()]);
-    expect(children.map((child) => child.content)).toEqual(
-      expect.arrayContaining([
-        "1. Do this:",
-        "```js\nif (a) {\n  b();\n}\n```",
-        "Mind it",
-        "[1]: https://a.example",
-      ]),
-    );
+    expect(children.slice(1).map((child) => child.content)).toEqual([
+      "1. Do this:",
+      "```js\nif (a) {\n  b();\n}\n```",
+      "Mind **it**\n\n- now",
+      "[1]: https://a.example",
+    ]);
     const code = children.find(({ metadata }) => metadata.blockType === "code");
     expect(code?.metadata).toMatchObject({
       shape: ["chat", "turn", "message", "assistant", "code"],
@@ -150,6 +148,12 @@ describe("a conversation", () => {
       { content_type: "audio_transcription", text: "Hello aloud" },
       { content_type: "audio_asset_pointer" },
     ];
+    const quote = {
+      content_type: "tether_quote",
+      url: "https://tea.example",
+      title: "Tea",
+      text: "It is hot.",
+    };
     const { find, blocks } = await importMessages([
       { content: { content_type: "thoughts", thoughts }, metadata: { reasoning_status: "is_reasoning" } },
       { content: { content_type: "code", language: "python", text: "a = '```'" }, recipient: "python" },
@@ -157,6 +161,7 @@ describe("a conversation", () => {
       { role: "user", content: { content_type: "multimodal_text", parts } },
       { role: "tool", name: "web.run", metadata: { search_result_groups: [{ entries: [{}, {}] }] } },
       { end_turn: true },
+      { role: "tool", name: "browser", content: quote },
     ]);
     const thinking = blocks.filter(({ container }) => container === "c-m0");
     expect(thinking.map(({ content }) => content)).toEqual(["Planning", "First I look."]);
@@ -164,12 +169,13 @@ describe("a conversation", () => {
       ...{ content: "Planning", is_boundary: 1 },
       metadata: { shape: ["chat", "turn", "message", "assistant", "thinking"] },
     });
-    expect([1, 2, 3, 4, 5].map((index) => find(`c-m${index}`)?.content)).toEqual([
+    expect([1, 2, 3, 4, 5, 6].map((index) => find(`c-m${index}`)?.content)).toEqual([
       "````python\na = '```'\n````",
       "```\n# 1\n```",
       "Hello aloud",
       "<web_search: 1_groups, 2_results>",
       "<assistant_message>",
+      "Tea\n\nhttps://tea.example\n\nIt is hot.",
     ]);
   });
 

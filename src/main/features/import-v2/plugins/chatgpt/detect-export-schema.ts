@@ -15,29 +15,25 @@ const detected = (version: string, confidence: number, method: string): SourceSc
   compatible: null,
 });
 
-/** An export that can't be recognised may still be readable. */
 export async function detectDirectorySchema(
   path: string,
   { fsApi }: PluginContext,
 ): Promise<SourceSchemaDetection> {
-  const names = await fsApi.readdir(path).catch((): string[] => []);
+  const names = await fsApi.readdir(path);
   if (names.includes("export_manifest.json")) return detected("2.0.0", 95, "manifest");
   return names.some((name) => CONVERSATIONS_FILE_PATTERN.test(name))
     ? detected("1.0.0", 85, "file-structure")
     : createDefaultDetection("chatgpt");
 }
 
+/** Reads only the beginning: the file may have gigabytes. */
 export async function detectFileSchema(
   path: string,
   { fsApi }: PluginContext,
 ): Promise<SourceSchemaDetection> {
-  try {
-    const chunks: Uint8Array[] = await fsApi.createReadStream(path, { end: PROBE_BYTES - 1 }).toArray();
-    const head = Buffer.concat(chunks).toString();
-    if (head.includes('"mapping"') && head.includes('"create_time"'))
-      return detected("1.0.0", 85, "field-probe");
-  } catch {
-    // Reading the conversations will tell what is wrong with the file.
-  }
-  return createDefaultDetection("chatgpt");
+  const chunks: Uint8Array[] = await fsApi.createReadStream(path, { end: PROBE_BYTES - 1 }).toArray();
+  const head = Buffer.concat(chunks).toString();
+  return head.includes('"mapping"') && head.includes('"create_time"')
+    ? detected("1.0.0", 85, "field-probe")
+    : createDefaultDetection("chatgpt");
 }

@@ -14,14 +14,17 @@ import { extractFaithfulContent, extractTextFromParts } from "./message-text.ts"
 import { ChatGptMessageVariant, classifyChatGptMessage } from "./message-variant.ts";
 import { extractTurnEntity } from "./turn-entity.ts";
 
-interface TurnConfiguration {
+interface BlockTypes {
   readonly blockType: string;
   readonly displayBlockType: string;
+  readonly hasModel: boolean;
+}
+
+interface TurnConfiguration extends BlockTypes {
   readonly isBoundary: boolean;
   readonly role: "user" | "assistant";
   /** Stands for a turn without text. */
   readonly emptySummary: string;
-  readonly hasModel: boolean;
   readonly hasComponents: boolean;
   /** When it isn't that of the message. */
   readonly shape?: Shape;
@@ -80,6 +83,7 @@ export class MessageBlocks {
       ? this.emitCompoundTurnBlocks(message, conversationId, index, context, configuration)
       : [this.buildMessageBlock(message, conversationId, index)];
   }
+
   /** The turn, which shows itself by its first line, and below it its text. */
   async emitCompoundTurnBlocks(
     message: ChatGptMessage,
@@ -88,7 +92,7 @@ export class MessageBlocks {
     context: PluginContext,
     configuration: TurnConfiguration,
   ): Promise<PluginBlockOutput[]> {
-    const { entity, shape, propertyFlags, component_entities } = extractTurnEntity(message, conversationId);
+    const { component_entities, ...description } = extractTurnEntity(message, conversationId);
     const components = configuration.hasComponents
       ? this.#link(component_entities, message).filter(
           ({ entity_type }) => entity_type !== EntityType.Snippet,
@@ -96,27 +100,12 @@ export class MessageBlocks {
       : [];
     const text = extractTextFromParts(message);
     const wrapper = this.#createBlock(message.id, firstLine(text) || configuration.emptySummary, {
-      ...messageTimes(message),
+      ...placeOf(message, conversationId, index),
       is_boundary: configuration.isBoundary,
-      is_entry: false,
-      container: conversationId,
-      sequence: index,
       metadata: {
-        ...{ entity, shape: configuration.shape ?? shape, propertyFlags },
-        ...(components.length > 0 && { component_entities: components }),
-        original: originalOf(message),
-        processed_data: {
-          blockType: configuration.blockType,
-          datasource: "chatgpt",
-          ...(configuration.hasModel && { model_slug: message.metadata.model_slug }),
-          author_role: message.author.role,
-          message_type: message.content.content_type,
-        },
-        display_metadata: {
-          shouldDisplay: shouldDisplayMessage(message),
-          blockType: configuration.displayBlockType,
-          ...this.#resourceRefs(new Set(hashesOf(components))),
-        },
+        ...description,
+        ...(configuration.shape && { shape: configuration.shape }),
+        ...this.#describeContent(message, components, configuration, new Set(hashesOf(components))),
       },
     });
     const children = await this.blockifyTextContent(text, message, conversationId, configuration.role);
@@ -142,29 +131,38 @@ export class MessageBlocks {
   buildMessageBlock(message: ChatGptMessage, conversationId: string, index: number): PluginBlockOutput {
     const { component_entities, ...description } = extractTurnEntity(message, conversationId);
     const components = this.#link(component_entities, message);
+    const types = { blockType: "message", displayBlockType: getMessageBlockType(message), hasModel: true };
     return this.#createBlock(message.id, extractFaithfulContent(message), {
-      ...messageTimes(message),
-      is_entry: false,
-      container: conversationId,
-      sequence: index,
+      ...placeOf(message, conversationId, index),
       metadata: {
         ...description,
-        ...(components.length > 0 && { component_entities: components }),
-        original: originalOf(message),
-        processed_data: {
-          blockType: "message",
-          datasource: "chatgpt",
-          model_slug: message.metadata.model_slug,
-          author_role: message.author.role,
-          message_type: message.content.content_type,
-        },
-        display_metadata: {
-          shouldDisplay: shouldDisplayMessage(message),
-          blockType: getMessageBlockType(message),
-          ...this.#resourceRefs(hashesOf(components)),
-        },
+        ...this.#describeContent(message, components, types, hashesOf(components)),
       },
     });
+  }
+
+  #describeContent(
+    message: ChatGptMessage,
+    components: readonly EmbeddedEntity[],
+    { blockType, displayBlockType, hasModel }: BlockTypes,
+    hashes: Iterable<string>,
+  ) {
+    return {
+      ...(components.length > 0 && { component_entities: components }),
+      original: originalOf(message),
+      processed_data: {
+        blockType,
+        datasource: "chatgpt",
+        ...(hasModel && { model_slug: message.metadata.model_slug }),
+        author_role: message.author.role,
+        message_type: message.content.content_type,
+      },
+      display_metadata: {
+        shouldDisplay: shouldDisplayMessage(message),
+        blockType: displayBlockType,
+        ...this.#resourceRefs(hashes),
+      },
+    };
   }
 
   #link(entities: readonly EmbeddedEntity[] | undefined, { id }: ChatGptMessage): readonly EmbeddedEntity[] {
@@ -193,6 +191,10 @@ function turnConfigurationOf(message: ChatGptMessage): TurnConfiguration | undef
     default:
       return undefined;
   }
+}
+
+function placeOf(message: ChatGptMessage, container: string, sequence: number) {
+  return { ...messageTimes(message), container, sequence, is_entry: false };
 }
 
 function messageTimes({ create_time, update_time }: ChatGptMessage): { ctime: Date; mtime: Date } {

@@ -10,8 +10,8 @@ const CODE_TYPES: ReadonlySet<unknown> = new Set(["code", "execution_output"]);
 
 /** Where a content that has no parts keeps its text, by the order in which it reads. */
 const TEXT_FIELDS = [
-  ...["title", "text", "result", "summary", "content"],
-  ...["user_profile", "user_instructions", "model_set_context"],
+  ...["title", "url", "text", "result", "output_str", "summary", "content"],
+  ...["user_profile", "user_instructions", "model_set_context", "structured_context", "repo_summary"],
 ];
 
 /** The text of a turn, as markdown. */
