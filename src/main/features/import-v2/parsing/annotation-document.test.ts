@@ -77,6 +77,12 @@ describe("the stored form of a document", () => {
       marks: ["strong: d"],
     },
     {
+      name: "text before the first block",
+      stored: serialize(`${M}a b${M}c`, ["strong", 3, 4], ["paragraph", 4, 6]),
+      blocks: ["text: a b", "paragraph: c"],
+      marks: ["strong: b"],
+    },
+    {
       name: "objects that cover text, inside marks and around them",
       stored: serialize(
         `${M}a bc d`,

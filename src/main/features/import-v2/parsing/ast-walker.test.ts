@@ -79,6 +79,7 @@ describe("ASTWalker", () => {
     ["white space", enml("DIV", enmlText("a  b\n \u00A0")), `${M}a b `],
     ["a last line feed", enml("div", enmlText("a  \n b\n")), `${M}a b\n`],
     ["preformatted text", enml("pre", enml("b", enmlText("a  b"))), `${M}a  b`],
+    ["a block that nothing annotates", { type: "claudeThinking", value: "Hm" }, `${M}Hm`],
     ["line breaks as objects", enml("en-note", enmlText("a"), enml("br"), enmlText("b")), `a${M}b`],
   ])("writes %s", (_, tree, content) => {
     expect(walk(tree).content).toBe(content);

@@ -196,19 +196,24 @@ export class ASTWalker {
     if (this.isBlockNode(node) || this.isObjectAnnotationNode(node)) {
       this.annotations.push(parseToken(this.content.length, `${node.type}_open`));
       this.content += BLOCK_MARKER;
-      if (node.type === "code") this.content += (node as NodeFields).value ?? "";
+      // The own text of other blocks stands in their annotations.
+      if (node.type === "code" || !TransformerRegistry.canTransform(node)) {
+        this.content += (node as NodeFields).value ?? "";
+      }
     } else if (!this.hasChildren(node)) {
       this.content += this.getLeafNodeValue(node);
     }
   }
 
   #writeTextOnly(nodes: readonly SyntaxNode[]): void {
+    const lines = [""];
     const pending = nodes.toReversed();
     for (let node = pending.pop(); node; node = pending.pop()) {
-      if (this.isBlockNode(node) && !/[\n\uFFFC]$/.test(this.content)) this.content += "\n";
-      if (!this.hasChildren(node)) this.content += this.getTextValue(node);
+      if (this.isBlockNode(node) && lines.at(-1) !== "") lines.push("");
+      if (!this.hasChildren(node)) lines[lines.length - 1] += this.getTextValue(node);
       else for (const child of node.children!.toReversed()) pending.push(child);
     }
+    this.content += lines.join("\n");
   }
 }
 

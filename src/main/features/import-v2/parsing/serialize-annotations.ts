@@ -14,7 +14,7 @@ export function serializeAnnotations(content: string, annotations: readonly Anno
     else blocks.push(annotation);
   }
 
-  const writer = new StoredTextWriter(content, tokens.sort(inTextOrder));
+  const writer = new StoredTextWriter(content, tokens.sort(inTextOrder), blocks.length > 0);
   for (const block of blocks.sort(inTextOrder)) writer.writeBlock(block);
   writer.copyTo(content.length);
 
@@ -52,14 +52,15 @@ class StoredTextWriter {
   /** The blocks around the current place, outermost first. */
   readonly #open: Annotation[] = [];
   /** Readers give all text behind a marker to its block; from here on it is not that block's. */
-  #ownerEnd = Number.POSITIVE_INFINITY;
+  #ownerEnd: number;
   /** Places of the content behind which the text is longer or shorter, and by how much in all. */
   readonly #shiftedAt: number[] = [];
   readonly #shifts: number[] = [];
 
-  constructor(content: string, tokens: readonly Annotation[]) {
+  constructor(content: string, tokens: readonly Annotation[], hasBlocks: boolean) {
     this.#content = content;
     this.#tokens = tokens;
+    this.#ownerEnd = hasBlocks ? 0 : Number.POSITIVE_INFINITY;
   }
 
   writeBlock(block: Annotation): void {

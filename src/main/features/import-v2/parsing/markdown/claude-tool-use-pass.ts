@@ -20,6 +20,7 @@ interface ToolCall {
 
 export interface ClaudeToolUseNode extends Node {
   type: "claudeToolUse";
+  value: string;
   children: [];
   data: RenderedNodeData & ToolCall;
 }
@@ -51,6 +52,7 @@ function toToolUseNode({ tagName, body }: TaggedSection, parseParameters: boolea
   const { toolName, parameters } = parseToolCall(body);
   return {
     type: "claudeToolUse",
+    value: body.trim(),
     children: [],
     data: {
       toolName,
