@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../libs/parse-record.ts";
+import { fenceCode } from "../../shared/markdown/fence-code.ts";
 import type { ChatGptMessage, ContentPart } from "./export-records.ts";
 import { isObjectPart, objectPartsOf } from "./message-parts.ts";
 
@@ -47,10 +48,7 @@ function collectOtherTexts(content: MessageContent): string[] {
 
 function asMarkdown({ content_type, language }: MessageContent | ContentPart, text: string): string {
   if (!CODE_TYPES.has(content_type) || text.trim() === "") return text;
-  const longestTicks = Math.max(2, ...Array.from(text.matchAll(/`{3,}/g), ([ticks]) => ticks.length));
-  const fence = "`".repeat(longestTicks + 1);
-  const tag = typeof language === "string" && language !== "unknown" ? language : "";
-  return `${fence}${tag}\n${text}\n${fence}`;
+  return fenceCode(text, typeof language === "string" && language !== "unknown" ? language : "");
 }
 
 /** Stands for a tool's message that has no text. */

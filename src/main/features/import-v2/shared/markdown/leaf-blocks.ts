@@ -1,5 +1,6 @@
 import type { Code, Heading, Html, Paragraph, Table, ThematicBreak, Yaml } from "mdast";
 import type { CalloutNode } from "./callout-node.ts";
+import { fenceCode } from "./fence-code.ts";
 import {
   type BlockifyMarkdownOptions,
   blockTimes,
@@ -62,14 +63,8 @@ export function createCodeBlock(node: Code, state: WalkState, options: Options):
 function rawCode(node: Code, { source, nesting }: WalkState): string {
   const raw = source.rawOf(node, nesting);
   if (/^[`~]/.test(raw)) return source.rawFence(node);
-  return /^[ \t]*</.test(raw) && node.lang ? fence(node) : raw;
-}
-
-// Code that was merged out of HTML has no fence in the source.
-function fence({ lang, value }: Code): string {
-  const longestTicks = Math.max(2, ...Array.from(value.matchAll(/`+/g), ([ticks]) => ticks.length));
-  const ticks = "`".repeat(longestTicks + 1);
-  return `${ticks}${lang}\n${value}\n${ticks}`;
+  // Code that was merged out of HTML has no fence in the source.
+  return /^[ \t]*</.test(raw) && node.lang ? fenceCode(node.value, node.lang) : raw;
 }
 
 export function createTableBlock(node: Table, state: WalkState, options: Options): MarkdownBlock {
