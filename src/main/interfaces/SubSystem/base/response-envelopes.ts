@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import type { ResponseMode } from "../channel-config/subsystem-channel-config.ts";
 import type { IpcRequestContext } from "./ipc-handler.ts";
 import { type IpcError, SubSystemError } from "./sub-system-error.ts";
@@ -46,15 +47,22 @@ export interface AsyncAcknowledgment {
 /** Wraps a direct channel's result, unless the handler built its own envelope. */
 export function respond(result: unknown, context: IpcRequestContext): unknown {
   if (isFormattedResponse(result)) return result;
-  return {
+  const envelope = {
     type: context.channelName,
-    success: true,
-    data: result,
+    success: true as const,
     executionId: context.executionId,
     metadata: createIpcMetadata(context),
     timestamp: Date.now(),
     source: context.metadata.source,
-  } satisfies DirectResponse;
+  };
+  if (result instanceof EncodedAnswer) return wrapEncoded(result, envelope);
+  return { ...envelope, data: result } satisfies DirectResponse;
+}
+
+/** Puts the envelope around data that another thread has encoded. */
+function wrapEncoded({ json }: EncodedAnswer, envelope: object): EncodedAnswer {
+  const rest = JSON.stringify(envelope).slice(1);
+  return new EncodedAnswer(Buffer.concat([Buffer.from('{"data":'), json, Buffer.from(`,${rest}`)]));
 }
 
 export function acknowledge(

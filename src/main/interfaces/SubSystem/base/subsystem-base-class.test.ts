@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
+import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import type { Shell } from "../../../../shell/api/shell.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -114,6 +115,15 @@ describe("SubSystemBaseClass", () => {
         data: ["A", "notes:get"],
         source: "notes",
         metadata: { channelName: "notes:get", responseMode: "direct" },
+      });
+    });
+
+    it("wraps a result that another thread has encoded without decoding it", async () => {
+      notes.onIpcEvent("notes:get", () => new EncodedAnswer(Buffer.from('{"text":"}"}')));
+      const answer = (await requests.invoke("notes:get", { id: "a" })) as EncodedAnswer;
+      expect(JSON.parse(Buffer.from(answer.json).toString())).toMatchObject({
+        ...{ type: "notes:get", success: true, data: { text: "}" } },
+        metadata: { channelName: "notes:get" },
       });
     });
 

@@ -1,0 +1,45 @@
+import Database from "better-sqlite3";
+import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { VAULT_QUERIES, type VaultQueryName } from "./vault-queries.ts";
+
+const BUSY_TIMEOUT_MS = 5000;
+const CACHE_KIB = 64 * 1024;
+
+export interface VaultReadTask {
+  readonly databasePath: string;
+  readonly name: VaultQueryName;
+  readonly request: unknown;
+  /** Answer the result as a message to the window. */
+  readonly isEncoded: boolean;
+}
+
+/** An error would lose its fields on the way to the main part. */
+export type VaultReadOutcome =
+  | { readonly result: unknown }
+  | { readonly failure: { readonly message: string; readonly fields: Readonly<Record<string, unknown>> } };
+
+const { encode } = createBridgeCodec();
+
+let connection: QueryConnection | undefined;
+
+/** The thread keeps its connection until it ends. */
+export function readVault({ databasePath, name, request, isEncoded }: VaultReadTask): VaultReadOutcome {
+  try {
+    connection ??= openForReading(databasePath);
+    const db = connection;
+    const query = VAULT_QUERIES[name] as (db: QueryConnection, request: unknown) => unknown;
+    const result = db.raw.transaction(() => query(db, request)).deferred();
+    return { result: isEncoded ? new TextEncoder().encode(encode(result)) : result };
+  } catch (error) {
+    if (!(error instanceof Error)) throw error;
+    return { failure: { message: error.message, fields: { ...error, name: error.name } } };
+  }
+}
+
+function openForReading(databasePath: string): QueryConnection {
+  const raw = new Database(databasePath, { readonly: true, timeout: BUSY_TIMEOUT_MS });
+  raw.pragma(`cache_size = -${CACHE_KIB}`);
+  raw.pragma("temp_store = MEMORY");
+  return new QueryConnection(raw);
+}

@@ -1,0 +1,67 @@
+import { Piscina } from "piscina";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
+import { SupersededError } from "./superseded-error.ts";
+
+const WORKER = new URL("../../../../workers/vault-reader-worker.ts", import.meta.url).href;
+const IDLE_TIMEOUT_MS = 5 * 60_000;
+
+interface WaitingRead {
+  readonly task: VaultReadTask;
+  readonly view: string | undefined;
+  resolve(result: unknown): void;
+  reject(error: unknown): void;
+}
+
+/** The thread that reads one vault, with the requests that wait for it. An idle thread ends by itself. */
+export class VaultReader {
+  readonly #thread: Piscina<VaultReadTask, VaultReadOutcome>;
+  #waiting: WaitingRead[] = [];
+  #running: Promise<void> | undefined;
+
+  constructor() {
+    this.#thread = new Piscina({ minThreads: 0, maxThreads: 1, idleTimeout: IDLE_TIMEOUT_MS });
+    this.#thread.on("error", (error) => {
+      OTelLoggerFactory.getLogger("kestrune.services.datagrid-query").error("An idle reader failed", {
+        error,
+      });
+    });
+  }
+
+  read(task: VaultReadTask, view: string | undefined): Promise<unknown> {
+    if (view !== undefined) this.#dropWaiting((read) => read.view === view);
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ task, view, resolve, reject });
+      this.#running ??= this.#readAllWaiting();
+    });
+  }
+
+  /** Ends the thread and its connection as soon as the running request is done. */
+  async close(): Promise<void> {
+    this.#dropWaiting(() => true);
+    await this.#running;
+    await this.#thread.close();
+  }
+
+  async #readAllWaiting(): Promise<void> {
+    for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
+      try {
+        next.resolve(resultOf(await this.#thread.run(next.task, { filename: WORKER })));
+      } catch (error) {
+        next.reject(error);
+      }
+    }
+    this.#running = undefined;
+  }
+
+  #dropWaiting(isStale: (read: WaitingRead) => boolean): void {
+    const stale = this.#waiting.filter(isStale);
+    this.#waiting = this.#waiting.filter((read) => !isStale(read));
+    for (const { reject } of stale) reject(new SupersededError());
+  }
+}
+
+function resultOf(outcome: VaultReadOutcome): unknown {
+  if ("result" in outcome) return outcome.result;
+  throw Object.assign(new Error(outcome.failure.message), outcome.failure.fields);
+}

@@ -1,0 +1,61 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { describe, expect, it, onTestFinished } from "vitest";
+import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
+import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { VaultReaders } from "./vault-readers.ts";
+
+async function openVault() {
+  const path = join(tempFolder(), "vault.db");
+  const raw = new Database(path);
+  setUpConnection(raw);
+  const vault = new QueryConnection(raw);
+  createVaultTables(vault);
+  const readers = new VaultReaders();
+  onTestFinished(async () => {
+    await readers.shutdown();
+    raw.close();
+  });
+  return { path, vault, readers };
+}
+
+describe("VaultReaders", () => {
+  it("reads what others have written meanwhile, as a record or as a message to the window", async () => {
+    const { path, vault, readers } = await openVault();
+    expect(await readers.read(path, "names", undefined)).toMatchObject({ datasourceNames: {} });
+    addRow(vault, "datasource", { name: "mbox" });
+    const names = await readers.read(path, "names", undefined);
+    expect(names.datasourceNames).toEqual({ 1: "mbox" });
+    const { json } = await readers.readEncoded(path, "names", undefined);
+    expect(createBridgeCodec().decode(new TextDecoder().decode(json))).toEqual(names);
+  });
+
+  it("drops a waiting request when the same view asks anew", async () => {
+    const { path, readers } = await openVault();
+    const ask = (view?: string) => readers.read(path, "names", undefined, { view });
+    const answers = await Promise.allSettled([ask("grid"), ask("grid"), ask("tree"), ask(), ask("grid")]);
+    expect(answers.map((answer) => (answer.status === "rejected" ? answer.reason.code : "answered"))).toEqual(
+      ["answered", "SUPERSEDED", "answered", "answered", "answered"],
+    );
+  });
+
+  it("passes on why a query failed, and goes on", async () => {
+    const { path, vault, readers } = await openVault();
+    vault.run("ALTER TABLE datasource RENAME TO gone");
+    await expect(readers.read(path, "names", undefined)).rejects.toMatchObject({ code: "SQLITE_ERROR" });
+    vault.run("ALTER TABLE gone RENAME TO datasource");
+    await expect(readers.read(path, "names", undefined)).resolves.toBeDefined();
+  });
+
+  it("has let go of the database once it is closed", async () => {
+    const { path, vault, readers } = await openVault();
+    await readers.read(path, "names", undefined);
+    expect(() => vault.run("PRAGMA journal_mode = DELETE")).toThrow("locked");
+    await readers.close(path);
+    expect(vault.get("PRAGMA journal_mode = DELETE")).toEqual({ journal_mode: "delete" });
+  });
+});
