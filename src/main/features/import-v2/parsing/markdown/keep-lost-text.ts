@@ -1,4 +1,4 @@
-import type { Html, Parents, Root } from "mdast";
+import type { Html, Nodes, Parents, Root, Yaml } from "mdast";
 import { visit } from "unist-util-visit";
 
 const FLOW_PARENTS: ReadonlySet<string> = new Set<Parents["type"]>([
@@ -10,22 +10,22 @@ const FLOW_PARENTS: ReadonlySet<string> = new Set<Parents["type"]>([
 ]);
 
 /**
- * Annotated text has no place for line breaks and HTML nodes. Breaks become line feeds. A piece of HTML among other
- * content, often a prompt wrapped in tags, becomes a paragraph of its source; of a text that is nothing but HTML,
- * readers take the source as a whole.
+ * Annotated text has no place for line breaks, HTML nodes and front matter. Breaks become line feeds. Front matter and
+ * HTML among other content, often a prompt wrapped in tags, become paragraphs of their source; of a text that is
+ * nothing else, readers take the source as a whole.
  */
 export function keepLostText(tree: Root): void {
-  const isOnlyHtml = tree.children.every(({ type }) => type === "html");
+  const hasPlace = tree.children.some((node) => !isSource(node));
   visit(tree, (node, index, parent) => {
     if (!parent || index === undefined) return;
     if (node.type === "break") {
       parent.children[index] = { type: "text", value: "\n" };
-    } else if (node.type === "html" && !isOnlyHtml && FLOW_PARENTS.has(parent.type)) {
-      parent.children[index] = sourceParagraph(node);
+    } else if (hasPlace && isSource(node) && FLOW_PARENTS.has(parent.type)) {
+      parent.children[index] = { type: "paragraph", children: [{ type: "text", value: node.value }] };
     }
   });
 }
 
-function sourceParagraph({ value }: Html): Parents["children"][number] {
-  return { type: "paragraph", children: [{ type: "text", value }] };
+function isSource(node: Nodes): node is Html | Yaml {
+  return node.type === "html" || node.type === "yaml";
 }

@@ -2,19 +2,20 @@ import { describe, expect, it } from "vitest";
 import { parseMarkdown } from "./parse-markdown.ts";
 
 describe("a markdown tree for annotated text", () => {
-  it("keeps line breaks and pieces of HTML among other text", () => {
+  it("keeps line breaks, front matter and pieces of HTML among other text", () => {
     const prompt = "<prompt>\nBe brief.\n</prompt>";
-    expect(parseMarkdown(`one  \ntwo\n\n${prompt}`).children).toMatchObject([
+    expect(parseMarkdown(`---\na: b\n---\none  \ntwo\n\n${prompt}`).children).toMatchObject([
+      { type: "paragraph", children: [{ type: "text", value: "a: b" }] },
       { children: [{ value: "one" }, { type: "text", value: "\n" }, { value: "two" }] },
       { type: "paragraph", children: [{ type: "text", value: prompt }] },
     ]);
   });
 
-  it("leaves a text alone that is nothing but HTML", () => {
-    expect(parseMarkdown("<p>\none\n</p>\n\n<p>two</p>").children).toMatchObject([
-      { type: "html" },
-      { type: "html" },
-    ]);
+  it.each([
+    ["HTML", "<p>\none\n</p>\n\n<p>two</p>", ["html", "html"]],
+    ["front matter", "---\ntags: x\n---", ["yaml"]],
+  ])("leaves a text alone that is nothing but %s", (_, text, types) => {
+    expect(parseMarkdown(text).children.map(({ type }) => type)).toEqual(types);
   });
 
   it("tells list items their place", () => {

@@ -1,6 +1,8 @@
 import type { Root } from "mdast";
 import { fromMarkdown, type Options } from "mdast-util-from-markdown";
+import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
 import { gfmFromMarkdown } from "mdast-util-gfm";
+import { frontmatter } from "micromark-extension-frontmatter";
 import { gfm } from "micromark-extension-gfm";
 import { hasTooMuchMarkup } from "../../shared/markdown/has-too-much-markup.ts";
 import { recogniseCallouts } from "../../shared/markdown/transform-markdown-tree.ts";
@@ -14,6 +16,10 @@ const MAX_CHARACTERS = 2_000_000;
 /** What GFM adds to markdown, which costs as much as all the rest. */
 const GFM_MARKUP = /[|~@&\\]|:\/\/|www\.|\[(?:\^|[\sx]\])|:-|-:/i;
 const GFM: Options = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+const GFM_WITH_FRONT_MATTER: Options = {
+  extensions: [gfm(), frontmatter()],
+  mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown()],
+};
 
 export function parseMarkdown(text: string, flavor = "gfm", passes: readonly MarkdownPass[] = []): Root {
   const plain = plainParagraphs(text);
@@ -32,5 +38,7 @@ export function markdownTree(text: string, flavor = "gfm"): Root {
   if (text.length > MAX_CHARACTERS || hasTooMuchMarkup(text)) {
     throw new RangeError("The text has too much markup to be parsed");
   }
-  return fromMarkdown(text, flavor === "gfm" && GFM_MARKUP.test(text) ? GFM : undefined);
+  if (flavor !== "gfm") return fromMarkdown(text);
+  if (text.startsWith("---")) return fromMarkdown(text, GFM_WITH_FRONT_MATTER);
+  return fromMarkdown(text, GFM_MARKUP.test(text) ? GFM : undefined);
 }

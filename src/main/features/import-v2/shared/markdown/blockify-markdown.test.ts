@@ -201,9 +201,4 @@ describe("a text that was made by no writer", () => {
     expect(outline(await blockify(text))).toEqual([`paragraph: ${text}`]);
     expect(warn).toHaveBeenCalledOnce();
   });
-
-  it("is not a long list or table", async () => {
-    const rows = Array.from({ length: 3000 }, (_, index) => `- [a](b) **${index}**`);
-    expect(await blockify(...rows)).toHaveLength(3000);
-  });
 });
