@@ -7,7 +7,7 @@ import type { DiffStrategy } from "./diff-strategy.ts";
 import { GuidDiffStrategy } from "./guid-diff-strategy.ts";
 import { evaluateMassDeletionGuard } from "./mass-deletion-guard.ts";
 import { enforceProjectDatastoreRegionScope } from "./project-region-contract.ts";
-import { diffForReparse } from "./reparse-diff.ts";
+import { executeReparseMode } from "./reparse-diff.ts";
 import { evaluateSourceSchemaUpdateGate } from "./source-schema-update-gate.ts";
 
 interface TransformedSource {
@@ -35,7 +35,7 @@ export class DiffStage implements ContextPipelineStage {
     const { logger, refs } = context;
     const { datastoreId, regionScope } = refs;
     if (refs.isReparseMode) {
-      context.provide(this.providesMetadata, await diffForReparse(context, this.#dbClient));
+      context.provide(this.providesMetadata, await executeReparseMode(context, this.#dbClient));
       return;
     }
     this.enforceSourceSchemaUpdateGate(context);

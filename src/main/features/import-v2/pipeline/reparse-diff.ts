@@ -8,7 +8,7 @@ import { readVaultBlocks } from "./read-vault-blocks.ts";
 const PARSE_AGAIN: readonly PropertyChange[] = [{ property: "content", oldValue: null, newValue: null }];
 
 /** Marks all blocks of a datastore as modified, so that the later stages parse them anew. */
-export async function diffForReparse(
+export async function executeReparseMode(
   context: PipelineContext,
   dbClient: WorkerDbClient,
 ): Promise<DiffMetadata> {
