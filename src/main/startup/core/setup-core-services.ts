@@ -101,6 +101,7 @@ function bindImports(container: DIContainer, bus: CentralEventBus): void {
   const importV2Enabled = envImportV2Enabled !== "false";
   logger.info("ImportV2 feature flags evaluated", { importV2Enabled, envImportV2Enabled });
   if (importV2Enabled) {
+    logger.info("Creating ImportV2Subsystem instance");
     container.bind(ServiceTokens.ImportV2Subsystem, new ImportV2Subsystem(bus), SINGLETON);
     logger.info("ImportV2Subsystem registered for environment setup");
   } else logger.info("ImportV2Subsystem not registered");

@@ -8,7 +8,7 @@ import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
 import { ImportInputSchema } from "./import-input-schema.ts";
-import { sourceFilesOf, validateFileSizes } from "./import-source.ts";
+import { referencedPathOf, sourceFilesOf, validateFileSizes } from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";
 import { PermissionManager } from "./permission-manager.ts";
@@ -113,8 +113,10 @@ export class ImportIntake {
         return { ...source, path: grant(source.path) };
       case "files":
         return { ...source, files: source.files.map((file) => ({ ...file, path: grant(file.path) })) };
-      case "data":
-        return source;
+      case "data": {
+        const path = referencedPathOf(source);
+        return path ? { ...source, data: { ...(source.data as object), path: grant(path) } } : source;
+      }
     }
   }
 

@@ -90,6 +90,7 @@ function followWorkers(executor: ImportWorkerExecutor, imports: ActiveImports, l
   executor.on("error", ({ importId, error, lastStage, failureCategory }) => {
     const active = imports.get(importId);
     if (active && lastStage) active.currentStage = lastStage;
+    if (error.name === "AbortError") return;
     logger.error(`Worker ${importId} error`, {
       ...{ importId, failureCategory },
       lastStage: lastStage ?? active?.currentStage,

@@ -9,10 +9,14 @@ import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import { buildImportSummary } from "./build-import-summary.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
-import { sourcePathsOf, validateImportSourceAvailability } from "./import-source.ts";
+import { referencedPathOf, sourcePathsOf, validateImportSourceAvailability } from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import type { ImportWorkerExecutor } from "./import-worker-executor.ts";
-import { discardUnfinishedImport, settleDatastoreFolder } from "./interrupted-datastore.ts";
+import {
+  discardUnfinishedImport,
+  readmitFailedDatastore,
+  settleDatastoreFolder,
+} from "./interrupted-datastore.ts";
 import { buildPrimaryFailureReport } from "./primary-failure-report.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
 import { inVaultTurn } from "./vault-turn.ts";
@@ -75,6 +79,7 @@ export class ImportPipeline {
     const { executor, tempDbs } = this.#parts;
     const { importId, input: importInput, cancellationToken } = active;
     await validateImportSourceAvailability(importInput);
+    if (importInput.datastoreId) await readmitFailedDatastore(vault, importInput.datastoreId);
     const tempDb = await tempDbs.create(importId);
     // Only the worker works with it.
     await tempDb.close();
@@ -98,7 +103,8 @@ export class ImportPipeline {
   ): Promise<ImportExecutionContext> {
     const { tempDir } = this.#parts;
     const resolvedCredentials = await resolveCredentialsForPlugin(input);
-    const sourcePaths = sourcePathsOf(input.source);
+    const referencedPath = referencedPathOf(input.source);
+    const sourcePaths = referencedPath ? [referencedPath] : sourcePathsOf(input.source);
     return {
       userId,
       vaultId: id,

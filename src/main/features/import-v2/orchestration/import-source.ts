@@ -8,6 +8,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 
 export const IMPORT_SIZE_LIMIT_BYTES = 2_684_354_560;
@@ -30,6 +31,13 @@ export function sourceFilesOf(source: ImportSource): readonly ImportSourceFile[]
 export function sourcePathsOf(source: ImportSource): string[] {
   const paths = source.type === "directory" ? [source.path] : sourceFilesOf(source).map(({ path }) => path);
   return paths.map(toPhysicalPath);
+}
+
+/** The file in which the data lies that an import is given, if it is given no more than that. */
+export function referencedPathOf(source: ImportSource): string | undefined {
+  if (source.type !== "data" || !isRecord(source.data)) return undefined;
+  const { path } = source.data;
+  return typeof path === "string" ? path : undefined;
 }
 
 /** Gives the names of the files that are too large. */

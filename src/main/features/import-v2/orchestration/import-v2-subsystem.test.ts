@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { PowerEventType } from "../../../../../shared/channels/power.ts";
@@ -50,7 +50,7 @@ it("brings a source into the vault and tells how far it has got", async () => {
 it("leaves nothing to be found of an import that is cancelled while it writes", async () => {
   const started = await startImports({ maxConcurrentImports: 1 });
   const { imports, events, vault, vaultPath } = started;
-  const { importId } = await imports.handleStartImport(importRequest({ source: manyPages(60_000) }));
+  const { importId } = await imports.handleStartImport(importRequest({ source: manyPages(30_000) }));
   const next = await imports.handleStartImport(importRequest());
   const countBlocks = () => vault().get<{ count: number }>("SELECT COUNT(*) AS count FROM block")!.count;
   await expect.poll(countBlocks, PATIENCE).toBeGreaterThan(0);
@@ -80,6 +80,10 @@ it("leaves nothing to be found of an import that is cancelled while it writes", 
     { status: "active" },
   ]);
   expect(existsSync(join(vaultPath, "datastores", importId, ".import-writer.lock"))).toBe(false);
+
+  const again = await imports.handleStartImport(importRequest({ datastoreId: importId }));
+  await expect.poll(() => typesOf(started, again.importId), PATIENCE).toContain("update:v2:completed");
+  expect(vault().get("SELECT status FROM datastore WHERE guid = ?", importId)).toEqual({ status: "active" });
 });
 
 it("lets imports wait in order, tells their places and never starts one that is cancelled meanwhile", async () => {
@@ -125,7 +129,6 @@ it("fails an import whose source has gone while it waited, and goes on with the 
   const source = { type: "file" as const, path, name: "gone.json", size: 2 };
   const stale = await imports.handleStartImport(importRequest({ source }));
   const next = await imports.handleStartImport(importRequest());
-  const { rmSync } = await import("node:fs");
   rmSync(path);
   getVaultCommitGate().release(VAULT);
   await expect

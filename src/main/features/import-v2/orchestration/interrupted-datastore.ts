@@ -30,6 +30,17 @@ export async function settleDatastoreFolder(
   }
 }
 
+/** Only a pending datastore becomes active by an import, and one whose first import has failed is to be no exception. */
+export async function readmitFailedDatastore(vault: ImportVault, datastoreGuid: string): Promise<void> {
+  await writeWithoutStalling(vault.connect, (connection) =>
+    connection.run(
+      `UPDATE datastore SET status = 'pending' WHERE guid = ? AND status = 'failed'
+         AND NOT EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)`,
+      datastoreGuid,
+    ),
+  );
+}
+
 /**
  * Removes what a first import without success has left in the vault, so that no search finds it. Gives the datastore's
  * id if there was one; those that had content before stay as they are.

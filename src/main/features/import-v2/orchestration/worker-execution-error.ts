@@ -23,6 +23,7 @@ export class WorkerExecutionError extends Error {
 }
 
 export function normalizeWorkerError(error: unknown, lastStage?: string): WorkerExecutionError {
+  if (error instanceof WorkerExecutionError) return error;
   if (error instanceof Error) return decorateWorkerError(error, lastStage);
   const { message, name, type, stack, code } = serializeError(error);
   const substitute = new Error(message || "Worker execution failed");

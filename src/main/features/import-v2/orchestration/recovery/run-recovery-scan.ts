@@ -4,6 +4,8 @@ import type { ImportInterrupted } from "../../../../../../shared/imports/import-
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import type { ActiveImport } from "../active-import.ts";
+import { datastoreGuidOf } from "../datastore-guid-of.ts";
 import type { PublishEvent } from "../import-announcer.ts";
 import type {
   RunningOperation,
@@ -17,9 +19,8 @@ export interface RecoveryScanInput {
   readonly openVault: () => QueryConnection;
   readonly publish: PublishEvent;
   readonly logger: NamedLogger;
-  /** The datastores that this process is importing into. */
-  readonly activeImportGuids: ReadonlySet<string>;
-  readonly activeImportIds: ReadonlySet<string>;
+  /** What this process is importing. Asked right before the vault is: another import may start at any time. */
+  readonly listActiveImports: () => readonly Pick<ActiveImport, "importId" | "input">[];
   readonly readRunningDatastoreOperations: (filter: RunningOperationFilter) => RunningOperations;
 }
 
@@ -60,10 +61,18 @@ export async function runRecoveryScan(input: RecoveryScanInput): Promise<Recover
   const startedAt = performance.now();
   const datastores = { interrupted: 0, ignored: 0 };
   const operations = { interrupted: 0, ignored: 0 };
+  const active = input.listActiveImports();
+  const activeImportGuids = new Set(active.map(datastoreGuidOf));
+  const activeImportIds = new Set(active.map(({ importId }) => importId));
   const vault = input.openVault();
   const pending = findPendingDatastores(vault);
-  const toldImportIds = reportPendingDatastores(input, vault, pending, datastores);
-  const examinedOperations = reportRunningOperations(input, toldImportIds, operations);
+  const interrupted = pending.filter(({ guid }) => !activeImportGuids.has(guid));
+  const toldImportIds = reportPendingDatastores(input, vault, interrupted, datastores);
+  const isKnown = ({ correlation, datastoreGuid = "" }: RunningOperation) =>
+    activeImportIds.has(correlation) ||
+    activeImportGuids.has(datastoreGuid) ||
+    toldImportIds.has(correlation);
+  const examinedOperations = reportRunningOperations(input, isKnown, operations);
   const durationMs = Math.round(performance.now() - startedAt);
   const summary = { examined: pending.length, ...datastores, durationMs };
   const { vaultId, publish } = input;
@@ -88,12 +97,11 @@ function findPendingDatastores(vault: QueryConnection): readonly PendingDatastor
 
 /** Answers which imports these were. */
 function reportPendingDatastores(
-  { vaultId, publish, logger, activeImportGuids }: RecoveryScanInput,
+  { vaultId, publish, logger }: RecoveryScanInput,
   vault: QueryConnection,
-  pending: readonly PendingDatastore[],
+  interrupted: readonly PendingDatastore[],
   tally: Tally,
 ): ReadonlySet<string> {
-  const interrupted = pending.filter(({ guid }) => !activeImportGuids.has(guid));
   const ids = interrupted.map(({ id }) => id);
   const retryCounts = readOrNothing(() => readRecoveryRetryCounts(vault, ids));
   const lastImportIds = readOrNothing(() => readLastRetryImportIds(vault, ids));
@@ -122,19 +130,21 @@ function reportPendingDatastores(
   return told;
 }
 
-function reportRunningOperations(input: RecoveryScanInput, told: ReadonlySet<string>, tally: Tally): number {
-  const { vaultId, publish, logger, activeImportIds, activeImportGuids } = input;
+function reportRunningOperations(
+  input: RecoveryScanInput,
+  isKnown: (operation: RunningOperation) => boolean,
+  tally: Tally,
+): number {
+  const { vaultId, publish, logger } = input;
   const operationTypes = Object.keys(INTERRUPTED_OPERATIONS);
   const { available, conflicts, error } = input.readRunningDatastoreOperations({ vaultId, operationTypes });
   if (!available) {
     logger.warn("recovery.scan.active_datastore_operations_unavailable", { vaultId, error });
     throw new Error(error ?? "The running operations are unknown");
   }
-  const isActive = ({ correlation, datastoreGuid = "" }: RunningOperation) =>
-    activeImportIds.has(correlation) || activeImportGuids.has(datastoreGuid);
   for (const operation of conflicts) {
     const { correlation } = operation;
-    if (isActive(operation) || told.has(correlation)) continue;
+    if (isKnown(operation)) continue;
     const { eventName, name } =
       INTERRUPTED_OPERATIONS[operation.operationType as keyof typeof INTERRUPTED_OPERATIONS];
     try {

@@ -4,7 +4,6 @@ import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { EVENT_STORE_DATABASE } from "../../../../services/datastore/maintenance/running-datastore-mutations.ts";
 import type { ActiveImports } from "../active-imports.ts";
-import { datastoreGuidOf } from "../datastore-guid-of.ts";
 import type { PublishEvent } from "../import-announcer.ts";
 import {
   findRunningDatastoreOperations,
@@ -59,14 +58,12 @@ export class VaultRecovery {
 
   async #scan(vaultId: string): Promise<RecoveryScanResult> {
     const { logger, imports, publish, getConnectionManager } = this.#parts;
-    const active = imports.listAll();
     return runRecoveryScan({
       vaultId,
       openVault: () => getConnectionManager().getConnection(vaultDatabaseNames(vaultId).blocks),
       publish,
       logger,
-      activeImportIds: new Set(active.map(({ importId }) => importId)),
-      activeImportGuids: new Set(active.map(datastoreGuidOf)),
+      listActiveImports: () => imports.listAll(),
       readRunningDatastoreOperations: (filter) => this.#findRunningOperations(filter),
     });
   }

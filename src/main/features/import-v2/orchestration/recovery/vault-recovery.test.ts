@@ -1,0 +1,94 @@
+import { beforeEach, expect, it } from "vitest";
+import { ImportInterruptedSchema } from "../../../../../../shared/imports/import-events.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { tempInfrastructure } from "../../../../database/testing/temp-infrastructure.ts";
+import { addRow, tempVault } from "../../../../database/vault/testing/temp-vault.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
+import type { ActiveImport } from "../active-import.ts";
+import { RECOVERY_RETRY_CAP, RecoveryMetadataKey } from "./recovery-metadata.ts";
+import { VaultRecovery } from "./vault-recovery.ts";
+
+const VAULT = "vault-1a";
+
+let vault: QueryConnection;
+let eventStore: QueryConnection;
+let isEventStoreBroken: boolean;
+let active: ActiveImport[];
+let recovery: VaultRecovery;
+let told: Record<string, unknown>[];
+
+beforeEach(async () => {
+  vault = tempVault();
+  const infrastructure = tempInfrastructure();
+  await infrastructure.migrationManager.migrate("eventstore.db", "eventstore");
+  eventStore = infrastructure.connectionManager.getConnection("eventstore.db");
+  isEventStoreBroken = false;
+  active = [];
+  told = [];
+  recovery = new VaultRecovery({
+    logger: OTelLoggerFactory.getLogger("test"),
+    imports: { listAll: () => active },
+    publish: (type, payload) => void told.push({ type, ...payload }),
+    getConnectionManager: () => ({
+      getConnection: () => vault,
+      getRawConnection: () => {
+        if (isEventStoreBroken) throw new Error("disk I/O error");
+        return eventStore.raw;
+      },
+    }),
+  });
+});
+
+const datasource = () => addRow(vault, "datasource", {});
+const addDatastore = (guid: string, status = "pending") =>
+  addRow(vault, "datastore", { guid, status, name: guid, datasource: datasource() });
+
+function addOperation(correlation: string, type: string, data: object = {}, vaultId = "1a"): void {
+  const operation = { correlation, type, status: "running", started_at: 1, vault_id: vaultId };
+  addRow(eventStore, "operations", { ...operation, data: JSON.stringify(data) });
+}
+
+const idsOf = (type: string) => told.filter((event) => event.type === type).map(({ importId }) => importId);
+
+it("tells once of each import that was cut off, and of none that goes on", async () => {
+  const metadata = createQueryBuilderDatastoreMetadataKv(vault);
+  addDatastore("first");
+  const retried = addDatastore("retried");
+  metadata.write(retried, RecoveryMetadataKey.LAST_RETRY_IMPORT_ID, "second-try");
+  metadata.write(retried, RecoveryMetadataKey.RETRY_COUNT, String(RECOVERY_RETRY_CAP));
+  addDatastore("going-on");
+  addDatastore("whole", "active");
+  addOperation("second-try", "update", { datastoreGuid: "retried" });
+  addOperation("going-on", "import");
+  addOperation("update-1", "update", { datastoreGuid: "whole", datastoreName: "Whole" });
+  addOperation("reparse-1", "reparse");
+  addOperation("never-begun", "import");
+  addOperation("elsewhere", "update", {}, "vault-2b");
+  addOperation("deletion", "datastore.delete");
+
+  const scan = recovery.handleVaultSelectedForRecovery(VAULT);
+  // The user may be faster than the scan.
+  active = [{ importId: "going-on", input: {} } as ActiveImport];
+  await scan;
+  expect(idsOf("import:v2:failed")).toEqual(["first", "second-try", "never-begun"]);
+  expect(idsOf("update:v2:failed")).toEqual(["update-1"]);
+  expect(idsOf("reparse:v2:failed")).toEqual(["reparse-1"]);
+  expect(told.map(({ retryExhausted }) => retryExhausted).slice(0, 2)).toEqual([false, true]);
+  expect(told.at(-1)).toMatchObject({ vaultId: VAULT, examined: 3, interrupted: 2, ignored: 0 });
+  for (const event of told.slice(0, -1)) expect(ImportInterruptedSchema.parse(event)).toBeTruthy();
+
+  told = [];
+  await recovery.handleVaultSelectedForRecovery(VAULT);
+  expect(told).toEqual([]);
+});
+
+it("looks again at the next selection when it could not see everything, but not for ever", async () => {
+  addDatastore("first");
+  isEventStoreBroken = true;
+  for (let selection = 0; selection <= RECOVERY_RETRY_CAP; selection += 1) {
+    await recovery.handleVaultSelectedForRecovery(VAULT);
+  }
+  expect(idsOf("import:v2:failed")).toHaveLength(RECOVERY_RETRY_CAP);
+  expect(told).toHaveLength(RECOVERY_RETRY_CAP);
+});
