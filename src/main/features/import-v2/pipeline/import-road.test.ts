@@ -81,6 +81,18 @@ it("imports a source, then nothing while it stays the same, then only what has c
   ]);
 });
 
+it("keeps a tree together whose top is missing in the source, even when children come first", async () => {
+  const pages = [
+    { id: "answer", content: "Answer", container: "question", sequence: 0 },
+    { id: "question", content: "Question", container: "missing", sequence: 1 },
+  ];
+  vault.writeSource(pages);
+  const datastoreId = (await vault.import()).datastoreGuid!;
+  const path = vault.client.db.get("SELECT id_path FROM block WHERE source_uid = 'answer'");
+  expect(path).toEqual({ id_path: '["question"]' });
+  expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+});
+
 it("completes the archive of an unchanged source when the user imports by hand", async () => {
   const datastoreId = (await vault.import()).datastoreGuid!;
   rmSync(datastoreFile(datastoreId, "events/1/data/notes.json"));
