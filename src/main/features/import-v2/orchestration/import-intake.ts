@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { resolve } from "node:path";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
@@ -102,8 +103,8 @@ export class ImportIntake {
   #grantSource(vault: ImportVault, { importType, source }: ImportInput): ImportSource {
     if (importType === "auto") return source;
     const grant = (path: string): string => {
-      if (UserPathValidator.isPathWithinScope(path, this.#parts.tempDir, true)) return path;
-      const physicalPath = path.startsWith("system://") ? fromSystemPath(path) : path;
+      const physicalPath = resolve(path.startsWith("system://") ? fromSystemPath(path) : path);
+      if (UserPathValidator.isPathWithinScope(physicalPath, this.#parts.tempDir, true)) return physicalPath;
       const { scopes } = PermissionManager.grantUserImportPermissions(vault.id, physicalPath);
       return fromSystemPath(scopes[0]!.basePath);
     };
