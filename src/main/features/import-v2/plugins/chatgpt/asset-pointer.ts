@@ -16,12 +16,17 @@ export function parseAssetPointer(pointer: string): AssetPointerRef {
     : { assetId: null, scheme: "sediment" };
 }
 
+/** The forms in which pointers and file names hold the id of an attachment. */
+export function assetIdsOf(attachmentId: string): readonly string[] {
+  return [attachmentId, `file_${attachmentId}`, `file-${attachmentId}`];
+}
+
 /** The attachments of a message under each form in which pointers name them. */
 export function buildAttachmentIndex({ metadata }: ChatGptMessage): ReadonlyMap<string, MessageAttachment> {
   return new Map(
     (metadata.attachments ?? []).flatMap((attachment) => {
       const { id } = attachment;
-      return id ? [id, `file_${id}`, `file-${id}`].map((key) => [key, attachment] as const) : [];
+      return id ? assetIdsOf(id).map((key) => [key, attachment] as const) : [];
     }),
   );
 }

@@ -2,7 +2,7 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import { hashFilenameOf } from "../../packages/resource-file-name.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
-import { normalizeAssetPointer } from "./asset-pointer.ts";
+import { assetIdsOf, normalizeAssetPointer } from "./asset-pointer.ts";
 import type { ChatGptResourceInfo } from "./attachment-scanner.ts";
 
 /** A stored file as a block shows it. */
@@ -64,14 +64,22 @@ export class AttachmentLinks {
   #find({ entity_type, entity_properties }: EmbeddedEntity): ChatGptResourceInfo | undefined {
     const { asset_id, asset_pointer, size_bytes } = entity_properties;
     const byPointer =
-      this.#named(asset_id) ??
-      (typeof asset_pointer === "string" ? this.#named(normalizeAssetPointer(asset_pointer)) : undefined);
+      typeof asset_pointer === "string"
+        ? (this.#named(asset_id) ?? this.#named(normalizeAssetPointer(asset_pointer)))
+        : this.#listed(asset_id);
     if (byPointer || entity_type !== EntityType.Image) return byPointer;
     const dalle = entity_properties.dalle as { readonly gen_id?: unknown } | undefined;
     if (!dalle) return undefined;
     return (
       this.#named(dalle.gen_id) ?? (typeof size_bytes === "number" ? this.#bySize.get(size_bytes) : undefined)
     );
+  }
+
+  /** A file that its message lists without pointing to it. */
+  #listed(attachmentId: unknown): ChatGptResourceInfo | undefined {
+    if (typeof attachmentId !== "string") return undefined;
+    const key = assetIdsOf(attachmentId).find((id) => this.#registry.has(id));
+    return this.#named(key);
   }
 
   #named(key: unknown): ChatGptResourceInfo | undefined {

@@ -93,3 +93,21 @@ it("shows a message with its files as they will be stored", async () => {
   );
   expect(owners).toEqual(["c-m4", "c-m1", "c-m2", "chatgpt_dalle_dalle_root-file_ab4.png"]);
 });
+
+it("links the documents that a message only lists", async () => {
+  const attachments = [{ id: "file-U1", name: "plan.pdf" }, { id: "U2", name: "notes.txt" }, { id: "lost" }];
+  const { find, named } = await importWithFiles(
+    [{ role: "user", content: "Read this", metadata: { attachments } }],
+    { "file-U1-plan.pdf": "%PDF-", "file-U2-notes.txt": "tea" },
+  );
+  const [plan, notes] = [named("plan.pdf")[0]!, named("notes.txt")[0]!];
+  expect([plan.referencedBy, notes.referencedBy]).toEqual(["c-m0", "c-m0"]);
+  expect(find("c-m0")?.metadata).toMatchObject({
+    component_entities: [
+      { entity_type: "Pdf", entity_properties: { resource_uri: `res://${plan.sha256}.pdf` } },
+      { entity_type: "File", entity_properties: { resource_uri: `res://${notes.sha256}.txt` } },
+      { entity_type: "File", entity_properties: { asset_id: "lost" } },
+    ],
+    display_metadata: { resourceRefs: [{ sha256: plan.sha256 }, { sha256: notes.sha256 }] },
+  });
+});

@@ -89,6 +89,12 @@ describe("the forms of an export", () => {
 });
 
 describe("a conversation", () => {
+  it("may be named by its second id", async () => {
+    const { id: conversation_id, ...conversation } = rawConversation("c", [{}]);
+    const { find } = await importFiles({ "conversations.json": [{ conversation_id, ...conversation }] });
+    expect(find("c-m0")?.container).toBe("c");
+  });
+
   it("holds the answers of all branches, by their time", async () => {
     const node = (id: string, parent: string | null, children: string[], create_time: number | null) => [
       id,

@@ -193,7 +193,9 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     context: PluginContext,
   ): AsyncGenerator<readonly PluginBlockOutput[]> {
     if (userData) yield [this.buildAccountBlock(userData)];
-    const messageBlocks = new MessageBlocks(this.createBlock.bind(this), this.#state.attachments);
+    const { messageNames } = conversations;
+    const createBlock = this.createBlock.bind(this);
+    const messageBlocks = new MessageBlocks(createBlock, this.#state.attachments, messageNames);
     for await (const conversation of conversations.read()) {
       yield* this.#buildConversationBlocks(conversation, messageBlocks, context);
     }

@@ -3,6 +3,7 @@ import { readJsonList } from "../ai-conversations/read-json-list.ts";
 import { analyzeChatGptConversations } from "./analyze-conversations.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";
+import { MessageNames } from "./message-names.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
 
 /** The whole list, or a numbered piece of it. */
@@ -24,6 +25,7 @@ export function selectConversationFiles(names: readonly string[]): string[] {
  */
 export class ConversationFiles {
   readonly analyses: ChatGptSourceAnalysis[] = [];
+  readonly messageNames = new MessageNames();
   count = 0;
   totalMessages = 0;
   /** Those that can't be imported. */
@@ -48,10 +50,15 @@ export class ConversationFiles {
 
   async *#readCounting(path: string): AsyncGenerator<ChatGptConversation> {
     for await (const conversation of this.#readFile(path)) {
-      const { id, mapping } = conversation;
+      const { id, create_time, mapping } = conversation;
       this.count += 1;
-      if (id && mapping) this.totalMessages += getConversationMessages(mapping).length;
-      else this.invalidCount += 1;
+      if (id && mapping) {
+        const messages = getConversationMessages(mapping);
+        this.totalMessages += messages.length;
+        this.messageNames.note(id, create_time || 0, messages);
+      } else {
+        this.invalidCount += 1;
+      }
       yield conversation;
     }
   }

@@ -80,6 +80,7 @@ const MessageSchema = z.looseObject({
 
 const ConversationSchema = z.looseObject({
   id: text,
+  conversation_id: text,
   title: text,
   create_time: number,
   update_time: number,
@@ -111,8 +112,10 @@ export type ConversationMapping = NonNullable<ChatGptConversation["mapping"]>;
 /** Refuses what is no conversation, so that a damaged file fails before anything of it is imported. */
 export function assertConversationStructure(value: unknown, position: number): ChatGptConversation {
   const { data, error } = ConversationSchema.safeParse(value);
-  if (data) return data;
-  throw new Error(`Conversation ${position} is malformed: ${schemaIssues(error)[0]}`);
+  if (!data) throw new Error(`Conversation ${position} is malformed: ${schemaIssues(error)[0]}`);
+  // Some exports name a conversation only by its second id.
+  data.id ||= data.conversation_id;
+  return data;
 }
 
 export const UserRecordSchema = z.looseObject({

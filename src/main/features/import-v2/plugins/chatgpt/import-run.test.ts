@@ -38,3 +38,39 @@ it("brings an export into the vault, and finds nothing new in it the next time",
     blocksUnchanged: 5,
   });
 });
+
+it("keeps the messages of a chat and of its copy apart, whatever the order of the export", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "export");
+  const parts = ["My cat", { content_type: "image_asset_pointer", asset_pointer: "sediment://file_ab1" }];
+  const question = { id: "m1", role: "user", content: { content_type: "multimodal_text", parts } };
+  const answer = { id: "m2", content: "A good cat" };
+  const conversations = [
+    rawConversation("original", [question, answer], { create_time: 5 }),
+    rawConversation("branch", [question, answer, { id: "m3", content: "Really" }], { create_time: 6 }),
+  ];
+  writeExport(path, { "conversations.json": conversations, "file_ab1.png": "pixels" });
+  const first = await importInThread(vault, path);
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 10 });
+  const turns = vault.client.db.all(
+    `SELECT block.source_uid AS turn, conversation.source_uid AS conversation
+     FROM block JOIN block AS conversation ON conversation._id = block.container
+     WHERE conversation.source_uid IN ('original', 'branch') ORDER BY block.source_uid`,
+  );
+  expect(turns).toEqual([
+    { turn: "m1", conversation: "original" },
+    { turn: "m1_branch", conversation: "branch" },
+    { turn: "m2", conversation: "original" },
+    { turn: "m2_branch", conversation: "branch" },
+    { turn: "m3", conversation: "branch" },
+  ]);
+
+  writeExport(path, { "conversations.json": conversations.toReversed() });
+  const second = await importInThread(vault, path, first.datastoreGuid);
+  expect(second.statistics.activity).toMatchObject({
+    blocksAdded: 0,
+    blocksModified: 0,
+    blocksDeleted: 0,
+    blocksUnchanged: 10,
+  });
+});

@@ -6,6 +6,7 @@ import type { ChatGptMessage } from "./export-records.ts";
 import {
   type AssetPart,
   hasDalleMetadata,
+  isAssetPart,
   isFilePart,
   isImageAssetPart,
   type MessagePart,
@@ -17,6 +18,12 @@ interface FoundAsset {
   readonly attachment: MessageAttachment | undefined;
   readonly properties: Readonly<Record<string, unknown>>;
 }
+
+/** Has no place in the content. */
+type ListedAsset = Pick<FoundAsset, "attachment" | "properties"> & {
+  readonly part?: undefined;
+  readonly position?: undefined;
+};
 
 export function extractChatGptImageEntities(message: ChatGptMessage): EmbeddedEntity[] {
   return findAssets(message, isImageAssetPart).map(({ part, position, attachment, properties }, index) => {
@@ -42,8 +49,9 @@ export function extractChatGptImageEntities(message: ChatGptMessage): EmbeddedEn
 }
 
 export function extractChatGptFileEntities(message: ChatGptMessage): EmbeddedEntity[] {
-  return findAssets(message, isFilePart).map(({ part, position, attachment, properties }, index) => {
-    const mimeType = part.mime_type ?? attachment?.mimeType ?? null;
+  const files = [...findAssets(message, isFilePart), ...findListedAssets(message)];
+  return files.map(({ part, position, attachment, properties }, index) => {
+    const mimeType = part?.mime_type ?? attachment?.mimeType ?? null;
     const isPdf =
       mimeType === "application/pdf" ||
       mimeType === "application/x-pdf" ||
@@ -80,6 +88,16 @@ function findAssets(
       size_bytes: part.size_bytes ?? attachment?.size ?? null,
     };
     return { part, position, attachment, properties };
+  });
+}
+
+/** The documents that people upload are mostly only listed: no part of the content points to them. */
+function findListedAssets(message: ChatGptMessage): ListedAsset[] {
+  const shown = new Set(findAssets(message, isAssetPart).map(({ attachment }) => attachment?.id));
+  return (message.metadata.attachments ?? []).flatMap((attachment) => {
+    const { id, name, size } = attachment;
+    if (!id || shown.has(id)) return [];
+    return [{ attachment, properties: { asset_id: id, filename: name ?? null, size_bytes: size ?? null } }];
   });
 }
 

@@ -10,6 +10,7 @@ import type { AttachmentLinks } from "./attachment-links.ts";
 import type { ChatGptMessage } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { getMessageBlockType, shouldDisplayMessage } from "./message-display.ts";
+import type { MessageNames } from "./message-names.ts";
 import { extractFaithfulContent, extractTextFromParts } from "./message-text.ts";
 import { ChatGptMessageVariant, classifyChatGptMessage } from "./message-variant.ts";
 import { extractTurnEntity } from "./turn-entity.ts";
@@ -66,10 +67,16 @@ const THINKING_TURN: TurnConfiguration = {
 export class MessageBlocks {
   readonly #createBlock: AbstractBasePlugin["createBlock"];
   readonly #attachments: AttachmentLinks;
+  readonly #names: MessageNames;
 
-  constructor(createBlock: AbstractBasePlugin["createBlock"], attachments: AttachmentLinks) {
+  constructor(
+    createBlock: AbstractBasePlugin["createBlock"],
+    attachments: AttachmentLinks,
+    names: MessageNames,
+  ) {
     this.#createBlock = createBlock;
     this.#attachments = attachments;
+    this.#names = names;
   }
 
   async build(
@@ -92,14 +99,15 @@ export class MessageBlocks {
     context: PluginContext,
     configuration: TurnConfiguration,
   ): Promise<PluginBlockOutput[]> {
+    const uid = this.#names.nameOf(message.id, conversationId);
     const { component_entities, ...description } = extractTurnEntity(message, conversationId);
     const components = configuration.hasComponents
-      ? this.#link(component_entities, message).filter(
-          ({ entity_type }) => entity_type !== EntityType.Snippet,
-        )
+      ? this.#attachments
+          .enrichComponentEntitiesWithResourceUris(component_entities, uid)
+          .filter(({ entity_type }) => entity_type !== EntityType.Snippet)
       : [];
     const text = extractTextFromParts(message);
-    const wrapper = this.#createBlock(message.id, firstLine(text) || configuration.emptySummary, {
+    const wrapper = this.#createBlock(uid, firstLine(text) || configuration.emptySummary, {
       ...placeOf(message, conversationId, index),
       is_boundary: configuration.isBoundary,
       metadata: {
@@ -108,20 +116,21 @@ export class MessageBlocks {
         ...this.#describeContent(message, components, configuration, new Set(hashesOf(components))),
       },
     });
-    const children = await this.blockifyTextContent(text, message, conversationId, configuration.role);
+    const children = await this.blockifyTextContent(text, uid, message, conversationId, configuration.role);
     return [wrapper, ...limitChildren(children, wrapper, configuration, context)];
   }
 
   async blockifyTextContent(
     text: string,
+    container: string,
     message: ChatGptMessage,
     conversationId: string,
     role: "user" | "assistant",
   ): Promise<PluginBlockOutput[]> {
     const { id } = message;
     return blockifyTurnText({
-      ...{ text, role, datasource: "chatgpt", container: id, firstSequence: 0 },
-      noteId: `${id}_text`,
+      ...{ text, role, datasource: "chatgpt", container, firstSequence: 0 },
+      noteId: `${container}_text`,
       noteTitle: id,
       notePath: `chatgpt-conversations/${sanitizePathSegment(conversationId)}/${id}/text`,
       ...messageTimes(message),
@@ -129,10 +138,11 @@ export class MessageBlocks {
   }
 
   buildMessageBlock(message: ChatGptMessage, conversationId: string, index: number): PluginBlockOutput {
+    const uid = this.#names.nameOf(message.id, conversationId);
     const { component_entities, ...description } = extractTurnEntity(message, conversationId);
-    const components = this.#link(component_entities, message);
+    const components = this.#attachments.enrichComponentEntitiesWithResourceUris(component_entities, uid);
     const types = { blockType: "message", displayBlockType: getMessageBlockType(message), hasModel: true };
-    return this.#createBlock(message.id, extractFaithfulContent(message), {
+    return this.#createBlock(uid, extractFaithfulContent(message), {
       ...placeOf(message, conversationId, index),
       metadata: {
         ...description,
@@ -163,10 +173,6 @@ export class MessageBlocks {
         ...this.#resourceRefs(hashes),
       },
     };
-  }
-
-  #link(entities: readonly EmbeddedEntity[] | undefined, { id }: ChatGptMessage): readonly EmbeddedEntity[] {
-    return this.#attachments.enrichComponentEntitiesWithResourceUris(entities, id);
   }
 
   #resourceRefs(hashes: Iterable<string>) {

@@ -26,15 +26,15 @@ export function isObjectPart(part: MessagePart): part is ContentPart {
 }
 
 export function isImageAssetPart(part: MessagePart): part is AssetPart {
-  return isAssetPart(part, "image_asset_pointer");
+  return isAssetPart(part) && part.content_type === "image_asset_pointer";
 }
 
 export function isFilePart(part: MessagePart): part is AssetPart {
-  return isAssetPart(part, "file");
+  return isAssetPart(part) && part.content_type === "file";
 }
 
-function isAssetPart(part: MessagePart, contentType: string): part is AssetPart {
-  return isObjectPart(part) && part.content_type === contentType && typeof part.asset_pointer === "string";
+export function isAssetPart(part: MessagePart): part is AssetPart {
+  return isObjectPart(part) && typeof part.asset_pointer === "string";
 }
 
 /** Whatever its "dalle" entry holds. */
