@@ -3,12 +3,13 @@ import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { accumulateStats } from "./block-statistics.ts";
 import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { deleteBlock } from "./delete-block.ts";
-import { insertBlock } from "./insert-block.ts";
+import { insertBlocks } from "./insert-blocks.ts";
 import { isOrphan } from "./is-orphan.ts";
 import { updateBlock } from "./update-block.ts";
 import type { WriteContext } from "./write-context.ts";
 
 export const BLOCKS_PER_REPORT = 10;
+const BLOCKS_PER_INSERT = 50;
 
 export interface RunPlan {
   readonly maxLevel: number;
@@ -32,10 +33,18 @@ export class BlockWriteRun {
 
   /** Adds or changes these blocks. Doing so again after the transaction was undone gives the same result. */
   write(rows: readonly WriteBlockRow[]): void {
+    let added: WriteBlockRow[] = [];
     for (const row of rows) {
-      if (row.diff_type === "modified") this.#update(row);
-      else this.#insert(row);
+      const isModified = row.diff_type === "modified";
+      // An orphan may hang on the block before it.
+      if (isModified || isOrphan(row) || added.length === BLOCKS_PER_INSERT) {
+        this.#insert(added);
+        added = [];
+      }
+      if (isModified) this.#update(row);
+      else added.push(row);
     }
+    this.#insert(added);
   }
 
   delete(rows: readonly WriteBlockRow[]): void {
@@ -52,12 +61,15 @@ export class BlockWriteRun {
     }
   }
 
-  #insert(row: WriteBlockRow): void {
+  #insert(rows: readonly WriteBlockRow[]): void {
+    if (rows.length === 0) return;
     const { places, touched } = this.#context;
-    const place = insertBlock(this.#context, row);
-    touched.add(place.rowId);
-    // Nothing else hangs on the deepest level, which is often by far the largest.
-    if (row.level < this.#plan.maxLevel || isOrphan(row)) places.set(row.source_uid, place);
+    for (const [index, place] of insertBlocks(this.#context, rows).entries()) {
+      const row = rows[index]!;
+      touched.add(place.rowId);
+      // Nothing else hangs on the deepest level, which is often by far the largest.
+      if (row.level < this.#plan.maxLevel || isOrphan(row)) places.set(row.source_uid, place);
+    }
   }
 
   #update(row: WriteBlockRow): void {

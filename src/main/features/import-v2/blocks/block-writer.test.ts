@@ -103,6 +103,20 @@ describe("adding blocks", () => {
     expect(vault.all("SELECT rowid FROM fts_block WHERE fts_block MATCH 'zebra'")).toHaveLength(1);
   });
 
+  it("gives each of many blocks its own children and dates", () => {
+    const parents = Array.from({ length: 120 }, (_, index) =>
+      blockAt(`${index}`, { additional_dates: JSON.stringify({ edited: index }) }),
+    );
+    const children = parents.map(({ source_uid }) => blockAt(`${source_uid}/child of ${source_uid}`));
+    writerWith().writeBlocksByLevel(levelsOf([...parents, ...children]));
+    const families = vault.all(
+      `SELECT 1 FROM block AS parent JOIN block AS child ON child.container = parent._id
+         JOIN block_dates AS date ON date.block = parent._id
+       WHERE child.source_uid = 'child of ' || parent.source_uid AND date_value = parent.source_uid`,
+    );
+    expect(families).toHaveLength(120);
+  });
+
   it("hangs blocks on those that the vault had before", () => {
     writerWith().writeBlocks([blockAt("a"), blockAt("a/b")]);
     writerWith().writeBlocksByLevel(levelsOf([blockAt("a/b/c")]));

@@ -1,0 +1,102 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { WriteBlockRow } from "../framework/write-block-row.ts";
+import { annotationColumns, insertBlockAnnotations } from "./block-annotations.ts";
+import { insertBlockDates } from "./block-dates.ts";
+import { extractPropertyText } from "./block-metadata.ts";
+import type { BlockPlace } from "./block-places.ts";
+import { isOrphan } from "./is-orphan.ts";
+import { toStructureType } from "./to-structure-type.ts";
+import { recordEffect, type WriteContext } from "./write-context.ts";
+
+const INSERT_BLOCKS = `
+  INSERT INTO block (
+    source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type, is_boundary, is_entry,
+    container, root_id, annotations_text, annotations_blocks, annotations_marks, id_path, metadata
+  ) VALUES `;
+const BLOCK_VALUES = "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+
+type Anchors = Readonly<Record<"containerRowId" | "rootId", number | null>> & { readonly idPath: string };
+
+/**
+ * Adds blocks, none of which hangs on another of them, and tells their places in the same order. A statement for each
+ * would take three times as long: before every one, SQLite writes out what the full-text index holds back.
+ */
+export function insertBlocks(context: WriteContext, rows: readonly WriteBlockRow[]): BlockPlace[] {
+  const { vault, typeIds } = context;
+  const anchors = rows.map((row) => findAnchors(context, row));
+  const { lastInsertRowid } = vault.run(
+    INSERT_BLOCKS + rows.map(() => BLOCK_VALUES).join(", "),
+    ...rows.flatMap((row, index) => blockValues(context, row, anchors[index]!)),
+  );
+  // The blocks of one statement are numbered without a gap.
+  const firstRowId = Number(lastInsertRowid) - rows.length + 1;
+  return rows.map((row, index) => {
+    const rowId = firstRowId + index;
+    const { rootId } = anchors[index]!;
+    if (context.journal) journalInsert(context, row, rowId, anchors[index]!);
+    insertBlockAnnotations(vault, typeIds, rowId, row.offset_content);
+    insertBlockDates(vault, typeIds, rowId, row.additional_dates);
+    return { rowId, rootId };
+  });
+}
+
+/** A block whose container the vault does not have becomes a root. */
+function findAnchors({ vault, places }: WriteContext, row: WriteBlockRow): Anchors {
+  const container = places.get(row.container);
+  return {
+    containerRowId: container?.rowId ?? null,
+    rootId: resolveRootId(row.level, container),
+    idPath: container && isOrphan(row) ? pathBelow(vault, container) : JSON.stringify(row.id_path),
+  };
+}
+
+function blockValues({ datastoreId }: WriteContext, row: WriteBlockRow, anchors: Anchors): unknown[] {
+  return [
+    row.source_uid,
+    row.content,
+    extractPropertyText(row.metadata),
+    row.sequence,
+    row.ctime,
+    row.mtime,
+    datastoreId,
+    toStructureType(row.structure_type),
+    Number(row.is_boundary),
+    Number(row.is_entry),
+    anchors.containerRowId,
+    anchors.rootId,
+    ...annotationColumns(row),
+    anchors.idPath,
+    row.metadata,
+  ];
+}
+
+function journalInsert(
+  context: WriteContext,
+  row: WriteBlockRow,
+  rowId: number,
+  { containerRowId, rootId }: Anchors,
+): void {
+  const { source_uid, content, sequence, ctime, mtime } = row;
+  const { datastoreId } = context;
+  const structureType = toStructureType(row.structure_type);
+  const isBoundary = Number(row.is_boundary);
+  recordEffect(context, {
+    effectType: "block_insert",
+    targetId: source_uid,
+    newState: {
+      ...{ id: rowId, source_uid, content, sequence, ctime, mtime },
+      ...{ datastoreId, structureType, isBoundary, containerRowId, rootId },
+    },
+  });
+}
+
+// The container of a block on the second level is a root, even when its own pointer wrongly names another.
+function resolveRootId(level: number, container: BlockPlace | undefined): number | null {
+  if (!container) return null;
+  return level === 2 ? container.rowId : (container.rootId ?? container.rowId);
+}
+
+function pathBelow(vault: QueryConnection, { rowId }: BlockPlace): string {
+  const sql = "SELECT json_insert(id_path, '$[#]', source_uid) AS path FROM block WHERE _id = ?";
+  return vault.get<{ path: string }>(sql, rowId)!.path;
+}
