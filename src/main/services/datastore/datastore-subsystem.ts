@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { DataGridEventType } from "../../../../shared/channels/data-grid.ts";
 import {
   DATASTORE_PERSISTABLE_EVENTS,
   DatastoreEventType,
@@ -152,7 +153,7 @@ export class DatastoreSubsystem
     this.eventBus.publish({
       id: randomUUID(),
       correlationId: randomUUID(),
-      type: "datagrid:cache:invalidate",
+      type: DataGridEventType.CACHE_INVALIDATE,
       timestamp,
       category: "SYSTEM",
       severity: "info",

@@ -3,7 +3,7 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { expect, it, vi } from "vitest";
-import { CACHE_INVALIDATION_EVENT } from "../../../../shared/channels/data-grid.ts";
+import { DataGridEventType } from "../../../../shared/channels/data-grid.ts";
 import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
@@ -27,7 +27,7 @@ it("keeps the history of imports, answers the window's questions about it and le
   container.rebind(ServiceTokens.RedactorRegistry, new RedactorRegistry(), { type: "singleton" });
   const stop = await startEventStore(container);
   const invalidated = vi.fn();
-  bus.subscribe(CACHE_INVALIDATION_EVENT, invalidated);
+  bus.subscribe(DataGridEventType.CACHE_INVALIDATE, invalidated);
 
   const data = { importId: "i1", datastoreName: "Letters" };
   for (const type of [ImportRunEventType.IMPORT_STARTED, ImportRunEventType.IMPORT_COMPLETED]) {

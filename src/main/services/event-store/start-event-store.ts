@@ -1,4 +1,4 @@
-import { CACHE_INVALIDATION_EVENT } from "../../../../shared/channels/data-grid.ts";
+import { DataGridEventType } from "../../../../shared/channels/data-grid.ts";
 import type { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -59,7 +59,7 @@ function invalidateOperations(bus: CentralEventBus): void {
   const id = `es-inv-${timestamp}`;
   bus.publish({
     id,
-    type: CACHE_INVALIDATION_EVENT,
+    type: DataGridEventType.CACHE_INVALIDATE,
     timestamp,
     category: "SYSTEM",
     severity: "info",
