@@ -42,7 +42,7 @@ export async function readDatastore(
   );
   if (!row) return null;
   const { source_uri: sourceUri, ...datastore } = row;
-  const metadata = readShownMetadata(vault, [row._id]).get(row._id) ?? null;
+  const metadata = loadDatastoreMetadata(vault, [row._id]).get(row._id) ?? null;
   return { ...datastore, blockCount: await countBlocks(vault, row._id), sourceUri, metadata };
 }
 
@@ -91,7 +91,7 @@ export function findDatastoreOpenToAi(
   return vault.get<DatastoreRow>(openToAi(query))?._id ?? null;
 }
 
-export function readShownMetadata(
+export function loadDatastoreMetadata(
   vault: QueryConnection,
   datastoreIds: readonly number[],
 ): Map<number, Record<string, unknown>> {

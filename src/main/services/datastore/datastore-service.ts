@@ -15,11 +15,11 @@ import {
   type DatastoreKey,
   type DatastoreListOptions,
   findDatastoreOpenToAi,
+  loadDatastoreMetadata,
   readDatastore,
   readDatastorePage,
   readDatastoresByGuid,
   readIcons,
-  readShownMetadata,
 } from "./datastore-queries.ts";
 import {
   type AiAccess,
@@ -198,7 +198,7 @@ export class DatastoreService {
     vault: QueryConnection,
     ids: readonly number[],
   ): Map<number, Record<string, unknown>> {
-    return readShownMetadata(vault, ids);
+    return loadDatastoreMetadata(vault, ids);
   }
 
   getDatastoreIconMap(vault: QueryConnection, ids: readonly number[]): Map<number, DatastoreIconValue> {
