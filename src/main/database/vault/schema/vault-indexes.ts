@@ -25,7 +25,7 @@ export const VAULT_INDEXES = {
     "CREATE INDEX IF NOT EXISTS idx_block_datastore_mtime ON block(datastore, mtime DESC)",
   idx_block_is_boundary: "CREATE INDEX IF NOT EXISTS idx_block_is_boundary ON block(is_boundary)",
   idx_block_is_entry:
-    "CREATE INDEX IF NOT EXISTS idx_block_is_entry ON block(datastore, is_entry) WHERE is_entry = 1",
+    "CREATE INDEX IF NOT EXISTS idx_block_is_entry ON block(datastore, is_entry, mtime DESC) WHERE is_entry = 1",
   idx_block_nav_tree: `CREATE INDEX IF NOT EXISTS idx_block_nav_tree ON block(datastore, mtime DESC)
     WHERE ${NAVIGATION_CONDITION}`,
   idx_event_ctime: "CREATE INDEX IF NOT EXISTS idx_event_ctime ON event(ctime DESC)",
@@ -35,6 +35,7 @@ export const VAULT_INDEXES = {
     ON augmentation_jobs(augmentation_type, datastore_guid)
     WHERE status IN ('pending', 'running', 'pending_resume', 'paused')`,
   idx_block_mtime: "CREATE INDEX IF NOT EXISTS idx_block_mtime ON block(mtime DESC, is_entry)",
+  idx_block_ctime: "CREATE INDEX IF NOT EXISTS idx_block_ctime ON block(ctime DESC, is_entry)",
   idx_block_top_level: `CREATE INDEX IF NOT EXISTS idx_block_top_level ON block(datastore, sequence)
     WHERE container IS NULL`,
   idx_block_bookmark: `CREATE INDEX IF NOT EXISTS idx_block_bookmark ON block(datastore)

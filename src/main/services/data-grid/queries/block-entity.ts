@@ -40,3 +40,13 @@ export const UI_TO_STORAGE_FIELD_MAP: Readonly<Record<string, string>> = {
 export const STORAGE_TO_UI_FIELD_MAP: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(UI_TO_STORAGE_FIELD_MAP).map(([field, column]) => [column, field]),
 );
+
+/** A name that the map doesn't know may be a column's own. */
+export function toBlockColumn(field: string): string {
+  return Object.hasOwn(UI_TO_STORAGE_FIELD_MAP, field) ? UI_TO_STORAGE_FIELD_MAP[field]! : field;
+}
+
+/** Its values are milliseconds since the epoch. */
+export function isTimeColumn(column: string): boolean {
+  return column === "ctime" || column === "mtime";
+}

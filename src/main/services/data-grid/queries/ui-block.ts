@@ -1,6 +1,6 @@
 import { z } from "zod";
 import {
-  LinkPreviewStatusSchema,
+  LINK_PREVIEW_STATUSES,
   type UiBlock,
   UiBlockSchema,
 } from "../../../../../shared/data-grid/ui-block.ts";
@@ -151,7 +151,7 @@ function checkUiBlock(value: UiBlock): UiBlock {
 }
 
 export function toLinkPreviewStatus(value: unknown): UiBlock["linkPreviewStatus"] {
-  return LinkPreviewStatusSchema.safeParse(value).data ?? null;
+  return LINK_PREVIEW_STATUSES.find((status) => status === value) ?? null;
 }
 
 export function toInstant(value: unknown): Date | null {

@@ -94,7 +94,7 @@ function isFilledList(value: unknown): value is readonly unknown[] {
 }
 
 // SQLite takes numbers, texts and null.
-function asBound(value: unknown, storeDate: (date: Date) => unknown): unknown {
+export function asBound(value: unknown, storeDate: (date: Date) => unknown): unknown {
   if (Array.isArray(value)) return value.map((each) => asBound(each, storeDate));
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : storeDate(value);
   if (typeof value === "boolean") return Number(value);

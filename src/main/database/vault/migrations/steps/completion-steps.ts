@@ -39,6 +39,8 @@ export const completeSchema = defineVaultMigration({
       const comesLater = table.name.startsWith("vault_context_package");
       if (!comesLater && table.name !== "project_member") createTable(connection, table);
     }
+    // It had fewer columns.
+    connection.run("DROP INDEX IF EXISTS idx_block_is_entry");
     createVaultIndexes(connection);
     createVaultViews(connection);
     if (hasTable(connection, "fts_block")) replaceFullTextTriggers(connection);

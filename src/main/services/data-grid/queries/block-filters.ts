@@ -1,0 +1,93 @@
+import { type RawBuilder, sql } from "kysely";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { NAVIGATION_CONDITION, type VAULT_INDEXES } from "../../../database/vault/schema/vault-indexes.ts";
+import { buildDateCondition, isDateField } from "./block-dates.ts";
+import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
+import { buildTextSearch, isTextOperator, type TextSearch } from "./block-text-search.ts";
+import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
+import { countRows } from "./count-rows.ts";
+import { toEpochMs } from "./to-epoch-ms.ts";
+import { allOf, buildWhereClause, type MaybeCondition } from "./ui-filters.ts";
+
+export type BlockIndex = keyof typeof VAULT_INDEXES;
+
+/** The blocks that pass the filters of a list. */
+export interface BlockScope {
+  /** Tells whether a block passes. Every block does where there is none. */
+  readonly condition: MaybeCondition;
+  /** The same for finding them all: texts are looked up in the text index. */
+  readonly search: MaybeCondition;
+  /** The index that the search has to use: SQLite's planner passes partial ones over. */
+  readonly index: BlockIndex | undefined;
+  /** What to look up in the text index where that alone finds them. */
+  readonly textExpression: string | undefined;
+}
+
+interface FilterParts {
+  readonly filter: UiFilter;
+  readonly condition: MaybeCondition;
+  readonly textSearch?: TextSearch | undefined;
+}
+
+export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
+  const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
+  const searches = parts.map(({ condition, textSearch }) =>
+    textSearch ? allOf([textSearch.condition, textSearch.isExact ? undefined : condition]) : condition,
+  );
+  const isFoundByText = parts.length > 0 && parts.every(({ textSearch }) => textSearch?.isExact);
+  return {
+    condition: allOf(parts.map(({ condition }) => condition)),
+    search: allOf(searches),
+    index: findPartialIndex(parts),
+    textExpression: isFoundByText
+      ? parts.map(({ textSearch }) => `(${textSearch?.expression})`).join(" AND ")
+      : undefined,
+  };
+}
+
+/** For finding the blocks that pass the filters; none where all do. */
+export function buildBlockCondition(db: QueryConnection, filters: readonly UiFilter[]): MaybeCondition {
+  return buildBlockScope(db, filters).search;
+}
+
+export function countBlocks(db: QueryConnection, { search, index, textExpression }: BlockScope): number {
+  if (textExpression === undefined) return countRows(db, blocksBy(index), search);
+  return countRows(db, "fts_block", sql`fts_block MATCH ${textExpression}`);
+}
+
+/** For a FROM clause. */
+export function blocksBy(index: BlockIndex | undefined): RawBuilder<unknown> {
+  return index ? sql`block INDEXED BY ${sql.ref(index)}` : sql`block`;
+}
+
+function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
+  const { field } = filter;
+  if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
+  if (isBookmarkField(field)) return { filter, condition: buildBookmarkCondition(filter) };
+  if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
+  const columnFilter = toColumnFilter(filter);
+  return {
+    filter: columnFilter,
+    condition: buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns),
+    textSearch: buildTextSearch(db, columnFilter),
+  };
+}
+
+function toColumnFilter({ field, operator, value }: UiFilter): UiFilter {
+  const column = toBlockColumn(field);
+  if (!isTimeColumn(column) || isTextOperator(operator)) return { field: column, operator, value };
+  const toTime = (each: unknown) => toEpochMs(each) ?? each;
+  return { field: column, operator, value: Array.isArray(value) ? value.map(toTime) : toTime(value) };
+}
+
+function findPartialIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
+  if (parts.some(({ textSearch }) => textSearch)) return undefined;
+  const filters = parts.map(({ filter }) => filter);
+  const has = (field: string, operator: string) =>
+    filters.some((filter) => filter.field === field && filter.operator === operator);
+  if (filters.some(({ field }) => field === "navTreeOnly")) return "idx_block_nav_tree";
+  if (filters.some(passesOnlyBookmarks)) return "idx_block_bookmark";
+  if (has("container", "isNull") && has("datastore", "eq")) return "idx_block_top_level";
+  return undefined;
+}

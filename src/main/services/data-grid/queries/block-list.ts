@@ -1,0 +1,84 @@
+import { sql } from "kysely";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type {
+  UiFilter,
+  UiPagination,
+  UiQueryResult,
+  UiSort,
+} from "../../../../../shared/data-grid/ui-records.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { buildDateCondition, isDateField } from "./block-dates.ts";
+import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
+import { buildBlockScope, countBlocks } from "./block-filters.ts";
+import { withLinkPreviews } from "./link-preview-fields.ts";
+import { loadBlocks } from "./load-blocks.ts";
+import { loadNameLookupContext } from "./name-lookup-context.ts";
+import { selectBlockIds } from "./select-block-ids.ts";
+import { toEpochMs } from "./to-epoch-ms.ts";
+import { type StoredBlock, toUiBlockBatch } from "./ui-block.ts";
+import { buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
+
+const DEFAULT_LIMIT = 50;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
+
+/** One page of the blocks that pass the filters. */
+export function executeBlocksUiQuery(
+  db: QueryConnection,
+  filters: readonly UiFilter[],
+  sorts: readonly UiSort[],
+  pagination: UiPagination,
+): UiQueryResult<UiBlock> {
+  const { cursor, cursorField = "_id" } = pagination;
+  const limit = Math.min(Math.max(pagination.limit || DEFAULT_LIMIT, 1), BLOCK_ENTITY.maxLimit);
+  const offset = cursor === undefined ? Math.max(pagination.offset ?? 0, 0) : 0;
+  const scope = buildBlockScope(db, filters);
+  const total = countBlocks(db, scope);
+  const ids = selectBlockIds(db, scope, total, sorts, {
+    limit,
+    offset,
+    start: buildCursorCondition(pagination),
+  });
+  const stored = loadBlocks(db, ids);
+  const last = stored.at(-1);
+  return {
+    rows: toUiBlocks(db, stored),
+    total,
+    hasMore: cursor === undefined ? offset + stored.length < total : stored.length === limit,
+    nextCursor: last && cursorValueOf(last, cursorField),
+  };
+}
+
+function buildCursorCondition(pagination: UiPagination): MaybeCondition {
+  const { cursor, cursorField: field = "_id", cursorDirection } = pagination;
+  if (cursor === undefined) return undefined;
+  const operator = cursorDirection === "before" ? "lt" : "gt";
+  const time = toEpochMs(cursor);
+  if (isDateField(field))
+    return time === null ? undefined : buildDateCondition({ field, operator, value: time });
+  const column = toBlockColumn(field);
+  if (!Object.hasOwn(BLOCK_ENTITY.table.columns, column)) return undefined;
+  const value = isTimeColumn(column) ? (time ?? cursor) : cursor;
+  return buildExpressionCondition(sql.ref(`block.${column}`), { field, operator, value });
+}
+
+function cursorValueOf(row: StoredBlock, cursorField: string): string | undefined {
+  const value = isDateField(cursorField)
+    ? toEpochMs(datesOf(row)[cursorField])
+    : row[toBlockColumn(cursorField) as keyof StoredBlock];
+  return value === null || value === undefined ? undefined : String(value);
+}
+
+function datesOf({ date_fields }: StoredBlock): Readonly<Record<string, unknown>> {
+  return JSON.parse(date_fields || "{}");
+}
+
+function toUiBlocks(db: QueryConnection, stored: readonly StoredBlock[]): UiBlock[] {
+  if (stored.length === 0) return [];
+  const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
+  for (const { index, errors } of invalid) {
+    logger.warn("A damaged block was left out of a list", { id: stored[index]?._id, errors });
+  }
+  return withLinkPreviews(db, valid);
+}

@@ -1,0 +1,15 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { type StoredBlock, UI_BLOCK_COLUMNS } from "./ui-block.ts";
+
+const LOAD_BLOCKS = `
+  SELECT ${UI_BLOCK_COLUMNS.map((column) => `block.${column}`).join(", ")},
+    (SELECT json_group_object(block_date_types.type, date_value)
+      FROM block_dates JOIN block_date_types ON block_date_types._id = block_dates.type
+      WHERE block_dates.block = block._id) AS date_fields
+  FROM json_each(?) AS wanted CROSS JOIN block ON block._id = wanted.value
+  ORDER BY wanted.key`;
+
+/** The stored blocks with these ids, in this order. */
+export function loadBlocks(db: QueryConnection, ids: readonly number[]): StoredBlock[] {
+  return ids.length === 0 ? [] : db.all<StoredBlock>(LOAD_BLOCKS, JSON.stringify(ids));
+}

@@ -1,0 +1,113 @@
+import { type RawBuilder, sql } from "kysely";
+import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { buildDateCondition, isDateField, isDateOf } from "./block-dates.ts";
+import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
+import { type BlockIndex, type BlockScope, blocksBy } from "./block-filters.ts";
+import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
+import { countRows } from "./count-rows.ts";
+import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
+import { inDirection } from "./ui-sorts.ts";
+
+interface Page {
+  /** Which blocks stand behind the cursor. */
+  readonly start: MaybeCondition;
+  readonly limit: number;
+  readonly offset: number;
+}
+
+const TIME_INDEXES: Readonly<Record<string, BlockIndex>> = {
+  mtime: "idx_block_mtime",
+  ctime: "idx_block_ctime",
+};
+
+/**
+ * The blocks of a page, in their order. Choosing the ids first spares reading the texts of all that are sorted.
+ * `total` is how many blocks the scope has.
+ */
+export function selectBlockIds(
+  db: QueryConnection,
+  scope: BlockScope,
+  total: number,
+  sorts: readonly UiSort[],
+  page: Page,
+): number[] {
+  if (page.offset >= total) return [];
+  const complete = completeSorts(sorts);
+  const [first, ...others] = complete;
+  if (first && isDateField(first.field)) return selectByDate(db, scope, first, others, page);
+  return (
+    selectAmongFirst(db, scope, total, complete, page) ??
+    selectIds(db, blocksBy(scope.index), scope.search, buildBlockOrder(complete), page)
+  );
+}
+
+/**
+ * Where many blocks pass, a page of them stands early in the order of time. It is looked for there, unless finding
+ * and sorting all would be less work.
+ */
+function selectAmongFirst(
+  db: QueryConnection,
+  { condition }: BlockScope,
+  total: number,
+  sorts: readonly UiSort[],
+  page: Page,
+): number[] | undefined {
+  const [{ field, direction }] = sorts as [UiSort];
+  const column = toBlockColumn(field);
+  if (!condition || !isTimeColumn(column)) return undefined;
+  const blockCount = countRows(db, "block", undefined);
+  const reach = Math.ceil((3 * (page.offset + page.limit) * blockCount) / total);
+  if (reach >= total) return undefined;
+  const time = sql.ref(`block.${column}`);
+  const lastTime = sql`(
+    SELECT ${time} FROM block ${where(page.start)}
+    ORDER BY ${inDirection(time, direction)} LIMIT 1 OFFSET ${reach})`;
+  const isAmongFirst = sql<never>`${time} ${direction === "desc" ? sql`>=` : sql`<=`} ${lastTime}`;
+  const source = blocksBy(TIME_INDEXES[column]);
+  const ids = selectIds(db, source, allOf([isAmongFirst, condition]), buildBlockOrder(sorts), page);
+  return ids.length === page.limit ? ids : undefined;
+}
+
+// Only few blocks have a date. They come in the order of their index, and the others after them.
+function selectByDate(
+  db: QueryConnection,
+  { search }: BlockScope,
+  { field, direction }: UiSort,
+  others: readonly UiSort[],
+  page: Page,
+): number[] {
+  const { limit, offset } = page;
+  const order = buildBlockOrder(others);
+  const dated = selectIds(
+    db,
+    sql`block_dates JOIN block ON block._id = block_dates.block`,
+    allOf([isDateOf(field), search]),
+    [inDirection(sql.ref("block_dates.date_value"), direction), ...order],
+    page,
+  );
+  if (dated.length === limit) return dated;
+  const isDated = buildDateCondition({ field, operator: "isNotNull" });
+  const isUndated = buildDateCondition({ field, operator: "isNull" });
+  const datedCount =
+    dated.length > 0 ? offset + dated.length : countRows(db, "block", allOf([search, isDated]));
+  const undated = selectIds(db, sql`block`, allOf([search, isUndated]), order, {
+    ...page,
+    limit: limit - dated.length,
+    offset: Math.max(offset - datedCount, 0),
+  });
+  return [...dated, ...undated];
+}
+
+function selectIds(
+  db: QueryConnection,
+  source: RawBuilder<unknown>,
+  condition: MaybeCondition,
+  order: readonly RawBuilder<unknown>[],
+  { limit, offset, start }: Page,
+): number[] {
+  const query = sql<{ _id: number }>`
+    SELECT block._id FROM ${source} ${where(allOf([condition, start]))}
+    ORDER BY ${sql.join(order)} LIMIT ${limit} OFFSET ${offset}`;
+  return db.all(query.compile(db.compose)).map(({ _id }) => _id);
+}
