@@ -44,6 +44,8 @@ describe("the compaction of attachments", () => {
   ])("leaves each file in one event, also when it was killed at %s", async (killAt) => {
     const { datastoreDir, holds, manifestOf } = await pendingCompaction();
     await runDoomedWriter("compact", datastoreDir, killAt);
+    // It may also have been in the middle of a manifest.
+    writeFileSync(join(datastoreDir, "events/1/resources/manifest.json.tmp.1.a"), "{");
     expect(await processPendingCompactions(datastoreDir)).toEqual(COMPLETED);
     expect(await processPendingCompactions(datastoreDir)).toEqual([]);
 

@@ -2,7 +2,9 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import { compactPredecessors } from "./compaction.ts";
 import { type CompactionMarker, deleteCompactionMarker, readCompactionMarkers } from "./compaction-marker.ts";
+import { eventResourcesFolder } from "./event-folders.ts";
 import { isCommittedEvent } from "./is-committed-event.ts";
+import { removeDrafts } from "./remove-drafts.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.compaction.detect");
 
@@ -44,6 +46,7 @@ async function retryCompaction(
       log.warn("Pending compaction retry failed — marker preserved for next attempt", attributes);
       return { eventSequence, outcome: "failed", errors };
     }
+    await removeManifestDrafts(datastoreDir, compactionMarker);
     await deleteCompactionMarker(datastoreDir, eventSequence);
     log.info("Pending compaction retry succeeded", { eventSequence });
     return { eventSequence, outcome: "completed" };
@@ -52,5 +55,16 @@ async function retryCompaction(
     const attributes = { eventSequence, error: message };
     log.warn("Pending compaction retry threw — marker preserved for next attempt", attributes);
     return { eventSequence, outcome: "failed", errors: [message] };
+  }
+}
+
+/** The pass that was interrupted may have been rewriting one of these manifests. */
+async function removeManifestDrafts(
+  datastoreDir: string,
+  { predecessorEventSequence, resurrectEntries }: CompactionMarker,
+): Promise<void> {
+  const sources = resurrectEntries.map(({ sourceEventSequence }) => sourceEventSequence);
+  for (const sequence of new Set([predecessorEventSequence, ...sources])) {
+    await removeDrafts(eventResourcesFolder(datastoreDir, sequence));
   }
 }

@@ -16,10 +16,9 @@ import { eventResourcesFolder, listEventSequences, listFolder } from "../package
 import type { EventPackageMetadata } from "../packages/event-package-metadata.ts";
 import { findNewestPackage } from "../packages/newest-package.ts";
 import { type OwedRun, readOwedPackage } from "../packages/owed-package.ts";
+import { removeDrafts } from "../packages/remove-drafts.ts";
 import { waitForDatastoreLock } from "../packages/wait-for-datastore-lock.ts";
 import { recordPackagedEvent } from "./record-packaged-event.ts";
-
-const DRAFT_NAME = /^(manifest|resource-index|\.import-commit-.+|\.compaction-pending-\d+)\.json\.tmp\./;
 
 interface Datastore {
   readonly id: number;
@@ -76,13 +75,6 @@ async function finishCompactions(datastoreDir: string): Promise<void> {
   for (const compactionMarker of await readCompactionMarkers(datastoreDir)) {
     const { complete } = await compactPredecessors({ datastoreDir, compactionMarker });
     if (complete) await deleteCompactionMarker(datastoreDir, compactionMarker.eventSequence);
-  }
-}
-
-/** What only the holder of the lock writes is no longer being written. */
-async function removeDrafts(folder: string): Promise<void> {
-  for (const name of await listFolder(folder)) {
-    if (DRAFT_NAME.test(name)) await rm(join(folder, name));
   }
 }
 

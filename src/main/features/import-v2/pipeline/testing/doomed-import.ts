@@ -2,10 +2,14 @@
 //   node doomed-import.ts VAULT-FOLDER IMPORT-ID DATASTORE-GUID [FAULT-LABEL|SQL]
 // Without a GUID it is a first import. It dies at the fault point, or before the statement that begins so. It tells when
 // it begins to change the vault, and when it is done.
+import { flushCompileCache } from "node:module";
 import { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import { faultInjector } from "../../packages/fault-injector.ts";
 import { PersistenceStage } from "../persistence-stage.ts";
 import { NotesVault } from "./notes-import.ts";
+
+// A killed process would not leave the next one what it has compiled.
+flushCompileCache();
 
 const [folder = "", importId, datastoreId, killAt] = process.argv.slice(2);
 
