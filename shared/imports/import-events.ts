@@ -52,6 +52,8 @@ export const ImportCompletedSchema = AnyImportEventSchema.extend(DatastoreOfImpo
   /** The GUID of the datastore. */
   datastoreId: z.string(),
   datastoreGuid: z.string(),
+  /** Its row. */
+  datastore: z.object({ _id: z.int() }).optional(),
   durationMs: z.number(),
   statistics: z.custom<ImportStatistics>((value) => typeof value === "object" && value !== null),
   eventSequence: z.int().optional(),

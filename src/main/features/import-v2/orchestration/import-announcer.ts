@@ -101,6 +101,7 @@ export class ImportAnnouncer {
       ...describeImport(active),
       datastoreId: datastoreGuid,
       datastoreGuid,
+      ...(result.datastoreId !== undefined && { datastore: { _id: result.datastoreId } }),
       durationMs: Date.now() - active.startedAt,
       statistics,
       ...(typeof eventSequence === "number" && { eventSequence }),

@@ -1,0 +1,99 @@
+import { expect, it } from "vitest";
+import type { UiFilter, UiPagination, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import { applicationDatabase } from "../../../database/testing/application-database.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { openTestStore } from "../../event-store/testing/open-test-store.ts";
+import { executeEventstoreOperationsUiQuery } from "./eventstore-operations.ts";
+
+async function openOperations() {
+  const { connection } = await applicationDatabase("eventstore");
+  const add = (correlation: string, startedAt: number, values: object = {}) =>
+    addRow(connection, "operations", { correlation, started_at: startedAt, status: "completed", ...values });
+  const list = (filters: UiFilter[] = [], sorts: UiSort[] = [], pagination: UiPagination = { limit: 10 }) =>
+    executeEventstoreOperationsUiQuery(connection, filters, sorts, pagination, ["vault-1a", "1a"]);
+  return { add, list };
+}
+
+it("lists only what concerns the user's vaults or none, the latest first", async () => {
+  const { add, list } = await openOperations();
+  add("own", 1, { vault_id: "vault-1a" });
+  add("foreign", 2, { vault_id: "vault-2b" });
+  add("general", 3);
+  add("short id", 4, { vault_id: "1a" });
+  expect(list().rows.map(({ _id }) => _id)).toEqual(["short id", "general", "own"]);
+  expect(list([], [{ field: "data", direction: "asc" }], { limit: 0, offset: -1 })).toMatchObject({
+    ...{ rows: [{ _id: "short id", startedAt: new Date(4) }], total: 3, hasMore: true },
+    nextCursor: "short id",
+  });
+});
+
+it("filters by the fields that it shows", async () => {
+  const { add, list } = await openOperations();
+  add("50% done", 1, { type: "import" });
+  add("500 done", 2, { type: "update" });
+  const ids = (...filters: UiFilter[]) => list(filters).rows.map(({ _id }) => _id);
+  expect(ids({ field: "startedAt", operator: "lt", value: new Date(2) })).toEqual(["50% done"]);
+  expect(ids({ field: "_id", operator: "contains", value: "0%" })).toEqual(["50% done"]);
+  expect(ids({ field: "operationType", operator: "in", value: [] })).toEqual([]);
+  const ignored: UiFilter[] = [
+    { field: "operationType", operator: "nin", value: [] },
+    { field: "startedAt", operator: "between", value: [1] },
+    { field: "data", operator: "eq", value: 1 },
+    { field: "_id", operator: "like", value: "x" },
+  ];
+  expect(ids(...ignored)).toHaveLength(2);
+});
+
+it("tells what became of an import that the event store has followed", async () => {
+  const { connection, publish } = await openTestStore(["import.started", "import.completed"]);
+  const run = { importId: "run-1", vaultId: "vault-1a", datastoreName: "Letters" };
+  publish("import.started", run);
+  publish("import.completed", {
+    ...{ ...run, datastoreId: "a-guid", datastoreGuid: "a-guid", datastore: { _id: 7 } },
+    // Too large to be kept beside the operation.
+    statistics: { datastore: { rootBlockCount: 1, blockCount: 5 }, notes: "x".repeat(20_000) },
+  });
+  const { rows } = executeEventstoreOperationsUiQuery(connection, [], [], {}, ["vault-1a"]);
+  expect(rows).toEqual([
+    expect.objectContaining({
+      ...{ _id: "run-1", operationType: "import", status: "completed", eventCount: 2 },
+      ...{ datastoreId: 7, datastoreGuid: "a-guid", datastoreName: "Letters", canOpenInDataPreview: true },
+      summary: "Letters — 1 note → 5 blocks",
+    }),
+  ]);
+});
+
+it.each([
+  ["import", "failed", false],
+  ["update", "failed", true],
+  ["datastore.delete", "failed", true],
+  ["datastore.delete", "completed", false],
+  ["agent.execution", "completed", false],
+])("after %s %s, the datastore can be opened: %s", async (type, status, canOpenInDataPreview) => {
+  const { add, list } = await openOperations();
+  add("a", 1, { type, status, data: '{"datastoreId":7}' });
+  expect(list().rows[0]).toMatchObject({ datastoreId: 7, canOpenInDataPreview });
+});
+
+it("tells interrupted operations from others that failed", async () => {
+  const { add, list } = await openOperations();
+  add("interrupted", 3, { status: "failed", data: '{"reason":"interrupted","retryExhausted":true}' });
+  add("other", 2, { status: "failed", data: '{"reason":"full disk","retryExhausted":true}' });
+  add("damaged", 1, { status: "failed", summary: "As it was", data: "{" });
+  expect(list().rows).toMatchObject([
+    { reason: "interrupted", retryExhausted: true },
+    { reason: null, retryExhausted: null },
+    { reason: null, summary: "As it was", datastoreId: null },
+  ]);
+});
+
+it.each([
+  ["import.completed", "import", '{"datastoreName":"Letters"}', "Letters"],
+  ["Letters are here", "import", '{"datastoreName":"Post"}', "Letters are here"],
+  ["datastore #? deleted", "datastore.delete", '{"datastoreName":"Letters"}', "Letters deleted"],
+  ["import", "import", "{}", "import"],
+])("shows for the summary %j of %s with %s: %j", async (summary, type, data, shown) => {
+  const { add, list } = await openOperations();
+  add("a", 1, { type, summary, data });
+  expect(list().rows[0]?.summary).toBe(shown);
+});
