@@ -10,8 +10,23 @@ export type DatastoreTelemetry = Pick<
   "consumeReconciliationOutcome" | "getIndexRebuildState"
 >;
 
-/** Nothing where the datastores are not opened, as in the threads of imports. */
-export function resolveDatastoreTelemetry(logger: StageLogger): DatastoreTelemetry | undefined {
+/** The same for the thread of an import, where no datastores are opened. */
+export interface DatastoreFindings {
+  readonly reconciliationOutcome: ReturnType<DatastoreTelemetry["consumeReconciliationOutcome"]>;
+  readonly indexRebuildState: ReturnType<DatastoreTelemetry["getIndexRebuildState"]>;
+}
+
+/** Nothing where the datastores are not opened and nobody has told what was found. */
+export function resolveDatastoreTelemetry(
+  logger: StageLogger,
+  findings?: DatastoreFindings,
+): DatastoreTelemetry | undefined {
+  if (findings) {
+    return {
+      consumeReconciliationOutcome: () => findings.reconciliationOutcome,
+      getIndexRebuildState: () => findings.indexRebuildState,
+    };
+  }
   try {
     const container = DIContainer.getInstance();
     if (!container.hasBinding(ServiceTokens.DatastoreSubsystem)) return undefined;

@@ -1,6 +1,7 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import type { ImportMemoryTelemetry } from "../../../libs/import-memory-telemetry.ts";
+import type { DatastoreFindings } from "../evaluation/datastore-telemetry.ts";
 import type { CancellationToken } from "./cancellation-token.ts";
 import type { ImportExecutionContext } from "./import-execution-context.ts";
 import { appendMemoryTelemetrySnapshot } from "./memory-telemetry.ts";
@@ -36,6 +37,7 @@ export interface PipelineReferences {
   eventSequence?: number | null;
   eventType?: "import" | "update" | "reparse";
   isReparseMode?: boolean;
+  datastoreFindings?: DatastoreFindings;
   localAiEffectiveIncludeFamilies?: readonly string[] | null;
   [name: string]: unknown;
 }

@@ -19,6 +19,7 @@ export interface ImportCancellerParts {
 }
 
 const REASON = "User requested cancellation";
+const REQUESTED: ImportCancellation = { success: true, message: "Import cancellation requested" };
 
 /** Stops imports that the user no longer wants. */
 export class ImportCanceller {
@@ -31,8 +32,12 @@ export class ImportCanceller {
   /** Takes the id of an import, or that of a batch, none of whose files is then imported any more. */
   handleCancelImport(id: string): ImportCancellation {
     const { imports, batches } = this.#parts;
-    const active = imports.get(batches.dropWaitingFiles(id) ?? id);
-    if (!active) return { success: false, message: `Import not found: ${id}` };
+    const importIdOfBatch = batches.dropWaitingFiles(id);
+    const active = imports.get(importIdOfBatch ?? id);
+    // One that has just ended may still be tidied up.
+    if (!active || active.failed || active.result) {
+      return importIdOfBatch ? REQUESTED : { success: false, message: `Import not found: ${id}` };
+    }
     return imports.queue.remove(active.importId) ? this.#cancelQueued(active) : this.#cancelRunning(active);
   }
 
@@ -51,7 +56,7 @@ export class ImportCanceller {
     const { importId } = active;
     if (!executor.cancel(importId)) logger.debug("No thread works on the cancelled import yet", { importId });
     this.#cancel(active);
-    return { success: true, message: "Import cancellation requested" };
+    return REQUESTED;
   }
 
   #cancel(active: ActiveImport): void {

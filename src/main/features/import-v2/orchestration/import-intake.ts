@@ -13,6 +13,7 @@ import { referencedPathOf, sourceFilesOf, validateFileSizes } from "./import-sou
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";
 import { PermissionManager } from "./permission-manager.ts";
+import { findTargetDatastore } from "./target-datastore.ts";
 import { UserPathValidator } from "./user-path-validator.ts";
 import { validateFdaAccess } from "./validate-fda-access.ts";
 
@@ -24,13 +25,6 @@ export interface ImportIntakeParts {
   readonly batches: Pick<PerFileBatches, "start">;
   /** The application's own copies of sources lie there. */
   readonly tempDir: string;
-}
-
-interface TargetDatastore {
-  readonly id: number;
-  readonly name: string;
-  readonly status: string;
-  readonly datasourceName: string | null;
 }
 
 /** Checks what somebody wants to have imported, and has it done. */
@@ -131,7 +125,7 @@ export class ImportIntake {
 function validate(request: unknown): ImportInput {
   const { success, data, error } = ImportInputSchema.safeParse(request);
   if (success) return data;
-  const issues = error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`);
+  const issues = error.issues.map(({ path, message }) => [...path, message].join(": "));
   throw new Error(`Import request validation failed: ${issues.join(", ")}`);
 }
 
@@ -144,14 +138,7 @@ function findTarget(
     if (forceReparse || regionScope) throw new Error("The request does not name a datastore.");
     return {};
   }
-  const datastore = vault.connect().get<TargetDatastore>(
-    `SELECT datastore._id AS id, datastore.name, datastore.status, datasource.name AS datasourceName
-     FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
-     WHERE datastore.guid = ?`,
-    guid,
-  );
-  if (!datastore) throw new Error("The datastore to update no longer exists.");
-  if (datastore.status === "deleting") throw new Error(`"${datastore.name}" is being deleted.`);
+  const datastore = findTargetDatastore(vault, guid);
   return {
     datasourceName: (forceReparse && datastore.datasourceName) || datasourceName,
     datastoreName: datastoreName || datastore.name,

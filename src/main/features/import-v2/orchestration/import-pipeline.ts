@@ -8,6 +8,7 @@ import type { ImportWorkerSuccess } from "../pipeline/import-worker-result.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import { buildImportSummary } from "./build-import-summary.ts";
+import { explainFailure } from "./explain-failure.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
 import { referencedPathOf, sourcePathsOf, validateImportSourceAvailability } from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
@@ -17,8 +18,10 @@ import {
   readmitFailedDatastore,
   settleDatastoreFolder,
 } from "./interrupted-datastore.ts";
+import { openDatastore, takeDatastoreFindings } from "./open-datastore.ts";
 import { buildPrimaryFailureReport } from "./primary-failure-report.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
+import { findTargetDatastore } from "./target-datastore.ts";
 import { inVaultTurn } from "./vault-turn.ts";
 import { normalizeWorkerError, serializeWorkerError } from "./worker-execution-error.ts";
 
@@ -55,6 +58,9 @@ export class ImportPipeline {
     let result: ImportWorkerSuccess;
     try {
       const vault = await openImportVault(active.input.vaultId);
+      const { datastoreId } = active.input;
+      // Not in the import's turn: to repair the datastore may take one as well.
+      if (datastoreId) await openDatastore(vault, datastoreId);
       result = await inVaultTurn(active, logger, () => this.#runInTurn(active, vault));
     } catch (error) {
       this.#fail(active, error);
@@ -79,21 +85,31 @@ export class ImportPipeline {
     const { executor, tempDbs } = this.#parts;
     const { importId, input: importInput, cancellationToken } = active;
     await validateImportSourceAvailability(importInput);
-    if (importInput.datastoreId) await readmitFailedDatastore(vault, importInput.datastoreId);
+    const { datastoreId } = importInput;
+    if (datastoreId) {
+      findTargetDatastore(vault, datastoreId);
+      await readmitFailedDatastore(vault, datastoreId);
+    }
     const tempDb = await tempDbs.create(importId);
     // Only the worker works with it.
     await tempDb.close();
     const executionContext = await this.#buildExecutionContext(active, vault);
     cancellationToken.throwIfCancelled();
     if (this.#isStopping) throw new Error("The application is closing");
-    return executor.execute({
+    const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);
+    const result = await executor.execute({
       ...{ importId, importInput, executionContext },
       vaultId: vault.id,
       vaultPath: vault.path,
       tempDbPath: tempDb.dbPath,
       debug: false,
+      ...(datastoreFindings && { datastoreFindings }),
       onGateRequest: (port) => this.#letCommit(importId, port),
     });
+    // Its thread may have finished just before it was to be stopped.
+    cancellationToken.throwIfCancelled();
+    active.result = result;
+    return result;
   }
 
   /** The only place that holds the secrets of a web service, and only while the import runs. */
@@ -133,7 +149,6 @@ export class ImportPipeline {
     const { logger, announcer, tempDbs, isTempDbNeeded, announceChange } = this.#parts;
     const isKept = isTempDbNeeded();
     await tempDbs.close(active.importId, !isKept);
-    active.result = result;
     active.partialStatistics = result.statistics;
     const completion = announcer.completed(active, result, { isTempDbKept: isKept });
     logger.info("Import completed", { summary: buildImportSummary(completion) });
@@ -152,7 +167,7 @@ export class ImportPipeline {
     const error = normalizeWorkerError(thrown);
     const diagnostics = buildPrimaryFailureReport(active, error);
     logger.error("Import failed", { importId, error: serializeWorkerError(thrown), diagnostics });
-    announcer.failed(active, { message: error.message, ...(error.code && { code: error.code }) });
+    announcer.failed(active, explainFailure(error));
   }
 
   async #discard(active: ActiveImport, vault: ImportVault): Promise<void> {

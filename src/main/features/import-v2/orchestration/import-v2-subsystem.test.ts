@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { PowerEventType } from "../../../../../shared/channels/power.ts";
@@ -6,6 +6,9 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
+import { readPackageHistory } from "../pipeline/testing/package-history.ts";
+import { rawConversation, writeExport } from "../plugins/chatgpt/testing/sample-export.ts";
+import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { bind, importRequest, startImports, VAULT } from "./testing/start-imports.ts";
 
 const PATIENCE = { timeout: 20_000 };
@@ -84,6 +87,66 @@ it("leaves nothing to be found of an import that is cancelled while it writes", 
   const again = await imports.handleStartImport(importRequest({ datastoreId: importId }));
   await expect.poll(() => typesOf(started, again.importId), PATIENCE).toContain("update:v2:completed");
   expect(vault().get("SELECT status FROM datastore WHERE guid = ?", importId)).toEqual({ status: "active" });
+});
+
+it("leaves nothing either of an import that was already complete when it was cancelled", async () => {
+  const started = await startImports();
+  const { imports, vault } = started;
+  const { execute } = ImportWorkerExecutor.prototype;
+  vi.spyOn(ImportWorkerExecutor.prototype, "execute").mockImplementationOnce(async function (
+    this: never,
+    run,
+  ) {
+    const result = await execute.call(this, run);
+    expect(await imports.handleCancelImport(run)).toMatchObject({ success: true });
+    return result;
+  });
+  const { importId } = await imports.handleStartImport(importRequest());
+  await expect.poll(() => imports.isImportingInto(VAULT), PATIENCE).toBe(false);
+  expect(typesOf(started, importId)).not.toContain("import:v2:completed");
+  expect(vault().all("SELECT status FROM datastore")).toEqual([{ status: "failed" }]);
+  expect(vault().all("SELECT content FROM block")).toEqual([]);
+
+  const again = await imports.handleStartImport(importRequest({ datastoreId: importId }));
+  await expect.poll(() => typesOf(started, again.importId), PATIENCE).toContain("update:v2:completed");
+  expect(vault().all("SELECT content FROM block")).toHaveLength(2);
+  const contents = { page: "Page", child: "Text" };
+  expect(await readPackageHistory(join(started.vaultPath, "datastores", importId))).toEqual([
+    { sequence: 1, contents, contentsBefore: {} },
+    { sequence: 2, contents, contentsBefore: contents },
+  ]);
+});
+
+it("repairs a datastore before it changes it, and reports what was found", async () => {
+  const started = await startImports();
+  const { imports, vaultPath } = started;
+  const path = tempFolder();
+  const importChats = async (titles: readonly string[], datastoreId?: string) => {
+    const conversations = titles.map((title) => rawConversation(title, [{ role: "user", content: title }]));
+    writeExport(path, { "conversations.json": conversations });
+    const source = { type: "directory", path } as const;
+    const request = importRequest({ datasourceName: "chatgpt", source, ...(datastoreId && { datastoreId }) });
+    const { importId } = await imports.handleStartImport(request);
+    await expect.poll(() => typesOf(started, importId).at(-1), PATIENCE).toMatch(/operation-completed$/);
+    return importId;
+  };
+  const datastoreGuid = await importChats(["Cats"]);
+  const folder = join(vaultPath, "datastores", datastoreGuid);
+  const outcome = { importId: "lost", phaseAtCrash: "starting", outcome: "rolled-back" };
+  const ensureResourceIndexForDatastore = vi.fn();
+  bind(ServiceTokens.DatastoreSubsystem, {
+    ensureResourceIndexForDatastore,
+    consumeReconciliationOutcome: () => outcome,
+    getIndexRebuildState: () => ({ rebuiltOnOpen: true, reason: "parse" }),
+    publishCacheInvalidation: () => {},
+  });
+  await importChats(["Cats", "Dogs"], datastoreGuid);
+  expect(ensureResourceIndexForDatastore).toHaveBeenCalledExactlyOnceWith(folder, datastoreGuid);
+  const [report] = globSync("events/2/**/evaluation-report.json", { cwd: folder });
+  expect(JSON.parse(readFileSync(join(folder, report!), "utf8")).resourceDiff).toMatchObject({
+    reconciliationReplayed: outcome,
+    indexRebuiltOnOpen: true,
+  });
 });
 
 it("lets imports wait in order, tells their places and never starts one that is cancelled meanwhile", async () => {

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
@@ -13,6 +14,10 @@ export interface ImportVault {
   readonly userId: string;
   /** Not to be kept across an `await`: a refresh may close it. */
   readonly connect: () => QueryConnection;
+}
+
+export function datastoreFolder({ path }: ImportVault, datastoreGuid: string): string {
+  return join(path, "datastores", datastoreGuid);
 }
 
 /** The active vault when no other is named. Fails for one that the active user may not use. */

@@ -1,13 +1,14 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { writeWithoutStalling } from "../../../services/datastore/deletion/write-without-stalling.ts";
 import { PackageWorker } from "../../../services/datastore/packages/package-worker.ts";
 import { releaseLockOfEndedThread } from "../packages/datastore-write-lock.ts";
+import { settleOwedPackage } from "../packages/owed-package.ts";
 import type { ActiveImport } from "./active-import.ts";
 import { datastoreGuidOf } from "./datastore-guid-of.ts";
-import type { ImportVault } from "./import-vaults.ts";
+import { datastoreFolder, type ImportVault } from "./import-vaults.ts";
 import { sweepPendingDatastore } from "./sweep-pending-datastore.ts";
 
 /** Ends or undoes what an import was doing to its datastore's folder when its thread was ended. */
@@ -16,7 +17,7 @@ export async function settleDatastoreFolder(
   active: ActiveImport,
   logger: NamedLogger,
 ): Promise<void> {
-  const datastoreDir = join(vault.path, "datastores", datastoreGuidOf(active));
+  const datastoreDir = datastoreFolder(vault, datastoreGuidOf(active));
   if (!existsSync(datastoreDir)) return;
   const worker = new PackageWorker(logger);
   try {
@@ -53,12 +54,9 @@ export async function discardUnfinishedImport(
 ): Promise<number | undefined> {
   const { importId } = active;
   try {
-    const datastore = vault
-      .connect()
-      .get<{ id: number }>(
-        "SELECT _id AS id FROM datastore WHERE guid = ? AND status = 'pending'",
-        datastoreGuidOf(active),
-      );
+    const datastore = await writeWithoutStalling(vault.connect, (connection) =>
+      findUnfinishedDatastore(connection, active),
+    );
     if (!datastore) return undefined;
     await sweepPendingDatastore(vault.id, datastore.id, shouldAbort);
     await writeWithoutStalling(vault.connect, (connection) =>
@@ -73,4 +71,26 @@ export async function discardUnfinishedImport(
     logger.warn("What the import has left could not be removed", { importId, error: messageOf(error) });
     return undefined;
   }
+}
+
+/** Its first import may have got as far as to activate it, and have been told as cancelled all the same. */
+function findUnfinishedDatastore(
+  connection: QueryConnection,
+  active: ActiveImport,
+): { id: number } | undefined {
+  const datastore = connection.get<{ id: number; status: string }>(
+    `SELECT _id AS id, status FROM datastore
+     WHERE guid = ? AND (status = 'pending' OR status = 'active' AND EXISTS (
+       SELECT 1 FROM event JOIN event_type ON event_type._id = event.type
+       WHERE event.guid = ? AND event_type.type = 'import'
+     ))`,
+    datastoreGuidOf(active),
+    active.importId,
+  );
+  if (datastore?.status === "active") {
+    connection.run("UPDATE datastore SET status = 'pending' WHERE _id = ?", datastore.id);
+    // Its package holds the blocks that go now.
+    settleOwedPackage(connection, datastore.id, { isOlderOwed: true });
+  }
+  return datastore;
 }

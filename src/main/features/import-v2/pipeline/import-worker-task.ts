@@ -1,5 +1,6 @@
 import type { MessagePort } from "node:worker_threads";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { DatastoreFindings } from "../evaluation/datastore-telemetry.ts";
 import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
 
 /** One import for a worker thread. */
@@ -19,6 +20,8 @@ export interface ImportWorkerTask {
     /** Where the import's temporary database is to be created. */
     readonly tempDbPath: string;
     readonly debug: boolean;
+    /** Given for a datastore that exists already. */
+    readonly datastoreFindings?: DatastoreFindings;
   };
   /** Carries the messages of `import-progress-messages.ts`. Without it nobody is asked before the vault is written. */
   readonly _progressPort?: MessagePort;

@@ -136,10 +136,10 @@ class ImportRun {
     return registry;
   }
 
-  #prepareContext(orchestrator: ContextPipelineOrchestrator): Promise<PipelineContext> {
+  async #prepareContext(orchestrator: ContextPipelineOrchestrator): Promise<PipelineContext> {
     const { data, executionContext } = this.#task;
-    const { importId, vaultId, importInput, debug } = data;
-    return orchestrator.prepareContext({
+    const { importId, vaultId, importInput, debug, datastoreFindings } = data;
+    const context = await orchestrator.prepareContext({
       importId,
       correlationId: `${vaultId.slice(0, 8)}-${Date.now()}-${importId.slice(0, 8)}-worker`,
       input: importInput,
@@ -154,6 +154,8 @@ class ImportRun {
         }
       },
     });
+    if (datastoreFindings) context.setRef("datastoreFindings", datastoreFindings);
+    return context;
   }
 
   #startStage(stage: string): void {

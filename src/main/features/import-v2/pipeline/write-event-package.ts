@@ -53,7 +53,7 @@ export async function writeEventPackage(
   const report = await buildEvaluationReport({
     ...{ tempDb, pipelineContext: context, importId, datasourceName, importType, statistics, logger },
     datastoreGuid: datastore.datastoreGuid,
-    datastoreTelemetry: resolveDatastoreTelemetry(logger),
+    datastoreTelemetry: resolveDatastoreTelemetry(logger, context.refs.datastoreFindings),
   });
   await writeFile(event.evaluationReportPath, JSON.stringify(report, null, 2));
 

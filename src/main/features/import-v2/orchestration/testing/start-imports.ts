@@ -54,6 +54,9 @@ export async function startImports(options: ImportOptions = {}) {
   });
   bind(ServiceTokens.DatastoreSubsystem, {
     publishCacheInvalidation: (change: object) => invalidations.push(change),
+    ensureResourceIndexForDatastore: async () => {},
+    consumeReconciliationOutcome: () => null,
+    getIndexRebuildState: () => ({ rebuiltOnOpen: false, reason: null }),
   });
 
   const events: [type: string, data: Record<string, unknown>][] = [];
