@@ -15,6 +15,13 @@ export const NAVIGATION_CONDITION = `is_boundary = 1 AND (is_entry = 1 OR contai
 export const BOOKMARK_CONDITION = `metadata IS NOT NULL AND json_valid(metadata) AND (
   json_extract(metadata, '$.entity.type') = 'Bookmark' OR json_extract(metadata, '$.shape[2]') = 'bookmark')`;
 
+/** Hardly any document goes deeper. */
+export const DEEP_BLOCK_LEVEL = 100;
+
+/** Blocks that lie deeper. The text of so many ids is long, which spares reading that of all other blocks. */
+export const DEEP_BLOCK_CONDITION = `length(id_path) > ${3 * DEEP_BLOCK_LEVEL} AND json_valid(id_path)
+  AND json_array_length(id_path) > ${DEEP_BLOCK_LEVEL}`;
+
 /** The indexes that a table's definition cannot express, or that are faster to build once the rows are there. */
 export const VAULT_INDEXES = {
   idx_block_datastore_source_uid:
@@ -35,9 +42,12 @@ export const VAULT_INDEXES = {
     ON augmentation_jobs(augmentation_type, datastore_guid)
     WHERE status IN ('pending', 'running', 'pending_resume', 'paused')`,
   idx_block_mtime: "CREATE INDEX IF NOT EXISTS idx_block_mtime ON block(mtime DESC, is_entry)",
-  idx_block_ctime: "CREATE INDEX IF NOT EXISTS idx_block_ctime ON block(ctime DESC, is_entry)",
-  idx_block_top_level: `CREATE INDEX IF NOT EXISTS idx_block_top_level ON block(datastore, sequence)
-    WHERE container IS NULL`,
+  idx_block_ctime: "CREATE INDEX IF NOT EXISTS idx_block_ctime ON block(ctime DESC, is_entry, datastore)",
+  idx_block_top_level: `CREATE INDEX IF NOT EXISTS idx_block_top_level
+    ON block(datastore, sequence, mtime, ctime) WHERE container IS NULL`,
+  idx_block_nav_children: `CREATE INDEX IF NOT EXISTS idx_block_nav_children
+    ON block(container, datastore, sequence, mtime, ctime) WHERE ${NAVIGATION_CONDITION}`,
+  idx_block_deep: `CREATE INDEX IF NOT EXISTS idx_block_deep ON block(root_id) WHERE ${DEEP_BLOCK_CONDITION}`,
   idx_block_bookmark: `CREATE INDEX IF NOT EXISTS idx_block_bookmark ON block(datastore)
     WHERE ${BOOKMARK_CONDITION}`,
 } as const;

@@ -1,0 +1,15 @@
+/** One entry of a vault's activity feed. */
+export interface UiActivity {
+  readonly _id: number;
+  readonly guid: string;
+  readonly eventType: string;
+  /** One line for people. */
+  readonly summary: string;
+  readonly ctime: Date;
+  readonly datastoreName: string | null;
+  readonly datasourceName: string | null;
+  readonly addedBlocks: number;
+  readonly changedBlocks: number;
+  readonly vaultName: null;
+  readonly datastoreGuid: string | null;
+}

@@ -1,0 +1,68 @@
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { BLOCK_ENTITY, type TableQueryConfig, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
+import { DATASOURCE_ENTITY, DATASOURCE_UI_TO_STORAGE_FIELD_MAP } from "./datasource-list.ts";
+import { DATASTORE_ENTITY, DATASTORE_UI_TO_STORAGE_FIELD_MAP } from "./datastore-list.ts";
+import { buildGroupOrderByClause, buildGroupWhereClause } from "./group-clauses.ts";
+import { columnOf, toColumnFilters } from "./table-fields.ts";
+
+export interface GroupQuery {
+  readonly db: QueryConnection;
+  readonly entity: string;
+  readonly groupField: string;
+  readonly filters: readonly UiFilter[];
+  readonly groupSort?: string | undefined;
+}
+
+export interface GroupCounts {
+  readonly groups: readonly { readonly value: unknown; readonly count: number }[];
+  readonly totalGroups: number;
+}
+
+interface GroupQueryEntity {
+  readonly fields: Readonly<Record<string, string>>;
+  readonly config: TableQueryConfig;
+}
+
+const ENTITIES = new Map<string, GroupQueryEntity>([
+  ["blocks", { fields: UI_TO_STORAGE_FIELD_MAP, config: BLOCK_ENTITY }],
+  ["datasources", { fields: DATASOURCE_UI_TO_STORAGE_FIELD_MAP, config: DATASOURCE_ENTITY }],
+  ["datastores", { fields: DATASTORE_UI_TO_STORAGE_FIELD_MAP, config: DATASTORE_ENTITY }],
+]);
+const LOG_TAG = "[GroupQuery]";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
+
+export function getGroupQueryEntityConfig(entity: string): GroupQueryEntity | undefined {
+  return ENTITIES.get(entity);
+}
+
+/** Counts an entity's rows by the values of one field. */
+export function executeGroupQuery({ db, entity, groupField, filters, groupSort }: GroupQuery): GroupCounts {
+  const queried = getGroupQueryEntityConfig(entity);
+  if (!queried) throw new Error(`${LOG_TAG} Unsupported entity: ${entity}`);
+  const { table, allowedColumns } = queried.config;
+  const column = columnOf(groupField, queried.fields);
+  if (column === undefined || !allowedColumns.includes(column)) {
+    const allowed = allowedColumns.join(", ");
+    throw new Error(
+      `${LOG_TAG} Invalid group field: ${groupField}. Allowed fields for ${entity}: ${allowed}`,
+    );
+  }
+  const where = buildGroupWhereClause(mapFilters(filters, queried));
+  const groups = db.all<{ value: unknown; count: number }>(
+    `SELECT ${column} AS value, count(*) AS count FROM ${table.name} ${where.sql}
+     GROUP BY ${column} ${buildGroupOrderByClause(groupSort, column)}`,
+    ...where.parameters,
+  );
+  return { groups, totalGroups: groups.length };
+}
+
+function mapFilters(filters: readonly UiFilter[], { fields, config }: GroupQueryEntity): UiFilter[] {
+  return toColumnFilters(filters, fields).filter(({ field }) => {
+    if (config.allowedColumns.includes(field)) return true;
+    logger.warn("Skipping filter on unmapped field", { field });
+    return false;
+  });
+}

@@ -1,0 +1,128 @@
+import { sql } from "kysely";
+import type {
+  UiFilter,
+  UiPagination,
+  UiQueryResult,
+  UiSort,
+} from "../../../../../shared/data-grid/ui-records.ts";
+import type {
+  StoredCoverImage,
+  TreeScope,
+  UiTreeBlock,
+} from "../../../../../shared/data-grid/ui-tree-block.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { loadBlocks } from "./load-blocks.ts";
+import { loadNameLookupContext } from "./name-lookup-context.ts";
+import { withFolderCovers } from "./tree-covers.ts";
+import { buildTreeOrder } from "./tree-order.ts";
+import { readTreeParents } from "./tree-parents.ts";
+import { countSiblings, SiblingFinder, type Siblings } from "./tree-siblings.ts";
+import { toUiBlockBatch } from "./ui-block.ts";
+import { where } from "./ui-filters.ts";
+import { inDirection } from "./ui-sorts.ts";
+
+const DEFAULT_LIMIT = 100;
+const MAX_LIMIT = 500;
+const SORT_PATH_DIGITS = 10;
+
+type StoredTreeBlock = UiTreeBlock<StoredCoverImage>;
+
+interface PlacedBlock {
+  readonly id: number;
+  readonly sortPath: string;
+}
+
+interface Page {
+  readonly limit: number;
+  readonly offset: number;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
+
+/** One page of the children of some blocks. The next cursor is the offset of the next page. */
+export function executeBlocksTreeChildrenUiQuery(
+  db: QueryConnection,
+  filters: readonly UiFilter[],
+  sorts: readonly UiSort[],
+  pagination: UiPagination,
+  scope: TreeScope,
+): UiQueryResult<StoredTreeBlock> {
+  const page = { limit: toTreePageSize(pagination.limit), offset: Math.max(pagination.offset ?? 0, 0) };
+  const parents = readTreeParents(scope);
+  if (!parents) return { rows: [], total: 0, hasMore: false };
+  const finder = new SiblingFinder(db, filters);
+  const { placed, total } = selectPage(db, finder.find(parents), sorts, page);
+  if (placed.length === 0) return { rows: [], total: 0, hasMore: false };
+  const next = page.offset + placed.length;
+  const hasMore = next < total;
+  const rows = withFolderCovers(db, loadTreeBlocks(db, placed, finder));
+  return { rows, total, hasMore, ...(hasMore && { nextCursor: String(next) }) };
+}
+
+export function toTreePageSize(limit: number | undefined): number {
+  return Math.min(Math.max(limit ?? DEFAULT_LIMIT, 1), MAX_LIMIT);
+}
+
+/** The children of one parent follow those of another, so that a page can hold several parents' children. */
+function selectPage(
+  db: QueryConnection,
+  families: readonly Siblings[],
+  sorts: readonly UiSort[],
+  { limit, offset }: Page,
+): { placed: PlacedBlock[]; total: number } {
+  const placed: PlacedBlock[] = [];
+  let total = 0;
+  for (const siblings of families) {
+    const count = countSiblings(db, siblings);
+    const from = Math.max(offset - total, 0);
+    const to = Math.min(offset + limit - total, count);
+    if (from < to) placed.push(...selectSiblings(db, siblings, sorts, { limit: to - from, offset: from }));
+    total += count;
+  }
+  return { placed, total };
+}
+
+function selectSiblings(
+  db: QueryConnection,
+  { source, condition, order, parentRank }: Siblings,
+  sorts: readonly UiSort[],
+  { limit, offset }: Page,
+): PlacedBlock[] {
+  const terms = buildTreeOrder(sorts, order).map(({ value, isDescending }) =>
+    inDirection(value, isDescending ? "desc" : "asc"),
+  );
+  const query = sql<{ _id: number }>`
+    SELECT _id FROM ${source} ${where(condition)}
+    ORDER BY ${sql.join(terms)} LIMIT ${limit} OFFSET ${offset}`;
+  return db.all(query.compile(db.compose)).map(({ _id }, index) => ({
+    id: _id,
+    sortPath: [parentRank, offset + index].map(toSortable).join("."),
+  }));
+}
+
+function toSortable(place: number): string {
+  return String(place).padStart(SORT_PATH_DIGITS, "0");
+}
+
+function loadTreeBlocks(
+  db: QueryConnection,
+  placed: readonly PlacedBlock[],
+  finder: SiblingFinder,
+): StoredTreeBlock[] {
+  const ids = placed.map(({ id }) => id);
+  const sortPaths = new Map(placed.map(({ id, sortPath }) => [id, sortPath]));
+  const parents = finder.findParents(ids);
+  const stored = loadBlocks(db, ids);
+  const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
+  for (const { index, errors } of invalid) {
+    logger.warn("A damaged block was left out of a tree", { id: stored[index]?._id, errors });
+  }
+  return valid.map((block) => ({
+    ...block,
+    ...{ depth: 0, treeDepth: 0, treeOriginalDepth: 0 },
+    treeParentId: block.container,
+    treeSortPath: sortPaths.get(block._id)!,
+    treeHasChildren: parents.has(block._id),
+  }));
+}
