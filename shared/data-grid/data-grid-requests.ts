@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { DocumentPage, TreeRow } from "./document-page.ts";
 import type { UiActivity } from "./ui-activity.ts";
 import type { UiBlock } from "./ui-block.ts";
 import type { UiCollection } from "./ui-collection.ts";
@@ -148,7 +149,12 @@ const DocumentPageSchema = RequestSchema.extend({
 });
 export const GetDocumentRequestSchema = DocumentPageSchema.extend({ rootId: z.string() });
 export type GetDocumentRequest = z.infer<typeof GetDocumentRequestSchema>;
+export interface GetDocumentResponse extends DocumentPage {
+  /** Only on the page that it stands on. */
+  readonly rootBlock: TreeRow | null;
+}
 
+/** Answered with a `BoundedSlicePage`. */
 export const GetBoundedSliceRequestSchema = DocumentPageSchema.extend({
   targetBlockId: z.string(),
   sorts: SortsSchema.optional(),

@@ -8,6 +8,7 @@ import type { RedactorRegistry } from "../../services/action-registry/redactor-r
 import type { AgentSubsystem } from "../../services/agent/agent-subsystem.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
+import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llama-status-store.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
@@ -95,7 +96,7 @@ export const ServiceTokens = {
   ImportV2Subsystem: new ServiceToken<ImportV2Subsystem>("import-v2-subsystem"),
   ExportV2Subsystem: new ServiceToken("export-v2-subsystem"),
   ThreadObservabilitySubsystem: new ServiceToken("thread-observability-subsystem"),
-  DataGridQuerySubsystem: new ServiceToken("datagrid-query-subsystem"),
+  DataGridQuerySubsystem: new ServiceToken<DataGridQuerySubsystem>("datagrid-query-subsystem"),
   VaultSubsystem: new ServiceToken<VaultSubsystem>("vault-subsystem"),
   DatastoreSubsystem: new ServiceToken<DatastoreSubsystem>("datastore-subsystem"),
   SettingsSubsystem: new ServiceToken<SettingsSubsystem>("settings-subsystem"),

@@ -18,6 +18,9 @@ interface ConnectionEntry {
   last_used_at: number;
 }
 
+/** Closes what another thread has open of the database at this path. */
+export type ReleaseDatabase = (databasePath: string) => Promise<void>;
+
 export interface ConnectionStats {
   readonly totalConnections: number;
   readonly connections: readonly {
@@ -33,6 +36,7 @@ export interface ConnectionStats {
 export class ConnectionManager {
   readonly #config: DatabaseInfrastructureConfig;
   readonly #entries = new Map<string, ConnectionEntry>();
+  readonly #releases = new Set<ReleaseDatabase>();
 
   constructor(config: DatabaseInfrastructureConfig) {
     this.#config = config;
@@ -78,7 +82,14 @@ export class ConnectionManager {
     }
   }
 
+  /** Has this done before a database closes, which may then be deleted. Gives what ends it. */
+  beforeClosing(release: ReleaseDatabase): () => void {
+    this.#releases.add(release);
+    return () => this.#releases.delete(release);
+  }
+
   async closeConnection(database: string): Promise<void> {
+    for (const release of this.#releases) await release(this.getDatabasePath(database));
     const entry = this.#entries.get(database);
     if (!entry) return;
     this.#entries.delete(database);

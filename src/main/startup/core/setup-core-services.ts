@@ -11,6 +11,7 @@ import { ImportV2Subsystem } from "../../features/import-v2/orchestration/import
 import { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
+import { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
 import { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
 import { EncryptionService } from "../../services/secrets/encryption-service.ts";
@@ -94,6 +95,7 @@ function bindCoreServices(container: DIContainer): void {
   container.bind(ServiceTokens.SecretStore, SecretStore, SINGLETON);
   container.bind(ServiceTokens.SecretRepository, SecretRepository, SINGLETON);
   container.bind(ServiceTokens.SettingsService, SettingsService, SINGLETON);
+  container.bind(ServiceTokens.DataGridQuerySubsystem, new DataGridQuerySubsystem(bus), SINGLETON);
 }
 
 function bindImports(container: DIContainer, bus: CentralEventBus): void {

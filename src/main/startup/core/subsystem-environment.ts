@@ -64,6 +64,15 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       return new VaultSubsystem(bus(), vaultService, vaultService.config.appDataPath);
     },
   },
+  {
+    name: "DataGridQuerySubsystem",
+    create: () => {
+      const dataGrid = resolve(ServiceTokens.DataGridQuerySubsystem);
+      dataGrid.setContextService(resolve(ServiceTokens.ContextInfra).contextService);
+      dataGrid.setDbInfra(resolve(ServiceTokens.DatabaseInfra));
+      return dataGrid;
+    },
+  },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
   {

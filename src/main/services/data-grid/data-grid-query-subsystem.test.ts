@@ -1,0 +1,201 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { createBridgeCodec } from "../../../../shared/bridge-codec.ts";
+import {
+  DataGridEventType,
+  DataGridIpcChannel,
+  DataGridRendererChannel,
+  DocumentIpcChannel,
+} from "../../../../shared/channels/data-grid.ts";
+import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
+import { ImportV2EventType } from "../../../../shared/channels/import.ts";
+import { EncodedAnswer } from "../../../../shared/encoded-answer.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { type BusEvent, createBusEvent } from "../../core/event-bus/bus-event.ts";
+import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { DatabaseAPI } from "../../database/database-api.ts";
+import { tempFolder, tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
+import { appContext, userContext } from "../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
+import { ActionRegistry } from "../action-registry/action-registry.ts";
+import { DataGridQuerySubsystem } from "./data-grid-query-subsystem.ts";
+
+const VAULT = "vault-1a";
+const codec = createBridgeCodec();
+
+async function startDataGrid() {
+  const infrastructure = tempInfrastructure({}, VAULT);
+  const api = new DatabaseAPI(appContext(), infrastructure);
+  await initializeVaultDatabase(api, VAULT);
+  const actions = new ActionRegistry();
+  DIContainer.getInstance().rebind(ServiceTokens.ActionRegistry, actions, { type: "singleton" });
+  const requests = new FakeRequestHub();
+  const clipboard = { writeText: vi.fn() };
+  const dialogs = { save: vi.fn() };
+  providePlatformShell({ requests, clipboard, dialogs } as unknown as Shell);
+  const bus = new CentralEventBus();
+  const told: BusEvent[] = [];
+  bus.subscribe(DataGridEventType.CACHE_INVALIDATE, (event) => {
+    if (event.metadata?.rendererChannel === DataGridRendererChannel.INVALIDATE) told.push(event);
+  });
+  const dataGrid = new DataGridQuerySubsystem(bus);
+  await dataGrid.initialize();
+  onTestFinished(async () => {
+    await dataGrid.shutdown();
+    providePlatformShell(undefined);
+    DIContainer.getInstance().reset();
+  });
+
+  /** The answer's data, or the message of its failure. */
+  const ask = async (channel: string, request: object = {}) => {
+    const answer = await requests.invoke(channel, { database: VAULT, ...request });
+    const envelope =
+      answer instanceof EncodedAnswer ? codec.decode(String(Buffer.from(answer.json))) : answer;
+    const { data, error } = envelope as { data: unknown; error?: { message: string } };
+    return error ? error.message : data;
+  };
+  const connect = () => {
+    dataGrid.setContextService({ getActiveUserContext: async () => userContext(VAULT) });
+    dataGrid.setDbInfra(infrastructure);
+  };
+  const publish = (type: string, data: object, metadata?: BusEvent["metadata"]) =>
+    bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data, metadata }));
+  return {
+    actions,
+    ask,
+    clipboard,
+    connect,
+    dataGrid,
+    dialogs,
+    infrastructure,
+    publish,
+    told,
+    vault: api.vault(VAULT),
+  };
+}
+
+const LIST = { entity: "blocks", filters: [], sorts: [], pagination: { limit: 10 } };
+
+it("lets the user's window at the user's vaults only", async () => {
+  const { ask, connect } = await startDataGrid();
+  expect(await ask(DataGridIpcChannel.GET_DATABASES)).toEqual({ databases: [] });
+  expect(await ask(DataGridIpcChannel.QUERY, LIST)).toBe("Context service not initialized");
+  connect();
+  expect(await ask(DataGridIpcChannel.GET_DATABASES)).toEqual({
+    databases: [{ id: VAULT, name: VAULT, type: "vault" }],
+  });
+  const empty = { data: [], totalCount: 0, hasMore: false, queryOffset: 0 };
+  expect(await ask(DataGridIpcChannel.QUERY, LIST)).toEqual(empty);
+  const refusal = "Access denied to vault: 2b";
+  const foreign = { ...LIST, database: "vault-2b", rootId: "1", blockId: "1" };
+  expect(await ask(DataGridIpcChannel.QUERY, foreign)).toBe(refusal);
+  expect(await ask(DocumentIpcChannel.GET_DOCUMENT, foreign)).toBe(refusal);
+  const position = { ...foreign, entity: "datastores" };
+  expect(await ask(DataGridIpcChannel.FIND_POSITION, position)).toBe(refusal);
+  expect(await ask(DataGridIpcChannel.FIND_POSITION, { ...position, database: VAULT })).toEqual({
+    offset: -1,
+    found: false,
+  });
+});
+
+it("answers the window and the actions alike", async () => {
+  const { actions, ask, connect, vault } = await startDataGrid();
+  connect();
+  const datasource = addRow(vault, "datasource", { name: "mail" });
+  addRow(vault, "datastore", { name: "Letters", datasource, status: "active" });
+  const request = { ...LIST, entity: "datastores" };
+  const page = await ask(DataGridIpcChannel.QUERY, request);
+  expect(page).toMatchObject({ data: [{ name: "Letters", createdTime: expect.any(Date) }], totalCount: 1 });
+  const result = await actions.get("datagrid.query")?.execute({ database: VAULT, ...request }, {} as never);
+  expect(result).toEqual(page);
+});
+
+it("answers while somebody writes, and lets go of a database that closes", async () => {
+  const { ask, connect, infrastructure, vault } = await startDataGrid();
+  connect();
+  vault.run("BEGIN IMMEDIATE");
+  addRow(vault, "datasource", { name: "mail" });
+  const request = { ...LIST, entity: "datasources" };
+  expect(await ask(DataGridIpcChannel.QUERY, request)).toMatchObject({ totalCount: 0 });
+  vault.run("COMMIT");
+  expect(await ask(DataGridIpcChannel.QUERY, request)).toMatchObject({ totalCount: 1 });
+  const name = `${VAULT}.db`;
+  await infrastructure.connectionManager.closeConnection(name);
+  // Otherwise the log of the last changes would still lie beside the file.
+  const header = readFileSync(infrastructure.connectionManager.getDatabasePath(name));
+  expect([header[18], header[19]]).toEqual([1, 1]);
+});
+
+it("tells the window once what is out of date", async () => {
+  const { dataGrid, publish, told } = await startDataGrid();
+  const operations = { database: "eventstore", entities: ["eventstore-operations"], operation: "update" };
+  publish(DataGridEventType.CACHE_INVALIDATE, operations);
+  publish(ImportV2EventType.OPERATION_COMPLETED, { vaultId: VAULT });
+  publish(DatastoreEventType.DELETE_COMPLETED, { datastoreId: 1 }, { vaultId: VAULT });
+  dataGrid.publishInvalidation("1a", ["collections"], [5], "update");
+  dataGrid.publishInvalidation("system", ["users"], undefined, "update");
+  const contents = expect.arrayContaining(["blocks", "datastores"]);
+  expect(told.map(({ data }) => data)).toEqual([
+    operations,
+    { database: VAULT, entities: contents, operation: "update", timestamp: expect.any(Number) },
+    { database: VAULT, entities: contents, operation: "delete", timestamp: expect.any(Number) },
+    {
+      database: VAULT,
+      entities: ["collections"],
+      ids: [5],
+      operation: "update",
+      timestamp: expect.any(Number),
+    },
+    { database: "system", entities: ["users"], operation: "update", timestamp: expect.any(Number) },
+  ]);
+});
+
+it("copies and saves all blocks of a document", async () => {
+  const { ask, clipboard, connect, dialogs, vault } = await startDataGrid();
+  connect();
+  const datasource = addRow(vault, "datasource", {});
+  const datastore = addRow(vault, "datastore", { datasource });
+  const add = (content: string, container: number | null, sequence: number) =>
+    addRow(vault, "block", { content, container, sequence, datastore, root_id: container });
+  const root = add('A: "letter"', null, 0);
+  vault.transaction(() => {
+    for (let line = 0; line < 1100; line++) add(`Line ${line}`, root, 1100 - line);
+  });
+  const document = { rootId: String(root), datastoreId: 1, format: "json", action: "copy" };
+  expect(await ask(DocumentIpcChannel.EXPORT, document)).toEqual({ success: true, blockCount: 1101 });
+  const text: string = clipboard.writeText.mock.lastCall?.[0];
+  const blocks = JSON.parse(text);
+  expect(text).toBe(JSON.stringify(blocks, null, 2));
+  expect(Object.keys(blocks[0])).toEqual([
+    ...["_id", "source_uid", "content", "container", "sequence", "depth"],
+    ...["annotations_text", "annotations_blocks", "annotations_marks", "metadata"],
+  ]);
+  expect(blocks).toHaveLength(1101);
+  expect(blocks.at(-1)).toMatchObject({ content: "Line 0", depth: 1 });
+
+  const filePath = join(tempFolder(), "letter.csv");
+  dialogs.save.mockResolvedValueOnce({ canceled: false, filePath });
+  const file = { ...document, format: "csv", action: "save" };
+  expect(await ask(DocumentIpcChannel.EXPORT, file)).toEqual({ success: true, filePath, blockCount: 1101 });
+  expect(dialogs.save).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: "A letter.csv" }));
+  const lines = readFileSync(filePath, "utf8").split("\n");
+  expect(lines).toHaveLength(1103);
+  expect(lines[1]).toContain('"A: ""letter"""');
+
+  dialogs.save.mockResolvedValueOnce({ canceled: true });
+  expect(await ask(DocumentIpcChannel.EXPORT, { ...file, documentTitle: "../x" })).toMatchObject({
+    cancelled: true,
+  });
+  expect(dialogs.save).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: "x.csv" }));
+  expect(await ask(DocumentIpcChannel.EXPORT, { ...file, rootId: "none" })).toEqual({
+    success: false,
+    blockCount: 0,
+  });
+  expect(dialogs.save).toHaveBeenCalledTimes(2);
+});

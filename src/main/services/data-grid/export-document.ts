@@ -1,0 +1,47 @@
+import type {
+  ExportDocumentRequest,
+  ExportDocumentResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
+import type { VaultReaders } from "./reader/vault-readers.ts";
+
+const FORMATS = {
+  json: { name: "JSON", extension: "json" },
+  csv: { name: "CSV", extension: "csv" },
+};
+/** With four bytes each, these and the extension are as many as a name may have. */
+const MAX_NAME_CHARS = 60;
+
+/** Copies a document, or saves it where the user says. */
+export async function exportDocument(
+  readers: Pick<VaultReaders, "read">,
+  databasePath: string,
+  { rootId, format, action, documentTitle }: ExportDocumentRequest,
+  { clipboard, dialogs }: Pick<Shell, "clipboard" | "dialogs">,
+): Promise<ExportDocumentResponse> {
+  const { blocks, totalCount: blockCount } = await readers.read(databasePath, "documentStart", { rootId });
+  const [root] = blocks;
+  if (!root) return { success: false, blockCount: 0 };
+  if (action === "copy") {
+    await clipboard.writeText(await readers.read(databasePath, "documentText", { rootId, format }));
+    return { success: true, blockCount };
+  }
+  const { name, extension } = FORMATS[format];
+  const fileName = toFileName(documentTitle) || toFileName(root.content) || "document";
+  const { canceled, filePath } = await dialogs.save({
+    defaultPath: `${fileName}.${extension}`,
+    filters: [{ name, extensions: [extension] }],
+  });
+  if (canceled || !filePath) return { success: true, cancelled: true, blockCount };
+  await readers.read(databasePath, "documentFile", { rootId, format, filePath });
+  return { success: true, filePath, blockCount };
+}
+
+/** Leaves out what some system refuses in the name of a file. */
+function toFileName(title = ""): string {
+  const readable = title.replace(/[\p{Cc}<>:"/\\|?*]+/gu, " ").replace(/\s+/g, " ");
+  return [...readable]
+    .slice(0, MAX_NAME_CHARS)
+    .join("")
+    .replace(/^[ .]+|[ .]+$/g, "");
+}

@@ -1,0 +1,79 @@
+import { closeSync, openSync, writeFileSync } from "node:fs";
+import type { DocumentPage, TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { stringifyCsvSync } from "../../../features/import-v2/shared/csv.ts";
+import { chunksOf } from "../../../libs/chunks-of.ts";
+import { queryDocumentDescendants } from "./document-queries.ts";
+import { loadTreeRows } from "./document-rows.ts";
+import { selectDocumentIds } from "./document-walk.ts";
+
+export type ExportFormat = "json" | "csv";
+
+export interface DocumentTextRequest {
+  readonly rootId: string;
+  readonly format: ExportFormat;
+}
+
+export interface DocumentFileRequest extends DocumentTextRequest {
+  readonly filePath: string;
+}
+
+const COLUMNS = [
+  ...(["_id", "source_uid", "content", "container", "sequence", "depth"] as const),
+  ...(["annotations_text", "annotations_blocks", "annotations_marks", "metadata"] as const),
+];
+
+/** Only blocks that contain each other lie deeper. */
+const MAX_DEPTH = 10_000;
+const BLOCKS_AT_ONCE = 1000;
+const ALL = { limit: -1, offset: 0 };
+
+/** The root alone, with the number of all blocks. */
+export function findDocument(db: QueryConnection, rootId: string): DocumentPage {
+  return queryDocumentDescendants(db, rootId, { maxDepth: MAX_DEPTH, limit: 1 });
+}
+
+export function renderDocument(db: QueryConnection, request: DocumentTextRequest): string {
+  return [...renderParts(db, request)].join("");
+}
+
+/** Documents can be larger than what fits into memory. */
+export function writeDocument(db: QueryConnection, { filePath, ...request }: DocumentFileRequest): void {
+  const file = openSync(filePath, "w");
+  try {
+    for (const part of renderParts(db, request)) writeFileSync(file, part);
+  } finally {
+    closeSync(file);
+  }
+}
+
+function renderParts(db: QueryConnection, { rootId, format }: DocumentTextRequest): Iterable<string> {
+  const blocks = readBlocks(db, Number.parseInt(rootId, 10));
+  return format === "json" ? renderJson(blocks) : renderCsv(blocks);
+}
+
+function* readBlocks(
+  db: QueryConnection,
+  rootId: number,
+): Iterable<Pick<TreeRow, (typeof COLUMNS)[number]>[]> {
+  const ids = selectDocumentIds(db, { rootId, maxDepth: MAX_DEPTH, isBounded: false }, ALL);
+  for (const some of chunksOf(ids, BLOCKS_AT_ONCE)) yield loadTreeRows(db, some, rootId);
+}
+
+function* renderJson(blocks: Iterable<object[]>): Iterable<string> {
+  let start = "[\n";
+  for (const some of blocks) {
+    const list = JSON.stringify(some, [...COLUMNS], 2);
+    yield start + list.slice("[\n".length, -"\n]".length);
+    start = ",\n";
+  }
+  yield "\n]";
+}
+
+function* renderCsv(blocks: Iterable<object[]>): Iterable<string> {
+  let header = true;
+  for (const some of blocks) {
+    yield stringifyCsvSync(some, COLUMNS, { header });
+    header = false;
+  }
+}
