@@ -88,9 +88,8 @@ export class ImportDispatcher {
   }
 
   async onImportFinished(active: ActiveImport): Promise<void> {
-    const { logger, imports, power } = this.#parts;
+    const { logger, imports } = this.#parts;
     const { importId } = active;
-    power.letSleep(importId);
     imports.freeSlot(importId);
     for (const listener of this.#finishListeners) {
       try {

@@ -40,6 +40,7 @@ it.each<[string, () => Partial<ImportInput>, RegExp]>([
   ],
   ["an unknown datastore", () => ({ datastoreId: "gone" }), /no longer exists/],
   ["a foreign vault", () => ({ vaultId: "vault-2b" }), /^No access to vault "vault-2b"$/],
+  ["a datastore without a name", () => ({ datastoreName: " " }), /needs a name/],
   ["a reparse of nothing", () => ({ forceReparse: true }), /does not name a datastore/],
   [
     "files without names for their datastores",

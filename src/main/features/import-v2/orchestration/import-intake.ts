@@ -136,6 +136,7 @@ function findTarget(
 ): Partial<ActiveImport["input"]> {
   if (!guid) {
     if (forceReparse || regionScope) throw new Error("The request does not name a datastore.");
+    if (!datastoreName.trim()) throw new Error("The new datastore needs a name.");
     return {};
   }
   const datastore = findTargetDatastore(vault, guid);

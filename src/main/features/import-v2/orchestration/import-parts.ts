@@ -54,6 +54,7 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
     executeImportPipeline: (active) => pipeline.executeImportPipeline(active),
   });
   const batches = new PerFileBatches(logger, dispatcher);
+  dispatcher.onFinished(({ importId }) => power.letSleep(importId));
   dispatcher.onFinished(({ importId, failed }) => batches.advanceBatch(importId, failed));
   return {
     imports,

@@ -25,6 +25,12 @@ const manyPages = (count: number) => ({
   data: { pages: Array.from({ length: count }, (_, id) => ({ id: `page-${id}`, title: `Page ${id}` })) },
 });
 
+it("lists the importers", async () => {
+  const { imports } = await startImports();
+  const chatgpt = { id: "chatgpt", name: "ChatGPT", supportedTypes: ["json"], isRemote: false };
+  expect(await imports.handleGetPlugins()).toContainEqual(expect.objectContaining(chatgpt));
+});
+
 it("brings a source into the vault and tells how far it has got", async () => {
   const tempDir = tempFolder();
   const started = await startImports({ tempDir });

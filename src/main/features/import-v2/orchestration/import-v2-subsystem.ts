@@ -16,6 +16,7 @@ import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem
 import { findService } from "../../../services/datastore/find-service.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
+import { ImportCatalogue } from "./import-catalogue.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
 import type { ImportParts } from "./import-parts.ts";
 
@@ -43,6 +44,7 @@ export class ImportV2Subsystem
   implements ImportStarter
 {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2");
+  readonly #catalogue = new ImportCatalogue();
   #crossSubsystemUnsubscribers: readonly (() => void)[] = [];
   #options: ImportOptions = {};
   #loading: Promise<ImportParts> | undefined;
@@ -71,9 +73,8 @@ export class ImportV2Subsystem
     if (activeVaultId) void this.#reportInterruptedImports(activeVaultId);
   }
 
-  async handleGetPlugins(): Promise<V2PluginInfo[]> {
-    const { getV2PluginRegistry } = await import("../pipeline/v2-plugin-registry.ts");
-    return getV2PluginRegistry().getAvailablePlugins();
+  handleGetPlugins(): Promise<V2PluginInfo[]> {
+    return this.#catalogue.getAvailablePlugins();
   }
 
   async handleStartImport(input: ImportInput): Promise<ImportAcknowledgment> {
