@@ -18,7 +18,7 @@ export interface BlockScope {
   readonly condition: MaybeCondition;
   /** The same for finding them all: texts are looked up in the text index. */
   readonly search: MaybeCondition;
-  /** The index that the search has to use: SQLite's planner passes partial ones over. */
+  /** The index that the search has to use: SQLite's planner would pass it over. */
   readonly index: BlockIndex | undefined;
   /** What to look up in the text index where that alone finds them. */
   readonly textExpression: string | undefined;
@@ -32,17 +32,13 @@ interface FilterParts {
 
 export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
-  const searches = parts.map(({ condition, textSearch }) =>
-    textSearch ? allOf([textSearch.condition, textSearch.isExact ? undefined : condition]) : condition,
-  );
-  const isFoundByText = parts.length > 0 && parts.every(({ textSearch }) => textSearch?.isExact);
+  const expressions = parts.flatMap(({ textSearch }) => textSearch?.expression ?? []);
+  const isFoundByText = parts.length > 0 && expressions.length === parts.length;
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
-    search: allOf(searches),
-    index: findPartialIndex(parts),
-    textExpression: isFoundByText
-      ? parts.map(({ textSearch }) => `(${textSearch?.expression})`).join(" AND ")
-      : undefined,
+    search: allOf(parts.map(({ condition, textSearch }) => textSearch?.condition ?? condition)),
+    index: findIndex(parts),
+    textExpression: isFoundByText ? expressions.map((each) => `(${each})`).join(" AND ") : undefined,
   };
 }
 
@@ -67,11 +63,8 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   if (isBookmarkField(field)) return { filter, condition: buildBookmarkCondition(filter) };
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter);
-  return {
-    filter: columnFilter,
-    condition: buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns),
-    textSearch: buildTextSearch(db, columnFilter),
-  };
+  const condition = buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
+  return { filter: columnFilter, condition, textSearch: buildTextSearch(db, columnFilter, condition) };
 }
 
 function toColumnFilter({ field, operator, value }: UiFilter): UiFilter {
@@ -81,13 +74,15 @@ function toColumnFilter({ field, operator, value }: UiFilter): UiFilter {
   return { field: column, operator, value: Array.isArray(value) ? value.map(toTime) : toTime(value) };
 }
 
-function findPartialIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
-  if (parts.some(({ textSearch }) => textSearch)) return undefined;
+function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
+  if (parts.some(({ textSearch }) => textSearch?.isList)) return undefined;
   const filters = parts.map(({ filter }) => filter);
-  const has = (field: string, operator: string) =>
-    filters.some((filter) => filter.field === field && filter.operator === operator);
+  const has = (field: string, ...operators: readonly string[]) =>
+    filters.some((filter) => filter.field === field && operators.includes(filter.operator));
   if (filters.some(({ field }) => field === "navTreeOnly")) return "idx_block_nav_tree";
   if (filters.some(passesOnlyBookmarks)) return "idx_block_bookmark";
   if (has("container", "isNull") && has("datastore", "eq")) return "idx_block_top_level";
+  const isByCreation = filters.every(({ field }) => ["ctime", "datastore", "is_entry"].includes(field));
+  if (isByCreation && has("ctime", "gt", "gte", "lt", "lte", "between")) return "idx_block_ctime";
   return undefined;
 }

@@ -164,6 +164,29 @@ describe("executeBlocksUiQuery", () => {
     expect(namesIn(vault, filter)).toEqual(names);
   });
 
+  it("counts and pages through very many texts", () => {
+    const { vault, add } = emptyVault();
+    add("letter", { mtime: 99_999 });
+    vault.run(
+      `INSERT INTO block (source_uid, content, sequence, ctime, mtime, is_entry, datastore, annotations_text,
+         annotations_blocks, annotations_marks, id_path)
+       SELECT value, 'Invoice ' || value, 1, 1, value, value % 2, 1, '', '', '', '' FROM json_each(?)`,
+      JSON.stringify(Array.from({ length: 12_000 }, (_, index) => index + 1)),
+    );
+    const filters = [{ field: "content", operator: "contains", value: "invoice" }];
+    const isEntry = { field: "isEntry", operator: "eq", value: true };
+    const page = { limit: 2, offset: 1 };
+    const all = executeBlocksUiQuery(vault, filters, [], page);
+    expect([all.total, ...all.rows.map(({ content }) => content)]).toEqual([
+      12_000,
+      "Invoice 11999",
+      "Invoice 11998",
+    ]);
+    const entries = executeBlocksUiQuery(vault, [...filters, isEntry], [], page);
+    expect([entries.total, entries.rows[0]?.content]).toEqual([6000, "Invoice 11997"]);
+    expect(findBlocksUiPosition(vault, "2", filters, [])).toEqual({ offset: 11_999, found: true });
+  });
+
   it("keeps only what belongs in the navigation tree", () => {
     const { vault, add } = emptyVault();
     const container = add("root", { is_boundary: 1 });

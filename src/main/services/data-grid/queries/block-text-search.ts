@@ -3,38 +3,59 @@ import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS } from "../../../database/vault/schema/block-full-text.ts";
-import type { SqlCondition } from "./ui-filters.ts";
+import { allOf, type MaybeCondition } from "./ui-filters.ts";
 
-/** Finds the blocks that a filter on their text lets pass. */
+/** How the blocks that pass a filter on their text are found by the text index. */
 export interface TextSearch {
-  readonly expression: string;
-  readonly condition: SqlCondition;
-  /** Else it also finds blocks that the filter refuses. */
-  readonly isExact: boolean;
+  readonly condition: MaybeCondition;
+  /** Whether the condition names the blocks themselves. */
+  readonly isList: boolean;
+  /** What to look up where that alone finds them. */
+  readonly expression?: string;
 }
 
 const INDEXED_COLUMNS = ["content", "property_text"];
 const SHORTEST_TEXT = 3;
+const LONGEST_LIST = 10_000;
 
 export function isTextOperator(operator: string): boolean {
   return ["contains", "startsWith", "endsWith"].includes(operator);
 }
 
-/** None for other filters, for texts that are too short, and in a vault without a text index. */
+/**
+ * None for other filters, for texts that are too short, and in a vault without a text index. `passes` tells whether a
+ * block passes the filter.
+ */
 export function buildTextSearch(
   db: QueryConnection,
   { field, operator, value }: UiFilter,
+  passes: MaybeCondition,
 ): TextSearch | undefined {
   if (!INDEXED_COLUMNS.includes(field) || !isTextOperator(operator) || typeof value !== "string") return;
   // A zero character would end the expression.
   if ([...value].length < SHORTEST_TEXT || value.includes("\0") || !hasTextIndex(db)) return;
   const expression = `${field} : ${quoteFtsText(value)}`;
-  return {
+  const ids = findFew(db, expression);
+  if (ids) {
+    const isListed = sql<never>`block._id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+    return { condition: allOf([isListed, passes]), isList: true };
+  }
+  const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
+  // Both take small letters for capitals, but the index does so beyond ASCII too. To check so many texts takes long.
+  const isSure = operator === "contains" && /^[ -~]*$/.test(value);
+  return isSure
+    ? { condition: isFound, isList: false, expression }
+    : { condition: allOf([isFound, passes]), isList: false };
+}
+
+/** None where there are many. */
+function findFew(db: QueryConnection, expression: string): number[] | undefined {
+  const rows = db.all<{ rowid: number }>(
+    "SELECT rowid FROM fts_block WHERE fts_block MATCH ? LIMIT ?",
     expression,
-    condition: sql`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`,
-    // Both take a small letter for a capital one, the index also beyond ASCII.
-    isExact: operator === "contains" && /^[ -~]*$/.test(value),
-  };
+    LONGEST_LIST + 1,
+  );
+  return rows.length > LONGEST_LIST ? undefined : rows.map(({ rowid }) => rowid);
 }
 
 function hasTextIndex(db: QueryConnection): boolean {

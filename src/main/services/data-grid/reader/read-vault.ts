@@ -4,7 +4,8 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { VAULT_QUERIES, type VaultQueryName } from "./vault-queries.ts";
 
 const BUSY_TIMEOUT_MS = 5000;
-const CACHE_KIB = 64 * 1024;
+/** Holds the indexes of some million blocks. A smaller vault takes no more than its own size. */
+const CACHE_KIB = 256 * 1024;
 
 export interface VaultReadTask {
   readonly databasePath: string;

@@ -1,5 +1,7 @@
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
+import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
 import { SupersededError } from "./superseded-error.ts";
 
@@ -21,6 +23,9 @@ export class VaultReader {
 
   constructor() {
     this.#thread = new Piscina({ minThreads: 0, maxThreads: 1, idleTimeout: IDLE_TIMEOUT_MS });
+    this.#thread.on("message", (message) => {
+      if (isLogRecord(message)) routeWorkerLogs("vault-reader", undefined, [message]);
+    });
     this.#thread.on("error", (error) => {
       OTelLoggerFactory.getLogger("kestrune.services.datagrid-query").error("An idle reader failed", {
         error,
