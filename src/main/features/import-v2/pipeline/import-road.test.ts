@@ -28,7 +28,7 @@ let vault: NotesVault;
 
 beforeEach(async () => {
   vault = new NotesVault(tempFolder());
-  await vault.create();
+  await vault.open();
   onTestFinished(() => vault.client.close());
   vault.writeSource(OLD, ["sun", "moon"]);
 });

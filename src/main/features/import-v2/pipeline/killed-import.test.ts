@@ -2,11 +2,12 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { reconcileDatastoreCommitJournals } from "../packages/commit-journal-reconcile.ts";
 import { ensureResourceIndex } from "../packages/ensure-resource-index.ts";
 import { FAULT_LABELS } from "../packages/fault-labels.ts";
 import { processPendingCompactions } from "../packages/process-pending-compactions.ts";
+import { type CrashImages, takeCrashImages } from "./testing/crash-images.ts";
 import { expectSoundHistory } from "./testing/expect-sound-history.ts";
 import { contentsOf, type Note, NotesVault } from "./testing/notes-import.ts";
 import { runDoomedImport } from "./testing/run-doomed-import.ts";
@@ -38,9 +39,12 @@ function randomMoments(count: number, withinMs: number): number[] {
   return Array.from({ length: count }, () => Math.round(Math.random() * withinMs));
 }
 
-async function withVault(work: (vault: NotesVault) => Promise<void>): Promise<void> {
-  const vault = new NotesVault(mkdtempSync(join(root, "vault-")));
-  await vault.create();
+async function withVault(
+  work: (vault: NotesVault) => Promise<void>,
+  folder = mkdtempSync(join(root, "vault-")),
+): Promise<void> {
+  const vault = new NotesVault(folder);
+  await vault.open();
   try {
     await work(vault);
   } finally {
@@ -56,68 +60,101 @@ async function openDatastore({ folder }: NotesVault, datastoreGuid: string): Pro
   await ensureResourceIndex({ datastoreDir });
 }
 
+async function importOldNotes(vault: NotesVault, before: readonly Note[], after: readonly Note[]) {
+  vault.writeSource(before, ["kept", "gone"]);
+  const datastoreId = (await vault.import()).datastoreGuid!;
+  vault.writeSource(after, ["kept", "new"]);
+  return datastoreId;
+}
+
 async function expectSurvivedUpdate(
-  killAt: string | number,
+  vault: NotesVault,
+  datastoreId: string,
   before: readonly Note[],
   after: readonly Note[],
 ) {
-  await withVault(async (vault) => {
-    vault.writeSource(before, ["kept", "gone"]);
-    const datastoreId = (await vault.import()).datastoreGuid!;
-    vault.writeSource(after, ["kept", "new"]);
-    await runDoomedImport(vault, { importId: randomUUID(), datastoreId, killAt });
-
-    await openDatastore(vault, datastoreId);
-    const states = [contentsOf(before), contentsOf(after)];
-    expect(states).toContainEqual(vault.contents());
-    await vault.import({ datastoreId });
-    await expectSoundHistory(vault, datastoreId, states, ["kept", "gone", "new"]);
-    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
-  });
+  await openDatastore(vault, datastoreId);
+  const states = [contentsOf(before), contentsOf(after)];
+  expect(states).toContainEqual(vault.contents());
+  await vault.import({ datastoreId });
+  await expectSoundHistory(vault, datastoreId, states, ["kept", "gone", "new"]);
+  expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
 }
 
-async function expectSurvivedFirstImport(killAt: string | number, notes: readonly Note[]) {
-  await withVault(async (vault) => {
-    vault.writeSource(notes, ["sun", "moon"]);
-    const datastoreId = randomUUID();
-    await runDoomedImport(vault, { importId: datastoreId, killAt });
-
-    // Nobody has opened the datastore before the import is repeated.
-    await vault.import({ datastoreId });
-    await expectSoundHistory(vault, datastoreId, [contentsOf(notes)], ["sun", "moon"]);
-    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
-  });
+/** Nobody has opened the datastore before the import is repeated. */
+async function expectSurvivedFirstImport(vault: NotesVault, datastoreId: string, notes: readonly Note[]) {
+  await vault.import({ datastoreId });
+  await expectSoundHistory(vault, datastoreId, [contentsOf(notes)], ["sun", "moon"]);
+  expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
 }
 
-it.concurrent.each([
-  FAULT_LABELS.LOCK_ACQUIRED,
-  FAULT_LABELS.PREFLIGHT_DONE,
-  FAULT_LABELS.PHASE_STARTING_MARKER_WRITTEN,
-  FAULT_LABELS.RESOURCES_COPIED,
-  FAULT_LABELS.PHASE_RESOURCES_WRITTEN_MARKER,
-  FAULT_LABELS.N1_MANIFEST_WRITTEN,
-  FAULT_LABELS.PHASE_NEW_MANIFEST_MARKER,
-  FAULT_LABELS.INDEX_WRITTEN,
-  FAULT_LABELS.PHASE_INDEX_WRITTEN_MARKER,
-  PACKAGE_COMMITTED,
-  FAULT_LABELS.COMPACTION_BEFORE_REWRITE,
-  FAULT_LABELS.PREDECESSOR_MANIFEST_REWRITTEN,
-  FAULT_LABELS.COMPACTION_AFTER_REWRITE,
-  FAULT_LABELS.COMPACTION_BEFORE_DELETE,
-  FAULT_LABELS.LOCK_BEFORE_RELEASE,
-])("an update that is killed at %s loses nothing", (killAt) => expectSurvivedUpdate(killAt, OLD, NEW));
+describe("an update that is killed", () => {
+  const points = [
+    FAULT_LABELS.LOCK_ACQUIRED,
+    FAULT_LABELS.PREFLIGHT_DONE,
+    FAULT_LABELS.PHASE_STARTING_MARKER_WRITTEN,
+    FAULT_LABELS.RESOURCES_COPIED,
+    FAULT_LABELS.PHASE_RESOURCES_WRITTEN_MARKER,
+    FAULT_LABELS.N1_MANIFEST_WRITTEN,
+    FAULT_LABELS.PHASE_NEW_MANIFEST_MARKER,
+    FAULT_LABELS.INDEX_WRITTEN,
+    FAULT_LABELS.PHASE_INDEX_WRITTEN_MARKER,
+    PACKAGE_COMMITTED,
+    FAULT_LABELS.COMPACTION_BEFORE_REWRITE,
+    FAULT_LABELS.PREDECESSOR_MANIFEST_REWRITTEN,
+    FAULT_LABELS.COMPACTION_AFTER_REWRITE,
+    FAULT_LABELS.COMPACTION_BEFORE_DELETE,
+    FAULT_LABELS.LOCK_BEFORE_RELEASE,
+  ];
+  let datastoreId: string;
+  let images: CrashImages;
+  beforeAll(() =>
+    withVault(async (vault) => {
+      datastoreId = await importOldNotes(vault, OLD, NEW);
+      images = await takeCrashImages(vault, points, datastoreId, () => vault.import({ datastoreId }));
+    }),
+  );
 
-it.concurrent.each([FAULT_LABELS.RESOURCES_COPIED, FAULT_LABELS.INDEX_WRITTEN, PACKAGE_COMMITTED])(
-  "a first import that is killed at %s can be repeated",
-  (killAt) => expectSurvivedFirstImport(killAt, NEW),
-);
+  it.each(points)("at %s loses nothing", (point) =>
+    withVault((vault) => expectSurvivedUpdate(vault, datastoreId, OLD, NEW), images.get(point)),
+  );
+});
 
-it.concurrent.each(randomMoments(2, 300))(
-  "a large first import that is killed after %i ms can be repeated",
-  (killAt) => expectSurvivedFirstImport(killAt, manyNotes("One")),
-);
+describe("a first import that is killed", () => {
+  const points = [FAULT_LABELS.RESOURCES_COPIED, FAULT_LABELS.INDEX_WRITTEN, PACKAGE_COMMITTED];
+  const datastoreId = randomUUID();
+  let images: CrashImages;
+  beforeAll(() =>
+    withVault(async (vault) => {
+      vault.writeSource(NEW, ["sun", "moon"]);
+      images = await takeCrashImages(vault, points, datastoreId, () => vault.import({}, datastoreId));
+    }),
+  );
 
-it.concurrent.each(randomMoments(2, 300))(
-  "a large update that is killed after %i ms loses nothing",
-  (killAt) => expectSurvivedUpdate(killAt, manyNotes("One"), manyNotes("Two").slice(1)),
-);
+  it.each(points)("at %s can be repeated", (point) =>
+    withVault((vault) => expectSurvivedFirstImport(vault, datastoreId, NEW), images.get(point)),
+  );
+});
+
+describe("a process that is killed after", () => {
+  const [one, two] = [manyNotes("One"), manyNotes("Two").slice(1)];
+
+  it.concurrent.each(randomMoments(2, 300))(
+    "%i ms of a large first import lets it be repeated",
+    (killAfterMs) =>
+      withVault(async (vault) => {
+        vault.writeSource(one, ["sun", "moon"]);
+        const importId = randomUUID();
+        await runDoomedImport(vault, { importId, killAfterMs });
+        await expectSurvivedFirstImport(vault, importId, one);
+      }),
+  );
+
+  it.concurrent.each(randomMoments(2, 300))("%i ms of a large update loses nothing", (killAfterMs) =>
+    withVault(async (vault) => {
+      const datastoreId = await importOldNotes(vault, one, two);
+      await runDoomedImport(vault, { importId: randomUUID(), datastoreId, killAfterMs });
+      await expectSurvivedUpdate(vault, datastoreId, one, two);
+    }),
+  );
+});

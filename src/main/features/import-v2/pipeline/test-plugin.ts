@@ -107,7 +107,7 @@ export class TestPlugin extends AbstractBasePlugin<TestData, TestData> {
         original_title: page.title,
       },
     };
-    return this.createBlock(sourceUid, (page.title ?? page.content)!, options);
+    return this.createBlock(sourceUid, page.title ?? page.content ?? "", options);
   }
 }
 

@@ -1,6 +1,6 @@
 // Also used by processes that tests kill, which can't load the test runner.
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import {
@@ -71,8 +71,11 @@ export class NotesVault {
     this.#sourceFolder = join(folder, "source");
   }
 
-  async create(): Promise<void> {
+  /** Creates the vault's database unless it is there. */
+  async open(): Promise<void> {
+    const isNew = !existsSync(join(this.folder, "vault.db"));
     await this.client.connect();
+    if (!isNew) return;
     createVaultTables(this.client.db);
     createVaultIndexes(this.client.db);
     createBlockFts(this.client.db);
