@@ -3,35 +3,15 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import type { TableDefinition } from "../tables/table-definition.ts";
+import { checkFtsSorts, type FtsSort } from "./check-fts-sorts.ts";
 import { extractFtsSearchTerms } from "./extract-fts-search-terms.ts";
-import { findPropertyMatches, type PropertyMatch } from "./find-property-matches.ts";
+import { type FtsMatches, findFtsMatches } from "./find-fts-matches.ts";
 import { buildFtsExpression, type FtsConditions, type FtsQueryMode, matchingRows } from "./fts-query.ts";
 import type { FtsNormalization } from "./normalize-fts-operator-query.ts";
 import { readInThread } from "./read-in-thread.ts";
 
-/** Columns of blocks by which a list can be sorted. */
-const SORTABLE_FIELDS = [
-  "_id",
-  "source_uid",
-  "content",
-  "sequence",
-  "ctime",
-  "mtime",
-  "structure_type",
-  "is_boundary",
-  "is_entry",
-  "datastore",
-  "container",
-  "root_id",
-];
-
 /** 0 is the block's content, 1 the text of its properties. */
 export type FtsSnippetColumn = 0 | 1;
-
-export interface FtsSort {
-  readonly field: string;
-  readonly direction: "asc" | "desc";
-}
 
 export interface FtsSearchOptions extends FtsConditions {
   readonly queryMode?: FtsQueryMode;
@@ -47,22 +27,18 @@ export interface FtsSearchOptions extends FtsConditions {
   readonly sorts?: readonly FtsSort[];
 }
 
-export interface FtsSearchHit<Row = Record<string, unknown>> {
+export interface FtsSearchHit<Row = Record<string, unknown>> extends FtsMatches {
   readonly row: Row;
   readonly snippet: string;
   /** The smaller, the better the match. */
   readonly rank: number;
   readonly snippetColumn: FtsSnippetColumn;
-  readonly matchedColumns: readonly MatchedColumn[];
-  readonly propertyMatches: readonly PropertyMatch[];
 }
 
 export interface FtsOperatorResult<Row = Record<string, unknown>> {
   readonly results: FtsSearchHit<Row>[];
   readonly normalizations: readonly FtsNormalization[];
 }
-
-type MatchedColumn = "content" | "property_text";
 
 /** A source row with what the full-text index says of it. No column of ours begins with "$". */
 type FoundRow = Record<string, unknown> & {
@@ -122,10 +98,8 @@ function buildOrder(
   sorts: readonly FtsSort[] = [],
 ): RawBuilder<unknown> {
   if (sorts.length === 0) return sql`${sql.table(ftsTable)}.rank`;
+  checkFtsSorts(sorts);
   const terms = sorts.map(({ field, direction }) => {
-    if (!SORTABLE_FIELDS.includes(field)) {
-      throw new Error(`Invalid sort field: "${field}". Allowed fields: ${SORTABLE_FIELDS.join(", ")}`);
-    }
     return sql`${sql.ref(`${name}.${field}`)} ${direction === "desc" ? sql`DESC` : sql`ASC`}`;
   });
   return sql.join(terms);
@@ -156,22 +130,8 @@ function toHit(
   terms: readonly string[],
   wantedColumn?: FtsSnippetColumn,
 ): FtsSearchHit {
-  const matchedColumns = (["content", "property_text"] as const).filter((column) => {
-    const text = row[column];
-    return typeof text === "string" && containsAny(text.toLowerCase(), terms);
-  });
-  const hasPropertyMatch = matchedColumns.includes("property_text");
-  const snippetColumn = wantedColumn ?? (hasPropertyMatch ? 1 : 0);
-  return {
-    row,
-    snippet: snippetColumn === 1 ? $propertySnippet : $contentSnippet,
-    rank: $rank,
-    snippetColumn,
-    matchedColumns,
-    propertyMatches: hasPropertyMatch ? findPropertyMatches(row.metadata, terms) : [],
-  };
-}
-
-function containsAny(text: string, terms: readonly string[]): boolean {
-  return terms.some((term) => text.includes(term));
+  const matches = findFtsMatches(row, terms);
+  const snippetColumn = wantedColumn ?? (matches.matchedColumns.includes("property_text") ? 1 : 0);
+  const snippet = snippetColumn === 1 ? $propertySnippet : $contentSnippet;
+  return { row, snippet, rank: $rank, snippetColumn, ...matches };
 }

@@ -5,6 +5,9 @@ export const DROP_BLOCK_FULL_TEXT: readonly string[] = [
   "DROP TABLE IF EXISTS fts_block",
 ];
 
+/** How texts are cut up for the index: it finds any three characters or more. */
+export const BLOCK_TOKENIZER = "trigram case_sensitive 0 remove_diacritics 0";
+
 /** Fills the index anew from the rows of `block`. */
 export const REBUILD_BLOCK_FULL_TEXT = "INSERT INTO fts_block(fts_block) VALUES('rebuild')";
 
@@ -16,7 +19,7 @@ export function blockFullTextStatements(columns: readonly string[]): readonly st
   const remove = `INSERT INTO fts_block(fts_block, rowid, ${list}) VALUES ('delete', ${valuesOf("old")});`;
   return [
     `CREATE VIRTUAL TABLE fts_block USING fts5(${list}, content='block', content_rowid='_id',
-      tokenize='trigram case_sensitive 0 remove_diacritics 0')`,
+      tokenize='${BLOCK_TOKENIZER}')`,
     `CREATE TRIGGER block_ai AFTER INSERT ON block BEGIN ${add} END`,
     `CREATE TRIGGER block_ad AFTER DELETE ON block BEGIN ${remove} END`,
     // Other columns change often, and indexing a text anew for them would be the larger part of the work.

@@ -19,6 +19,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { executeActivitiesUiQuery } from "../queries/activities-query.ts";
 import { executeBlocksUiQuery } from "../queries/block-list.ts";
 import { findBlocksUiPosition } from "../queries/block-positions.ts";
+import { findSourceUids, loadBlocksBySourceUids } from "../queries/blocks-by-source-uids.ts";
 import { executeCollectionsUiQuery } from "../queries/collections-query.ts";
 import { executeDatasourcesUiQuery } from "../queries/datasource-list.ts";
 import { executeDatastoresUiQuery } from "../queries/datastore-list.ts";
@@ -77,6 +78,8 @@ export const VAULT_QUERIES = {
   blockPosition: (db: QueryConnection, { blockId, filters, sorts }: FindPositionRequest) =>
     findBlocksUiPosition(db, blockId, filters, sorts),
   search: executeFTSSearch,
+  sourceUids: findSourceUids,
+  blocksBySourceUids: loadBlocksBySourceUids,
   groups: (db: QueryConnection, request: QueryGroupsRequest) => executeGroupQuery({ db, ...request }),
   treeChildren: (db: QueryConnection, { filters, sorts, pagination, ...scope }: TreeChildrenRequest) =>
     executeBlocksTreeChildrenUiQuery(db, filters, sorts, pagination, scope),

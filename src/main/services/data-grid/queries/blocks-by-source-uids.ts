@@ -1,0 +1,31 @@
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { loadBlocks } from "./load-blocks.ts";
+import { loadNameLookupContext } from "./name-lookup-context.ts";
+import { toUiBlockBatch } from "./ui-block.ts";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
+
+/** Those of the ids by which the vault has a block. */
+export function findSourceUids(db: QueryConnection, sourceUids: readonly string[]): string[] {
+  return findFirstBlocks(db, sourceUids).map(({ source_uid: sourceUid }) => sourceUid);
+}
+
+/** The blocks in the order of their ids. Several datastores may hold a block of the same id: the oldest one counts. */
+export function loadBlocksBySourceUids(db: QueryConnection, sourceUids: readonly string[]): UiBlock[] {
+  const ids = findFirstBlocks(db, sourceUids).map(({ _id }) => _id);
+  if (ids.length === 0) return [];
+  const { valid, invalid } = toUiBlockBatch(loadBlocks(db, ids), loadNameLookupContext(db));
+  if (invalid.length > 0) logger.warn("Damaged blocks were left out", { count: invalid.length });
+  return valid;
+}
+
+function findFirstBlocks(db: QueryConnection, sourceUids: readonly string[]) {
+  return db.all<{ _id: number; source_uid: string }>(
+    `SELECT min(block._id) AS _id, block.source_uid
+     FROM json_each(?) AS wanted CROSS JOIN block ON block.source_uid = wanted.value
+     GROUP BY wanted.key ORDER BY wanted.key`,
+    JSON.stringify(sourceUids),
+  );
+}

@@ -1,0 +1,49 @@
+import { sql } from "kysely";
+import type { FtsSearchRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { allOf, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
+
+/** What a block of `block` must be like to pass the filters of a search; null when none can. */
+export function buildSearchScope(
+  db: QueryConnection,
+  {
+    datastoreIds = [],
+    datasourceIds: datasourceNames = [],
+    timeRange,
+  }: NonNullable<FtsSearchRequest["filters"]>,
+): MaybeCondition | null {
+  const wantedDatastores = datastoreIds.map(Number).filter(Number.isFinite);
+  const ofDatasources = datasourceNames.length > 0 ? findDatastores(db, datasourceNames) : undefined;
+  if (ofDatasources?.length === 0) return null;
+  return allOf([
+    wantedDatastores.length > 0 ? isInDatastores(wantedDatastores) : undefined,
+    ofDatasources && isInDatastores(ofDatasources),
+    timeRange && isWithin(timeRange),
+  ]);
+}
+
+function findDatastores(db: QueryConnection, datasourceNames: readonly string[]): number[] {
+  const datastores = db.all<{ _id: number }>(
+    `SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+     WHERE datasource.name IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(datasourceNames),
+  );
+  return datastores.map(({ _id }) => _id);
+}
+
+function isInDatastores(ids: readonly number[]): SqlCondition {
+  return sql`block.datastore IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+}
+
+function isWithin({
+  start,
+  end,
+  field,
+}: {
+  readonly start: number;
+  readonly end: number;
+  readonly field: string;
+}): SqlCondition {
+  const time = sql.ref(field === "mtime" ? "block.mtime" : "block.ctime");
+  return sql`${time} BETWEEN ${start} AND ${end}`;
+}
