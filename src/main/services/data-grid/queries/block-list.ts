@@ -45,7 +45,7 @@ export function executeBlocksUiQuery(
   return {
     rows: toUiBlocks(db, stored),
     total,
-    hasMore: cursor === undefined ? offset + stored.length < total : stored.length === limit,
+    hasMore: stored.length === limit && (cursor !== undefined || offset + limit < total),
     nextCursor: last && cursorValueOf(last, cursorField),
   };
 }

@@ -6,7 +6,8 @@ import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
 import { SupersededError } from "./superseded-error.ts";
 
 const WORKER = new URL("../../../../workers/vault-reader-worker.ts", import.meta.url).href;
-const IDLE_TIMEOUT_MS = 5 * 60_000;
+// A new thread takes about a second to load.
+const IDLE_TIMEOUT_MS = 30 * 60_000;
 
 interface WaitingRead {
   readonly task: VaultReadTask;
