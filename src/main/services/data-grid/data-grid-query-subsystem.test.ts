@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { createBridgeCodec } from "../../../../shared/bridge-codec.ts";
 import {
+  BlockStackIpcChannel,
   DataGridEventType,
   DataGridIpcChannel,
   DataGridRendererChannel,
@@ -112,6 +113,10 @@ it("answers the window and the actions alike", async () => {
   const request = { ...LIST, entity: "datastores" };
   const page = await ask(DataGridIpcChannel.QUERY, request);
   expect(page).toMatchObject({ data: [{ name: "Letters", createdTime: expect.any(Date) }], totalCount: 1 });
+  const byIds = { ids: ["unknown"], pagination: { offset: 3 } };
+  expect(await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, byIds)).toMatchObject({
+    ...{ data: [], queryOffset: 3, missingIds: ["unknown"] },
+  });
   const result = await actions.get("datagrid.query")?.execute({ database: VAULT, ...request }, {} as never);
   expect(result).toEqual(page);
 });

@@ -1,4 +1,5 @@
 import {
+  BlockStackIpcChannel,
   DataGridEventType,
   DataGridIpcChannel,
   DocumentIpcChannel,
@@ -17,6 +18,8 @@ import {
   type FindPositionRequest,
   type FtsSearchRequest,
   type FtsSearchResponse,
+  type GetBlocksByIdsRequest,
+  type GetBlocksByIdsResponse,
   type TreeChildrenRequest,
   type TreeChildrenResponse,
   type TreeScopePositionRequest,
@@ -257,6 +260,7 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
       this.#readVault("Document Position Query", "documentPosition", request),
     );
     this.onIpcEvent(DocumentIpcChannel.EXPORT, (request) => this.#exportDocument(request));
+    this.onIpcEvent(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, (request) => this.#fetchBlocks(request));
   }
 
   #setupEventBusSubscription(): void {
@@ -320,6 +324,15 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     });
   }
 
+  #fetchBlocks(request: GetBlocksByIdsRequest): Promise<GetBlocksByIdsResponse> {
+    return this.#report("Blocks By Ids Query", request, async () => {
+      const { user: context, dbInfra } = await this.#access.getUser();
+      // The first window shows nothing that needs it.
+      const { fetchBlocksByIds } = await import("./fetch-blocks-by-ids.ts");
+      return fetchBlocksByIds({ ...request, context, dbInfra, logger: this.#logger, readers: this.#readers });
+    });
+  }
+
   /** The answer is passed on as the reader has encoded it. */
   #readVault<Name extends VaultQueryName>(
     title: string,
@@ -334,7 +347,7 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
 
   async #report<Answer>(
     title: string,
-    { database, entity }: DatabaseRequest,
+    { database, entity }: Partial<DatabaseRequest>,
     work: () => Promise<Answer>,
   ): Promise<Answer> {
     const startedAt = performance.now();
