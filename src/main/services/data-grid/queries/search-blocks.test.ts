@@ -1,0 +1,144 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import type { FtsSearchRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { executeFTSSearch } from "./search-blocks.ts";
+
+const NEWEST_FIRST = [{ field: "editedTime", direction: "desc" }] as const;
+
+let vault: QueryConnection;
+
+beforeEach(() => {
+  vault = tempVault();
+  addRow(vault, "datasource", { _id: 1, name: "mbox" });
+  addRow(vault, "datasource", { _id: 2, name: "notes" });
+  addRow(vault, "datastore", { _id: 1, datasource: 1 });
+  addRow(vault, "datastore", { _id: 2, datasource: 2 });
+  addRow(vault, "datastore", { _id: 3, datasource: 2, source_domain: "project" });
+  addBlock(1, { content: "Old harbour, new harbour", mtime: 10, ctime: 30 });
+  addBlock(2, { content: "A harbour among many other things that are told here", mtime: 30, ctime: 10 });
+  addBlock(3, {
+    content: "Lighthouse",
+    mtime: 20,
+    ctime: 20,
+    datastore: 2,
+    ...properties({ place: "Harbour" }),
+  });
+  addBlock(4, { content: "The harbour in a draft", datastore: 3 });
+});
+
+function addBlock(_id: number, values: object): void {
+  const json = { id_path: "[]", annotations_blocks: "", annotations_marks: "" };
+  addRow(vault, "block", { _id, datastore: 1, container: null, root_id: null, ...json, ...values });
+}
+
+function properties(values: Readonly<Record<string, string>>) {
+  return {
+    property_text: Object.values(values).join("\n"),
+    metadata: JSON.stringify({ entity: { properties: values } }),
+  };
+}
+
+function search(request: Partial<FtsSearchRequest>) {
+  const page = { limit: 10, offset: 0 };
+  return executeFTSSearch(vault, {
+    database: "vault-1a",
+    query: "harbour",
+    sorts: [],
+    pagination: page,
+    ...request,
+  });
+}
+
+function idsOf({ data }: ReturnType<typeof search>): number[] {
+  return data.map(({ row }) => row._id);
+}
+
+describe("a search", () => {
+  it("gives the best matches first, each with what was found", () => {
+    const answer = search({});
+    expect(answer).toEqual({ data: expect.any(Array), totalCount: 3, hasMore: false });
+    expect(idsOf(answer).toSorted()).toEqual([1, 2, 3]);
+    const ranks = answer.data.map(({ rank }) => rank);
+    expect(ranks).toEqual(ranks.toSorted((a, b) => a - b));
+    expect(ranks[0]).toBeLessThan(0);
+    const hitOf = (id: number) => answer.data.find(({ row }) => row._id === id);
+    expect(hitOf(1)).toMatchObject({
+      ...{ snippet: "Old <mark>harbour</mark>, new <mark>harbour</mark>", snippetColumn: 0 },
+      ...{ matchedColumns: ["content"], propertyMatches: [], row: { datasourceName: "mbox" } },
+    });
+    expect(hitOf(3)).toMatchObject({
+      ...{ snippet: "Lighthouse", snippetColumn: 0, matchedColumns: ["property_text"] },
+      propertyMatches: [{ key: "place", value: "Harbour" }],
+    });
+  });
+
+  it("shows its matches as the request says", () => {
+    const style = { snippetColumn: 1, snippetTokens: 5, highlightStart: "[", highlightEnd: "]" };
+    const { data } = search({ query: "light* AND harbour", ...style });
+    expect(data).toMatchObject([{ snippet: "[Harbour]", snippetColumn: 1 }]);
+  });
+
+  it.each<[string, Partial<FtsSearchRequest>, number[]]>([
+    ["by datastore", { filters: { datastoreIds: ["2"] } }, [3]],
+    ["by no datastore where none is a number", { filters: { datastoreIds: ["x"] } }, [1, 2, 3]],
+    ["by the name of a datasource", { filters: { datasourceIds: ["mbox"] } }, [1, 2]],
+    ["by an unknown datasource", { filters: { datasourceIds: ["1"] } }, []],
+    ["by the last change", { filters: { timeRange: { start: 10, end: 20, field: "mtime" } } }, [1, 3]],
+    ["by creation", { filters: { timeRange: { start: 10, end: 20, field: "editedTime" } } }, [2, 3]],
+  ])("narrows %s", (_, request, ids) => {
+    const answer = search(request);
+    expect(idsOf(answer).toSorted()).toEqual(ids);
+    expect(answer).toEqual({ data: expect.any(Array), totalCount: ids.length, hasMore: false });
+  });
+
+  it("sorts and pages", () => {
+    const first = search({ sorts: NEWEST_FIRST, pagination: { limit: 2, offset: 0 } });
+    expect(first).toMatchObject({ totalCount: 3, hasMore: true, nextOffset: 2 });
+    const last = search({ sorts: NEWEST_FIRST, pagination: { limit: 2, offset: 2 } });
+    expect(last).toEqual({ data: expect.any(Array), totalCount: 3, hasMore: false });
+    expect([...idsOf(first), ...idsOf(last)]).toEqual([2, 3, 1]);
+    const sorts = [{ field: "metadata", direction: "asc" }] as const;
+    expect(() => search({ sorts })).toThrow('Invalid sort field: "metadata". Allowed fields: _id, ');
+  });
+
+  it("says how it changed the query", () => {
+    expect(search({ query: "harbour (old" }).normalizations).toEqual(["operators-unsupported:grouping"]);
+  });
+
+  it("leaves out damaged blocks", () => {
+    vault.run("UPDATE block SET annotations_blocks = '[' WHERE _id = 1");
+    expect(search({})).toMatchObject({ data: [{}, {}], totalCount: 3, hasMore: false });
+  });
+
+  it("names what went wrong", () => {
+    vault.run("DROP TABLE fts_block");
+    expect(() => search({})).toThrow(
+      expect.objectContaining({
+        code: "FTS_SEARCH_ERROR",
+        message: expect.stringMatching(/^FTS5 search failed: /),
+      }),
+    );
+  });
+});
+
+describe("a search with thousands of matches", () => {
+  beforeEach(() => {
+    vault.transaction(() => {
+      for (let id = 1001; id <= 4000; id += 1) {
+        const datastore = 1 + (id % 3);
+        addBlock(id, { content: id === 3001 ? "tide tide tide" : "the tide comes in", mtime: id, datastore });
+      }
+    });
+  });
+
+  it("finds, narrows, sorts and counts them alike", () => {
+    const best = search({ query: "tide", pagination: { limit: 2, offset: 0 } });
+    expect(idsOf(best)).toEqual([3001, 1002]);
+    expect(best).toMatchObject({ totalCount: 2000, hasMore: true, nextOffset: 2 });
+    const filters = { datastoreIds: [1], timeRange: { start: 0, end: 3000, field: "mtime" } };
+    const newest = search({ query: "tide", sorts: NEWEST_FIRST, filters });
+    expect(idsOf(newest)).toEqual(Array.from({ length: 10 }, (_, index) => 3000 - 3 * index));
+    expect(newest.totalCount).toBe(667);
+  });
+});
