@@ -174,7 +174,9 @@ export class ImportPipeline {
     const { logger, announceChange } = this.#parts;
     const shouldAbort = () => this.#isStopping;
     await settleDatastoreFolder(vault, active, logger);
-    const datastoreId = await discardUnfinishedImport(vault, active, logger, shouldAbort);
+    const discardedId = await discardUnfinishedImport(vault, active, logger, shouldAbort);
+    // An update keeps what it had written completely.
+    const datastoreId = discardedId ?? active.input.metadata?.resolvedDatastoreNumericId;
     if (datastoreId !== undefined) announceChange(vault.id, datastoreId);
   }
 }
