@@ -6,9 +6,9 @@ import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 const COVERS_PER_FOLDER = 3;
 
 const ImageSchema = z.object({
-  alt: z.string().optional(),
-  width: z.number().optional(),
-  height: z.number().optional(),
+  alt: z.string().optional().catch(undefined),
+  width: z.number().optional().catch(undefined),
+  height: z.number().optional().catch(undefined),
 });
 
 interface CoverRow {
@@ -43,7 +43,7 @@ export function withFolderCovers<Block extends UiTreeBlock<StoredCoverImage>>(
   if (!blocks.some(isFilledBookmarkFolder) || !db.get(HAS_PICTURES)) return [...blocks];
   return blocks.map((block) => {
     if (!isFilledBookmarkFolder(block)) return block;
-    const covers = db.all<CoverRow>(SELECT_COVERS, block._id).flatMap((row) => toCover(row) ?? []);
+    const covers = db.all<CoverRow>(SELECT_COVERS, block._id).map(toCover);
     return covers.length > 0 ? { ...block, bookmarkFolderCoverImages: covers } : block;
   });
 }
@@ -58,7 +58,6 @@ function isFilledBookmarkFolder({ treeHasChildren, metadata }: UiTreeBlock<Store
   );
 }
 
-function toCover({ sha256, title, image }: CoverRow): StoredCoverImage | undefined {
-  const { data } = ImageSchema.safeParse(parseRecord(image));
-  return data && { sha256, title, ...data };
+function toCover({ sha256, title, image }: CoverRow): StoredCoverImage {
+  return { sha256, title, ...ImageSchema.parse(parseRecord(image) ?? {}) };
 }
