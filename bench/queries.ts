@@ -1,0 +1,90 @@
+// What the window asks about a vault of four million blocks, many requests of each kind, answered by the vault's reader
+// thread. Half of the common ones should take no longer than a frame, and nearly all less than 100 ms.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { VaultReaders } from "../src/main/services/data-grid/reader/vault-readers.ts";
+import { createFilledVault } from "./support/million-blocks.ts";
+import { describeWindowRequests, type RequestKind } from "./support/window-requests.ts";
+
+const BLOCKS = Number(process.argv[2] ?? 4_000_000);
+/** Only requests whose title holds this text. */
+const WANTED = process.argv[3] ?? "";
+const MEDIAN_GOAL_MS = 16;
+const GOAL_MS = 100;
+const COMMON_ROUNDS = 40;
+const SLOW_ROUNDS = 5;
+
+const LINK_PREVIEWS = `
+  INSERT INTO link_preview (id, source_url, normalized_url, final_url, status, fetched_at, parser_version,
+      extraction_method, created_at, updated_at)
+    SELECT 'preview-' || _id, property_text, property_text, property_text,
+      CASE _id % 5 WHEN 0 THEN 'not_found' ELSE 'ready' END, '2025-01-01T00:00:00.000Z', '1', 'html', _id, _id
+    FROM block WHERE datastore = (SELECT _id FROM datastore WHERE name = 'Bookmarks') AND _id % 2 = 0`;
+
+const path = prepareVault();
+const { common, slow } = describeWindowRequests(path);
+const readers = new VaultReaders();
+const startedAt = performance.now();
+await readers.readEncoded(path, "names", undefined);
+console.log(`first answer of a new thread: ${(performance.now() - startedAt).toFixed(0)} ms`);
+await reportAll(common, COMMON_ROUNDS);
+console.log("These may take longer:");
+await reportAll(slow, SLOW_ROUNDS);
+await readers.shutdown();
+
+/** The vault stays for the next run, as long as new vaults have the same schema. */
+function prepareVault(): string {
+  const folder = join(tmpdir(), "kestrune-bench-queries");
+  mkdirSync(folder, { recursive: true });
+  const suffix = `-${BLOCKS}.db`;
+  const vaultPath = join(folder, `${hashSchema()}${suffix}`);
+  if (existsSync(vaultPath)) return vaultPath;
+  for (const outdated of readdirSync(folder).filter((name) => name.endsWith(suffix))) {
+    rmSync(join(folder, outdated));
+  }
+  console.log("The vault is being filled. This takes some minutes, once.");
+  const unfinished = join(folder, `unfinished-${process.pid}.db`);
+  createFilledVault(unfinished, BLOCKS);
+  const vault = new Database(unfinished);
+  vault.exec(LINK_PREVIEWS);
+  vault.close();
+  renameSync(unfinished, vaultPath);
+  return vaultPath;
+}
+
+function hashSchema(): string {
+  const empty = join(tmpdir(), `kestrune-bench-empty-${process.pid}.db`);
+  createFilledVault(empty, 0);
+  const vault = new Database(empty);
+  const statements = vault.prepare("SELECT sql FROM sqlite_schema").pluck().all();
+  vault.close();
+  rmSync(empty);
+  return createHash("sha256").update(JSON.stringify(statements)).digest("hex").slice(0, 16);
+}
+
+async function reportAll(kinds: Readonly<Record<string, RequestKind>>, rounds: number): Promise<void> {
+  for (const [title, kind] of Object.entries(kinds)) {
+    if (!title.includes(WANTED)) continue;
+    const times = await measure(kind, rounds);
+    const median = times[Math.floor(rounds / 2)]!;
+    const nearlyAll = times[Math.floor(rounds * 0.95)]!;
+    const verdict = median > MEDIAN_GOAL_MS || nearlyAll > GOAL_MS ? "  beyond the goal" : "";
+    const columns = [median, nearlyAll].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
+    console.log(`${title.padEnd(40)}${columns.join("")}${verdict}`);
+  }
+}
+
+/** From the shortest time to the longest. */
+async function measure([name, request]: RequestKind, rounds: number): Promise<number[]> {
+  const times: number[] = [];
+  for (let round = 0; round < rounds; round += 1) {
+    const roundStartedAt = performance.now();
+    // biome-ignore lint/suspicious/noExplicitAny: a kind's name and request belong together.
+    await readers.readEncoded(path, name, request() as any);
+    times.push(performance.now() - roundStartedAt);
+  }
+  return times.toSorted((one, other) => one - other);
+}
