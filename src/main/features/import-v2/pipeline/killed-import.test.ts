@@ -27,8 +27,9 @@ const NEW: readonly Note[] = [
   { id: "c", content: "Gamma" },
 ];
 
+/** More than are written at once. */
 function manyNotes(text: string): Note[] {
-  return Array.from({ length: 30 }, (_, page) => ({
+  return Array.from({ length: 12 }, (_, page) => ({
     id: `p${page}`,
     content: `Page ${page}`,
     children: Array.from({ length: 50 }, (_, index) => ({ id: `p${page}-${index}`, content: text })),
