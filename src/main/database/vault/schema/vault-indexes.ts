@@ -22,6 +22,17 @@ export const DEEP_BLOCK_LEVEL = 100;
 export const DEEP_BLOCK_CONDITION = `length(id_path) > ${3 * DEEP_BLOCK_LEVEL} AND json_valid(id_path)
   AND json_array_length(id_path) > ${DEEP_BLOCK_LEVEL}`;
 
+/**
+ * Texts in which the text index finds what SQLite's LIKE doesn't: it takes "ſ" for "s" and the Kelvin sign for "k", and
+ * reads on behind a zero character. Only beyond ASCII do the lengths differ, which spares most texts a closer look.
+ */
+export const MISREAD_TEXT_CONDITION = ["content", "property_text"]
+  .map(
+    (text) => `octet_length(${text}) > length(${text})
+      AND (instr(${text}, '\u017F') OR instr(${text}, '\u212A') OR instr(${text}, char(0)))`,
+  )
+  .join(" OR ");
+
 /** The indexes that a table's definition cannot express, or that are faster to build once the rows are there. */
 export const VAULT_INDEXES = {
   idx_block_datastore_source_uid:
@@ -50,6 +61,8 @@ export const VAULT_INDEXES = {
   idx_block_deep: `CREATE INDEX IF NOT EXISTS idx_block_deep ON block(root_id) WHERE ${DEEP_BLOCK_CONDITION}`,
   idx_block_bookmark: `CREATE INDEX IF NOT EXISTS idx_block_bookmark ON block(datastore)
     WHERE ${BOOKMARK_CONDITION}`,
+  idx_block_misread_text: `CREATE INDEX IF NOT EXISTS idx_block_misread_text ON block(_id)
+    WHERE ${MISREAD_TEXT_CONDITION}`,
 } as const;
 
 /** A datastore's packages are numbered; any number of its events may have written none. */

@@ -4,7 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { NAVIGATION_CONDITION, type VAULT_INDEXES } from "../../../database/vault/schema/vault-indexes.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
-import { buildTextSearch, isTextOperator, type TextSearch } from "./block-text-search.ts";
+import { buildTextSearch, isTextOperator, type TextLookup, type TextSearch } from "./block-text-search.ts";
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
@@ -20,8 +20,8 @@ export interface BlockScope {
   readonly search: MaybeCondition;
   /** The index that the search has to use: SQLite's planner would pass it over. */
   readonly index: BlockIndex | undefined;
-  /** What to look up in the text index where that alone finds them. */
-  readonly textExpression: string | undefined;
+  /** For counting them in the text index, where that alone finds them. */
+  readonly textIndexCondition?: MaybeCondition;
 }
 
 interface FilterParts {
@@ -32,13 +32,12 @@ interface FilterParts {
 
 export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
-  const expressions = parts.flatMap(({ textSearch }) => textSearch?.expression ?? []);
-  const isFoundByText = parts.length > 0 && expressions.length === parts.length;
+  const lookups = parts.flatMap(({ textSearch }) => textSearch?.lookup ?? []);
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
     search: allOf(parts.map(({ condition, textSearch }) => textSearch?.condition ?? condition)),
     index: findIndex(parts),
-    textExpression: isFoundByText ? expressions.map((each) => `(${each})`).join(" AND ") : undefined,
+    textIndexCondition: lookups.length === parts.length ? buildTextIndexCondition(lookups) : undefined,
   };
 }
 
@@ -47,9 +46,10 @@ export function buildBlockCondition(db: QueryConnection, filters: readonly UiFil
   return buildBlockScope(db, filters).search;
 }
 
-export function countBlocks(db: QueryConnection, { search, index, textExpression }: BlockScope): number {
-  if (textExpression === undefined) return countRows(db, blocksBy(index), search);
-  return countRows(db, "fts_block", sql`fts_block MATCH ${textExpression}`);
+export function countBlocks(db: QueryConnection, { search, index, textIndexCondition }: BlockScope): number {
+  return textIndexCondition
+    ? countRows(db, "fts_block", textIndexCondition)
+    : countRows(db, blocksBy(index), search);
 }
 
 /** For a FROM clause. */
@@ -65,6 +65,13 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   const columnFilter = toColumnFilter(filter);
   const condition = buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
   return { filter: columnFilter, condition, textSearch: buildTextSearch(db, columnFilter, condition) };
+}
+
+function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition {
+  if (lookups.length === 0) return undefined;
+  const expression = lookups.map((lookup) => `(${lookup.expression})`).join(" AND ");
+  const areRead = lookups.map(({ misreadBlocks }) => sql<never>`rowid NOT IN (${misreadBlocks})`);
+  return allOf([sql`fts_block MATCH ${expression}`, ...areRead]);
 }
 
 function toColumnFilter({ field, operator, value }: UiFilter): UiFilter {

@@ -166,25 +166,25 @@ describe("executeBlocksUiQuery", () => {
 
   it("counts and pages through very many texts", () => {
     const { vault, add } = emptyVault();
-    add("letter", { mtime: 99_999 });
+    for (const other of ["letter", "Taſk", "Tas\u212A", "Ta\0sk"]) add(other, { mtime: 99_999 });
     vault.run(
       `INSERT INTO block (source_uid, content, sequence, ctime, mtime, is_entry, datastore, annotations_text,
          annotations_blocks, annotations_marks, id_path)
-       SELECT value, 'Invoice ' || value, 1, 1, value, value % 2, 1, '', '', '', '' FROM json_each(?)`,
+       SELECT value, 'Task ' || value, 1, 1, value, value % 2, 1, '', '', '', '' FROM json_each(?)`,
       JSON.stringify(Array.from({ length: 12_000 }, (_, index) => index + 1)),
     );
-    const filters = [{ field: "content", operator: "contains", value: "invoice" }];
+    const filters = [{ field: "content", operator: "contains", value: "task" }];
     const isEntry = { field: "isEntry", operator: "eq", value: true };
     const page = { limit: 2, offset: 1 };
     const all = executeBlocksUiQuery(vault, filters, [], page);
     expect([all.total, ...all.rows.map(({ content }) => content)]).toEqual([
       12_000,
-      "Invoice 11999",
-      "Invoice 11998",
+      "Task 11999",
+      "Task 11998",
     ]);
     const entries = executeBlocksUiQuery(vault, [...filters, isEntry], [], page);
-    expect([entries.total, entries.rows[0]?.content]).toEqual([6000, "Invoice 11997"]);
-    expect(findBlocksUiPosition(vault, "2", filters, [])).toEqual({ offset: 11_999, found: true });
+    expect([entries.total, entries.rows[0]?.content]).toEqual([6000, "Task 11997"]);
+    expect(findBlocksUiPosition(vault, "5", filters, [])).toEqual({ offset: 11_999, found: true });
   });
 
   it("keeps only what belongs in the navigation tree", () => {

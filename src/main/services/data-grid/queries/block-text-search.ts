@@ -1,8 +1,9 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS } from "../../../database/vault/schema/block-full-text.ts";
+import { MISREAD_TEXT_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
 import { allOf, type MaybeCondition } from "./ui-filters.ts";
 
 /** How the blocks that pass a filter on their text are found by the text index. */
@@ -10,8 +11,14 @@ export interface TextSearch {
   readonly condition: MaybeCondition;
   /** Whether the condition names the blocks themselves. */
   readonly isList: boolean;
-  /** What to look up where that alone finds them. */
-  readonly expression?: string;
+  /** How the text index alone finds them. */
+  readonly lookup?: TextLookup;
+}
+
+export interface TextLookup {
+  readonly expression: string;
+  /** Finds by their ids the blocks that don't pass although the index finds them. */
+  readonly misreadBlocks: RawBuilder<unknown>;
 }
 
 const INDEXED_COLUMNS = ["content", "property_text"];
@@ -42,10 +49,13 @@ export function buildTextSearch(
   }
   const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
   // Both take small letters for capitals, but the index does so beyond ASCII too. To check so many texts takes long.
-  const isSure = operator === "contains" && /^[ -~]*$/.test(value);
-  return isSure
-    ? { condition: isFound, isList: false, expression }
-    : { condition: allOf([isFound, passes]), isList: false };
+  if (operator !== "contains" || !/^[ -~]*$/.test(value)) {
+    return { condition: allOf([isFound, passes]), isList: false };
+  }
+  const misreadBlocks = sql`SELECT block._id FROM block INDEXED BY idx_block_misread_text
+    WHERE (${sql.raw(MISREAD_TEXT_CONDITION)}) AND NOT ${passes}`;
+  const isRead = sql<never>`block._id NOT IN (${misreadBlocks})`;
+  return { condition: allOf([isFound, isRead]), isList: false, lookup: { expression, misreadBlocks } };
 }
 
 /** None where there are many. */

@@ -92,7 +92,7 @@ function selectSorted(
 ): RankedBlock[] {
   const isMatch = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
   const condition = allOf([isMatch, scope, excludeProjectInternalRows()]);
-  const blocks = { condition, search: condition, index: undefined, textExpression: undefined };
+  const blocks = { condition, search: condition, index: undefined };
   const ids = selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
   const ranks = db.all<RankedBlock>(
     `SELECT rowid AS _id, rank FROM fts_block
