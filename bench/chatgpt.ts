@@ -102,7 +102,7 @@ function openBareParts() {
        sequence, metadata)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
   );
-  const conversations = readJsonList(createReadStream(path, { highWaterMark: 1024 * 1024 }));
+  const conversations = readJsonList(createReadStream(path, { highWaterMark: 1024 * 1024 }), "ChatGPT");
   return {
     insertAll: database.transaction((rows: readonly TempDbBlock[]) => {
       for (const { source_uid, content, ctime, mtime, structure_type, ...row } of rows) {

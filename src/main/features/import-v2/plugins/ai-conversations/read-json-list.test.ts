@@ -7,6 +7,7 @@ async function* inPieces(json: string, size: number): AsyncGenerator<Uint8Array>
   for (let start = 0; start < bytes.length; start += size) yield bytes.subarray(start, start + size);
 }
 
+const EXPORTER = "Parrot";
 const ITEMS = [{ a: 'x"],\\', "[b": [1, { c: '\\\\"é\u{1F600}' }] }, [], "}", -1.5, null, [[["["]]]];
 
 it.each([
@@ -15,13 +16,23 @@ it.each([
   ["a list without items", " [ \n ] ", []],
 ])("reads %s, wherever its pieces end", async (_, json, items) => {
   for (let size = 1; size <= 20; size += 1) {
-    expect(await collect(readJsonList(inPieces(json, size)))).toEqual(items);
+    expect(await collect(readJsonList(inPieces(json, size), EXPORTER))).toEqual(items);
   }
 });
 
-it.each(['{"a":1}', "[1] [2]", "[1,]", "[,1]", '[{"a":1]]', '[{"a":1}', '["a', "", "null"])(
-  "refuses %s",
-  async (json) => {
-    await expect(collect(readJsonList(inPieces(json, 4)))).rejects.toThrow(SyntaxError);
-  },
-);
+it.each([
+  ['{"a":1}', "holds no conversations of Parrot. Please unpack"],
+  ["PK\u0003\u0004", "holds no conversations of Parrot"],
+  ["null", "holds no conversations of Parrot"],
+  ["", "is empty. Please ask Parrot for the export again."],
+  ["[1] [2]", "is damaged after its last conversation"],
+  ['[{"a":1}]]', "is damaged after its last conversation"],
+  ["[1,]", "is damaged in conversation 2. Please ask Parrot"],
+  ["[,1]", "is damaged in conversation 1"],
+  ['[{"a":1]]', "is damaged in conversation 1"],
+  ['[{"a":1},{"b":[2]', "breaks off in conversation 2. Please ask Parrot"],
+  ['["a', "breaks off in conversation 1"],
+])("says what is wrong with %j", async (json, reason) => {
+  const items = collect(readJsonList(inPieces(json, 4), EXPORTER));
+  await expect(items).rejects.toThrow(`The file ${reason}`);
+});

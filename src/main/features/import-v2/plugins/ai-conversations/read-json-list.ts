@@ -1,3 +1,5 @@
+import { UnusableExportError } from "./unusable-export-error.ts";
+
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 const COMMA = 0x2c;
@@ -7,17 +9,22 @@ const LIST_START = 0x5b;
 /** Blanks, line ends and the byte order mark. */
 const IGNORED = new Set([0x20, 0x09, 0x0a, 0x0d, 0xef, 0xbb, 0xbf]);
 
-/** The items of the list that a JSON file holds, one by one: the file may be longer than any text can be. */
-export async function* readJsonList(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<unknown> {
-  const splitter = new JsonListSplitter();
-  for await (const chunk of chunks) {
-    for (const item of splitter.split(chunk)) yield JSON.parse(item);
-  }
+/**
+ * The items of the list of conversations that a JSON file holds, one by one: the file may be longer than any text can
+ * be. The exporter is whom the user knows the file from.
+ */
+export async function* readJsonList(
+  chunks: AsyncIterable<Uint8Array>,
+  exporter: string,
+): AsyncGenerator<unknown> {
+  const splitter = new JsonListSplitter(exporter);
+  for await (const chunk of chunks) yield* splitter.split(chunk);
   splitter.end();
 }
 
 /** Looks only for the ends of a list's items. Whether they are valid is left to the parser. */
 class JsonListSplitter {
+  readonly #exporter: string;
   #depth = 0;
   #isInText = false;
   #isEscaped = false;
@@ -25,7 +32,11 @@ class JsonListSplitter {
   #itemCount = 0;
   #pieces: Uint8Array[] = [];
 
-  *split(chunk: Uint8Array): Generator<string> {
+  constructor(exporter: string) {
+    this.#exporter = exporter;
+  }
+
+  *split(chunk: Uint8Array): Generator<unknown> {
     let start = 0;
     for (let index = 0; index < chunk.length; index += 1) {
       if (this.#isInText) index = this.#skipText(chunk, index);
@@ -51,12 +62,19 @@ class JsonListSplitter {
   }
 
   end(): void {
-    if (!this.#isOver) throw new SyntaxError("The list of the JSON file has no end");
+    if (this.#isOver) return;
+    const isEmpty = this.#depth === 0;
+    const damage = isEmpty
+      ? "The file is empty."
+      : `The file breaks off in conversation ${this.#itemCount + 1}.`;
+    throw UnusableExportError.damaged(this.#exporter, damage);
   }
 
   #startList(byte: number): void {
-    if (byte !== LIST_START || this.#isOver)
-      throw new SyntaxError("The JSON file holds no list, or more than one");
+    if (this.#isOver) {
+      throw UnusableExportError.damaged(this.#exporter, "The file is damaged after its last conversation.");
+    }
+    if (byte !== LIST_START) throw UnusableExportError.otherFile(this.#exporter);
     this.#depth = 1;
   }
 
@@ -80,13 +98,23 @@ class JsonListSplitter {
     }
   }
 
-  *#takeItem(lastPiece: Uint8Array, isLast: boolean): Generator<string> {
-    const item = Buffer.concat([...this.#pieces, lastPiece]).toString();
+  *#takeItem(lastPiece: Uint8Array, isLast: boolean): Generator<unknown> {
+    const item = Buffer.concat([...this.#pieces, lastPiece]);
     this.#pieces = [];
     this.#isOver = isLast;
-    if (isLast && this.#itemCount === 0 && item.trim() === "") return;
+    if (isLast && this.#itemCount === 0 && item.every((byte) => IGNORED.has(byte))) return;
     this.#itemCount += 1;
-    yield item;
+    yield this.#parse(item);
+  }
+
+  #parse(item: Buffer): unknown {
+    try {
+      return JSON.parse(item.toString());
+    } catch {
+      // The parser's own words quote the conversation.
+      const damage = `The file is damaged in conversation ${this.#itemCount}.`;
+      throw UnusableExportError.damaged(this.#exporter, damage);
+    }
   }
 }
 

@@ -73,17 +73,22 @@ describe("the forms of an export", () => {
     [{ "notes.json": [] }, "Directory does not contain conversations.json or conversations-NNN.json files"],
     [
       { "conversations-001.json": conversations("c"), "conversations-002.json": '[{"id":"d","mapping":{' },
-      "Failed to parse ChatGPT conversation shard conversations-002.json: ",
+      "Failed to parse ChatGPT conversation shard conversations-002.json: The file breaks off in conversation 1.",
     ],
     [
       { "conversations.json": [{ id: "c", mapping: { root: { message: { id: "m" } } } }] },
-      "shard conversations.json: Conversation 1 is malformed: mapping.root.message.author",
+      "shard conversations.json: Conversation 1 of the file can't be read. Please ask ChatGPT for the export again.",
     ],
-  ])("refuses a damaged export before any block is written: %#", async (files, reason) => {
+    [
+      { "chats.json": '[{"id":"d","mapping":{' },
+      '"chats.json" can\'t be imported. The file breaks off in conversation 1. Please ask ChatGPT for the export again.',
+      "chats.json",
+    ],
+  ])("refuses a damaged export before any block is written: %#", async (files, reason, name = "") => {
     const folder = tempFolder();
     writeExport(folder, files);
     const { context } = await createPluginContext(folder);
-    await expect(importExport(folder, context)).rejects.toThrow(reason);
+    await expect(importExport(join(folder, name), context)).rejects.toThrow(reason);
     expect(await context.tempDb.getNewStateCount()).toBe(0);
   });
 });

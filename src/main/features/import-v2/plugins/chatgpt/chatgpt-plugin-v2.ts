@@ -8,6 +8,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourceSchemaDetection } from "../../framework/source-schema-detection.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../ai-conversations/to-temp-db-block.ts";
+import { UnusableExportError } from "../ai-conversations/unusable-export-error.ts";
 import { extractChatGptAccountEntity } from "./account-entity.ts";
 import { AttachmentLinks } from "./attachment-links.ts";
 import { AttachmentScanner, type ChatGptFileRegistry } from "./attachment-scanner.ts";
@@ -128,7 +129,13 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
 
   async parseFileExport(path: string, context: PluginContext): Promise<ConversationFiles> {
     const conversations = new ConversationFiles(context);
-    await conversations.add(path);
+    try {
+      await conversations.add(path);
+    } catch (error) {
+      if (!(error instanceof UnusableExportError)) throw error;
+      const message = `"${context.fsApi.basename(path)}" can't be imported. ${error.message}`;
+      throw new UnusableExportError(message, { cause: error });
+    }
     return conversations;
   }
 

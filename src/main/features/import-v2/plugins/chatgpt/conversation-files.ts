@@ -1,5 +1,7 @@
+import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { readJsonList } from "../ai-conversations/read-json-list.ts";
+import { UnusableExportError } from "../ai-conversations/unusable-export-error.ts";
 import { analyzeChatGptConversations } from "./analyze-conversations.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";
@@ -39,8 +41,16 @@ export class ConversationFiles {
 
   /** Tests and analyses a file, and takes it into the list. */
   async add(path: string): Promise<void> {
-    const { size: fileSizeBytes } = await this.#context.fsApi.stat(path);
-    this.analyses.push(await analyzeChatGptConversations(this.#readCounting(path), { fileSizeBytes }));
+    const { fsApi, logger } = this.#context;
+    const { size: fileSizeBytes } = await fsApi.stat(path);
+    try {
+      this.analyses.push(await analyzeChatGptConversations(this.#readCounting(path), { fileSizeBytes }));
+    } catch (error) {
+      if (error instanceof UnusableExportError && error.cause) {
+        logger.warn("[ChatGPT] A conversation has an unknown structure", { issue: messageOf(error.cause) });
+      }
+      throw error;
+    }
     this.#paths.push(path);
   }
 
@@ -66,7 +76,8 @@ export class ConversationFiles {
   async *#readFile(path: string): AsyncGenerator<ChatGptConversation> {
     const { fsApi, cancellationToken } = this.#context;
     let position = 0;
-    for await (const item of readJsonList(fsApi.createReadStream(path, { highWaterMark: CHUNK_BYTES }))) {
+    const chunks = fsApi.createReadStream(path, { highWaterMark: CHUNK_BYTES });
+    for await (const item of readJsonList(chunks, "ChatGPT")) {
       cancellationToken.throwIfCancelled();
       position += 1;
       yield assertConversationStructure(item, position);

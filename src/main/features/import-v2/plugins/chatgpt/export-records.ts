@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { schemaIssues } from "../../packages/schema-issues.ts";
+import { UnusableExportError } from "../ai-conversations/unusable-export-error.ts";
 
 // A field that isn't what it should be counts as missing: one odd value must not cost the whole import.
 const text = z.string().nullish().catch(null);
@@ -112,7 +113,14 @@ export type ConversationMapping = NonNullable<ChatGptConversation["mapping"]>;
 /** Refuses what is no conversation, so that a damaged file fails before anything of it is imported. */
 export function assertConversationStructure(value: unknown, position: number): ChatGptConversation {
   const { data, error } = ConversationSchema.safeParse(value);
-  if (!data) throw new Error(`Conversation ${position} is malformed: ${schemaIssues(error)[0]}`);
+  if (!data) {
+    const cause = new Error(schemaIssues(error)[0]);
+    throw UnusableExportError.damaged(
+      "ChatGPT",
+      `Conversation ${position} of the file can't be read.`,
+      cause,
+    );
+  }
   // Some exports name a conversation only by its second id.
   data.id ||= data.conversation_id;
   return data;

@@ -1,0 +1,13 @@
+/** Says what is wrong with an export, and what helps, in the words of the person who picked it. */
+export class UnusableExportError extends Error {
+  override readonly name = "UnusableExportError";
+
+  static damaged(exporter: string, damage: string, cause?: unknown): UnusableExportError {
+    return new UnusableExportError(`${damage} Please ask ${exporter} for the export again.`, { cause });
+  }
+
+  static otherFile(exporter: string): UnusableExportError {
+    const advice = `Please unpack the export and choose its folder, or ask ${exporter} for the export again.`;
+    return new UnusableExportError(`The file holds no conversations of ${exporter}. ${advice}`);
+  }
+}
