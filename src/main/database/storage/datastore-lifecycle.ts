@@ -7,6 +7,7 @@ import { readInThread } from "../queries/read-in-thread.ts";
 import { createEventRecord, insertDeleteEvent } from "../vault/events/event-writers.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
 import { createQueryBuilderSqlExecutor } from "./datastore-sql-executor.ts";
+import { IS_EMPTY_FAILURE } from "./is-empty-failure.ts";
 
 const NOT_FOUND = "Datastore not found";
 
@@ -106,7 +107,8 @@ export async function renameDatastore(
       const datastore = vault.get<{ name: string }>("SELECT name FROM datastore WHERE _id = ?", datastoreId);
       if (!datastore) throw new Error(NOT_FOUND);
       const namesake = vault.get(
-        "SELECT _id FROM datastore WHERE LOWER(name) = LOWER(?) AND _id <> ? LIMIT 1",
+        `SELECT _id FROM datastore
+         WHERE LOWER(name) = LOWER(?) AND _id <> ? AND NOT ${IS_EMPTY_FAILURE} LIMIT 1`,
         newName,
         datastoreId,
       );

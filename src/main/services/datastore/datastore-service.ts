@@ -7,6 +7,7 @@ import {
   renameDatastore,
   updateDatastoreDescription,
 } from "../../database/storage/datastore-lifecycle.ts";
+import { IS_EMPTY_FAILURE } from "../../database/storage/is-empty-failure.ts";
 import { stripVaultPrefix } from "../../database/vault-names.ts";
 import type { VaultSummary } from "../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -174,7 +175,7 @@ export class DatastoreService {
       details: { name },
       read(vault) {
         const namesake = vault.get<{ _id: number }>(
-          "SELECT _id FROM datastore WHERE LOWER(name) = LOWER(?) LIMIT 1",
+          `SELECT _id FROM datastore WHERE LOWER(name) = LOWER(?) AND NOT ${IS_EMPTY_FAILURE} LIMIT 1`,
           name,
         );
         return namesake ? { exists: true, existingDatastoreId: namesake._id } : { exists: false };

@@ -3,6 +3,7 @@ import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/chan
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { DatastoreSubsystem } from "./datastore-subsystem.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 
@@ -41,6 +42,21 @@ it("renames a datastore and tells everybody", async () => {
     DatastoreEventType.RENAME_STARTED,
     DatastoreEventType.RENAME_FAILED,
   ]);
+});
+
+it("lets a name be used again after an import under it has failed", async () => {
+  const { add, ask, vault } = await startDatastores();
+  const bills = add("Bills");
+  const notes = add("Notes", { status: "failed" });
+  const isTaken = () => ask(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, { name: "Notes" });
+  const rename = () => ask(DatastoreIpcChannel.RENAME_DATASTORE, { id: bills, newName: "Notes" });
+  const block = addRow(vault, "block", { datastore: notes, container: null, root_id: null });
+  expect(await isTaken()).toEqual({ exists: true, existingDatastoreId: notes });
+  expect(await rename()).toMatchObject({ success: false });
+
+  vault.run("DELETE FROM block WHERE _id = ?", block);
+  expect(await isTaken()).toEqual({ exists: false });
+  expect(await rename()).toMatchObject({ success: true });
 });
 
 it("changes a datastore's description and icon", async () => {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { IS_EMPTY_FAILURE } from "../../../database/storage/is-empty-failure.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { writeWithoutStalling } from "../../../services/datastore/deletion/write-without-stalling.ts";
 import { PackageWorker } from "../../../services/datastore/packages/package-worker.ts";
@@ -35,8 +36,7 @@ export async function settleDatastoreFolder(
 export async function readmitFailedDatastore(vault: ImportVault, datastoreGuid: string): Promise<void> {
   await writeWithoutStalling(vault.connect, (connection) =>
     connection.run(
-      `UPDATE datastore SET status = 'pending' WHERE guid = ? AND status = 'failed'
-         AND NOT EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)`,
+      `UPDATE datastore SET status = 'pending' WHERE guid = ? AND ${IS_EMPTY_FAILURE}`,
       datastoreGuid,
     ),
   );

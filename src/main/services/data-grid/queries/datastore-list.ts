@@ -7,6 +7,7 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { IS_EMPTY_FAILURE } from "../../../database/storage/is-empty-failure.ts";
 import { datastore } from "../../../database/vault/schema/content-tables.ts";
 import { loadDatastoreMetadata } from "../../datastore/datastore-queries.ts";
 import type { TableQueryConfig } from "./block-entity.ts";
@@ -47,9 +48,6 @@ export const DATASTORE_UI_TO_STORAGE_FIELD_MAP: Readonly<Record<string, string>>
   sourceUri: "source_uri",
 };
 
-// What an import that failed at once leaves behind.
-const IS_EMPTY_FAILURE = sql`datastore.status = 'failed'
-  AND NOT EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)`;
 const DATASOURCE_NAME = sql`(SELECT name FROM datasource WHERE datasource._id = datastore.datasource)`;
 
 export function executeDatastoresUiQuery(
@@ -59,7 +57,7 @@ export function executeDatastoresUiQuery(
   pagination: UiPagination,
 ): UiQueryResult<UiDatastore> {
   const isListed = allOf([
-    sql`NOT (${IS_EMPTY_FAILURE})`,
+    sql`NOT ${sql.raw(IS_EMPTY_FAILURE)}`,
     ...filters.filter(isOnDatasourceName).map((filter) => buildExpressionCondition(DATASOURCE_NAME, filter)),
   ]);
   const page = executePagedTableQuery<DatastoreRow>(
