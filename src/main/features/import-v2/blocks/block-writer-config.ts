@@ -25,5 +25,7 @@ export interface BlockWriterConfig {
   /** The parents that changed blocks name. Without it, every block of the datastore is looked up beforehand. */
   readonly existingMappings?: Iterable<readonly ExistingMapping[]>;
   readonly regionScope?: RegionScope;
+  /** Called when an "atomic" write only has to be committed. What it throws undoes the write. */
+  readonly beforeCommit?: (() => void) | undefined;
   readonly onProgress?: (done: number, total: number) => void;
 }

@@ -129,7 +129,9 @@ export class BlockWriter {
           run.count(batch);
         }
       }
-      return { run, counts: this.#countAfter(vault, before) };
+      const counts = this.#countAfter(vault, before);
+      this.#config.beforeCommit?.();
+      return { run, counts };
     });
   }
 

@@ -38,6 +38,8 @@ export interface PipelineReferences {
   eventType?: "import" | "update" | "reparse";
   isReparseMode?: boolean;
   datastoreFindings?: DatastoreFindings;
+  /** Throws when the import was cancelled. To be called right before existing blocks change for good. */
+  claimCommit?: () => void;
   localAiEffectiveIncludeFamilies?: readonly string[] | null;
   [name: string]: unknown;
 }

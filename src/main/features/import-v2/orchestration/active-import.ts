@@ -2,6 +2,7 @@ import type { ImportInput } from "../../../../../shared/imports/import-input.ts"
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import type { WritePriority } from "../../../services/vault/write-gate/vault-commit-gate.ts";
 import type { CancellationToken } from "../framework/cancellation-token.ts";
+import type { CommitRace } from "../pipeline/commit-race.ts";
 import type { ImportWorkerSuccess } from "../pipeline/import-worker-result.ts";
 
 /** An import that waits or runs. */
@@ -13,6 +14,7 @@ export interface ActiveImport {
   readonly input: ImportInput & { readonly vaultId: string };
   readonly startedAt: number;
   readonly cancellationToken: CancellationToken;
+  readonly commitRace: CommitRace;
   readonly queueMetadata: ImportQueueTimes;
   currentStage: string;
   /** 0 to 100 of the stage. */

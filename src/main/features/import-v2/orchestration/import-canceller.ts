@@ -1,5 +1,6 @@
 import type { ImportCancellation } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { claimCancellation } from "../pipeline/commit-race.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
@@ -20,6 +21,10 @@ export interface ImportCancellerParts {
 
 const REASON = "User requested cancellation";
 const REQUESTED: ImportCancellation = { success: true, message: "Import cancellation requested" };
+const TOO_LATE: ImportCancellation = {
+  success: false,
+  message: "It is too late to cancel the import: its changes are already being saved.",
+};
 
 /** Stops imports that the user no longer wants. */
 export class ImportCanceller {
@@ -38,6 +43,7 @@ export class ImportCanceller {
     if (!active || active.failed || active.result) {
       return importIdOfBatch ? REQUESTED : { success: false, message: `Import not found: ${id}` };
     }
+    if (!claimCancellation(active.commitRace)) return importIdOfBatch ? REQUESTED : TOO_LATE;
     return imports.queue.remove(active.importId) ? this.#cancelQueued(active) : this.#cancelRunning(active);
   }
 

@@ -4,6 +4,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { WritePriority } from "../../../services/vault/write-gate/vault-commit-gate.ts";
 import { CancellationToken } from "../framework/cancellation-token.ts";
+import { startCommitRace } from "../pipeline/commit-race.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
@@ -148,6 +149,7 @@ function createActiveImport(importId: string, input: ActiveImport["input"]): Act
     input,
     startedAt,
     cancellationToken: new CancellationToken(),
+    commitRace: startCommitRace(),
     queueMetadata: { priorityTier },
     currentStage: "queued",
     progress: 0,

@@ -83,7 +83,7 @@ export class ImportPipeline {
 
   async #runInWorker(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
     const { executor, tempDbs } = this.#parts;
-    const { importId, input: importInput, cancellationToken } = active;
+    const { importId, input: importInput, cancellationToken, commitRace } = active;
     await validateImportSourceAvailability(importInput);
     const { datastoreId } = importInput;
     if (datastoreId) {
@@ -98,7 +98,7 @@ export class ImportPipeline {
     if (this.#isStopping) throw new Error("The application is closing");
     const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);
     const result = await executor.execute({
-      ...{ importId, importInput, executionContext },
+      ...{ importId, importInput, executionContext, commitRace },
       vaultId: vault.id,
       vaultPath: vault.path,
       tempDbPath: tempDb.dbPath,
@@ -167,7 +167,7 @@ export class ImportPipeline {
     const error = normalizeWorkerError(thrown);
     const diagnostics = buildPrimaryFailureReport(active, error);
     logger.error("Import failed", { importId, error: serializeWorkerError(thrown), diagnostics });
-    announcer.failed(active, explainFailure(error));
+    announcer.failed(active, explainFailure(error, active.input.source));
   }
 
   async #discard(active: ActiveImport, vault: ImportVault): Promise<void> {

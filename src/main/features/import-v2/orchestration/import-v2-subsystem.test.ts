@@ -1,7 +1,9 @@
 import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
+import { ImportRunEventType } from "../../../../../shared/channels/import.ts";
 import { PowerEventType } from "../../../../../shared/channels/power.ts";
+import type { ImportProgress } from "../../../../../shared/imports/import-events.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -121,6 +123,38 @@ it("leaves nothing either of an import that was already complete when it was can
     { sequence: 1, contents, contentsBefore: {} },
     { sequence: 2, contents, contentsBefore: contents },
   ]);
+});
+
+it("completes an update that is cancelled too late, so that everybody hears of its changes", async () => {
+  const started = await startImports();
+  const { imports, eventBus, vault } = started;
+  const first = await imports.handleStartImport(importRequest());
+  await expect.poll(() => typesOf(started, first.importId), PATIENCE).toContain("import:v2:completed");
+
+  const answers: unknown[] = [];
+  eventBus.subscribe(ImportRunEventType.IMPORT_PROGRESS, async ({ data }) => {
+    const { importId, stage } = data as ImportProgress;
+    if (stage === "cleanup") answers.push(await imports.handleCancelImport({ importId }));
+  });
+  const source = { type: "data", data: { pages: [{ id: "page", title: "New" }] } } as const;
+  const update = await imports.handleStartImport(importRequest({ source, datastoreId: first.importId }));
+  await expect.poll(() => typesOf(started, update.importId), PATIENCE).toContain("update:v2:completed");
+  expect(typesOf(started, update.importId)).not.toContain("import:v2:cancelled");
+  expect(answers[0]).toMatchObject({ success: false, message: expect.stringContaining("too late") });
+  expect(vault().all("SELECT content FROM block")).toEqual([{ content: "New" }]);
+});
+
+it("names the file that holds nothing to import", async () => {
+  const started = await startImports();
+  const { imports, events } = started;
+  const path = join(tempFolder(), "chats.json");
+  writeFileSync(path, "[]");
+  const source = { type: "file", path, name: "chats.json", size: 2 } as const;
+  const { importId } = await imports.handleStartImport(importRequest({ datasourceName: "chatgpt", source }));
+  await expect.poll(() => typesOf(started, importId), PATIENCE).toContain("import:v2:failed");
+  expect(events.find(([type]) => type === "import:v2:failed")?.[1]).toMatchObject({
+    error: { message: expect.stringMatching(/^"chats\.json" holds nothing to import\. Please check/) },
+  });
 });
 
 it("repairs a datastore before it changes it, and reports what was found", async () => {

@@ -2,6 +2,7 @@ import type { MessagePort } from "node:worker_threads";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { DatastoreFindings } from "../evaluation/datastore-telemetry.ts";
 import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
+import type { CommitRace } from "./commit-race.ts";
 
 /** One import for a worker thread. */
 export interface ImportWorkerTask {
@@ -22,6 +23,8 @@ export interface ImportWorkerTask {
     readonly debug: boolean;
     /** Given for a datastore that exists already. */
     readonly datastoreFindings?: DatastoreFindings;
+    /** Without it nobody cancels the import. */
+    readonly commitRace?: CommitRace;
   };
   /** Carries the messages of `import-progress-messages.ts`. Without it nobody is asked before the vault is written. */
   readonly _progressPort?: MessagePort;

@@ -42,11 +42,13 @@ export class PersistenceStage implements ContextPipelineStage {
 
   async execute(context: PipelineContext): Promise<void> {
     const { logger, refs, tempDb } = context;
-    const { datastoreId, isReparseMode } = refs;
+    const { datastoreId, isReparseMode, claimCommit } = refs;
     if (datastoreId === undefined) {
       throw new ImportError(ImportErrorCode.INVALID_INPUT, "datastoreId not available in context refs");
     }
     if (isReparseMode) {
+      // Its changes are committed page by page.
+      claimCommit?.();
       this.#markPackageOwed(context, datastoreId);
       this.executeReparseMode(context, datastoreId);
       return;
@@ -139,7 +141,7 @@ export class PersistenceStage implements ContextPipelineStage {
     datastoreId: number,
     { deleted, ...plan }: RunPlan & { readonly deleted: number },
   ): BlockWriteResult {
-    const { eventType, regionScope } = context.refs;
+    const { eventType, regionScope, claimCommit: beforeCommit } = context.refs;
     const writer = new BlockWriter({
       dbClient: this.#dbClient,
       datastoreId,
@@ -148,6 +150,7 @@ export class PersistenceStage implements ContextPipelineStage {
       // A first import that was interrupted may have left blocks that its source no longer has.
       transactionMode: eventType === "import" && deleted === 0 ? "per-batch" : "atomic",
       ...(regionScope && { regionScope }),
+      beforeCommit,
       onProgress: (done, total) => {
         context.emitProgress(5 + Math.round((done / total) * 90), `Written ${done}/${total} blocks`);
       },

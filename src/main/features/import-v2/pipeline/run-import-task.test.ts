@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { claimCancellation, startCommitRace } from "./commit-race.ts";
 import type { ImportWorkerMessage } from "./import-progress-messages.ts";
 import { runImportTask } from "./run-import-task.ts";
 import { TestPlugin } from "./test-plugin.ts";
@@ -60,6 +61,22 @@ it("writes the import into the vault once the main part allows it", async () => 
   ]);
   // What it was to be repeated from is of no use any more.
   expect(db.all("SELECT value FROM datastore_metadata")).toEqual([]);
+});
+
+it("changes nothing of a datastore once its update is cancelled", async () => {
+  const vault = await createTestVault();
+  const first = await runImportTask(importTask(vault, { source: ONE_PAGE }));
+  const datastoreId = first.data.success ? first.data.datastoreGuid : undefined;
+  const source = { type: "data", data: { pages: [{ id: "page", title: "New" }] } } as const;
+  const update = importTask(vault, { source, datastoreId });
+  const commitRace = startCommitRace();
+  expect(claimCancellation(commitRace)).toBe(true);
+  const { data } = await runImportTask({ ...update, data: { ...update.data, commitRace } });
+  expect(data).toMatchObject({ success: false, error: { code: "CANCELLED" } });
+  expect(vault.client.db.all("SELECT content FROM block")).toEqual([
+    { content: "Page" },
+    { content: "Text" },
+  ]);
 });
 
 it("answers with the reason when no importer reads the source", async () => {

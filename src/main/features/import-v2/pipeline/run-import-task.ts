@@ -13,6 +13,7 @@ import type { StageLogger } from "../framework/stage-logger.ts";
 import { TempDatabase } from "../framework/temp-database.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import { CommitGateAbortedError, waitForCommitGateResponse } from "./commit-gate-handshake.ts";
+import { claimCommit } from "./commit-race.ts";
 import { ContextPipelineOrchestrator } from "./context-pipeline-orchestrator.ts";
 import { createImportStages } from "./create-import-stages.ts";
 import { ImportPluginRegistry } from "./import-plugin-registry.ts";
@@ -138,7 +139,7 @@ class ImportRun {
 
   async #prepareContext(orchestrator: ContextPipelineOrchestrator): Promise<PipelineContext> {
     const { data, executionContext } = this.#task;
-    const { importId, vaultId, importInput, debug, datastoreFindings } = data;
+    const { importId, vaultId, importInput, debug, datastoreFindings, commitRace } = data;
     const context = await orchestrator.prepareContext({
       importId,
       correlationId: `${vaultId.slice(0, 8)}-${Date.now()}-${importId.slice(0, 8)}-worker`,
@@ -155,6 +156,11 @@ class ImportRun {
       },
     });
     if (datastoreFindings) context.setRef("datastoreFindings", datastoreFindings);
+    if (commitRace) {
+      context.setRef("claimCommit", () => {
+        if (!claimCommit(commitRace)) throw new ImportError(ImportErrorCode.CANCELLED, "Import cancelled");
+      });
+    }
     return context;
   }
 
