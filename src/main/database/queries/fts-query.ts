@@ -24,8 +24,10 @@ export interface FtsExpression {
 }
 
 export function buildFtsExpression(query: string, mode: FtsQueryMode = "phrase"): FtsExpression {
-  if (mode === "phrase") return { expression: quoteFtsText(query.trim()), normalizations: [] };
-  const { expression, normalizations } = normalizeFtsOperatorQuery(query);
+  // A zero character would end the expression.
+  const text = query.replaceAll("\0", " ").trim();
+  if (mode === "phrase") return { expression: quoteFtsText(text), normalizations: [] };
+  const { expression, normalizations } = normalizeFtsOperatorQuery(text);
   return { expression: ignoreShortWords(expression), normalizations };
 }
 

@@ -75,6 +75,10 @@ describe("executeActivitiesUiQuery", () => {
     expect(page.total).toBe(ids.length);
   });
 
+  it("gives a page of the usual length where none is named", () => {
+    expect(executeActivitiesUiQuery(vaultOfEvents(), [], [], {})).toMatchObject({ total: 7, hasMore: false });
+  });
+
   it("sorts by what it shows", () => {
     const sorts = [
       { field: "datastoreName", direction: "desc" },

@@ -19,6 +19,8 @@ import { type ActivityCounts, summarizeActivity } from "./activities-summary.ts"
 import { countRows } from "./count-rows.ts";
 import { where } from "./ui-filters.ts";
 
+const DEFAULT_LIMIT = 50;
+
 type ActivityRow = Omit<UiActivity, "ctime" | "summary" | "vaultName"> & ActivityCounts & { ctime: number };
 
 const FIELDS = Object.entries(ACTIVITY_EVENTS_UI_TO_STORAGE_FIELD_MAP).map(
@@ -48,7 +50,7 @@ function readActivities(
   sorts: readonly UiSort[],
   pagination: UiPagination,
 ): UiQueryResult<UiActivity> {
-  const limit = Math.max(pagination.limit ?? 1, 1);
+  const limit = Math.max(pagination.limit ?? DEFAULT_LIMIT, 1);
   const offset = Math.max(pagination.offset ?? 0, 0);
   const condition = buildActivityCondition(filters);
   const startedAt = performance.now();

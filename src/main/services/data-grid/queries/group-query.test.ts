@@ -84,6 +84,7 @@ describe("executeGroupQuery", () => {
     ["container", "isNotNull", undefined, 3],
     ["editedTime", "between", [10, 20], 4],
     ["_id; DROP TABLE block", "eq", 1, 4],
+    ["property_text", "eq", "x", 4],
   ])("filters by %s %s %j", (field, operator, value, total) => {
     const groups = count({ groupField: "structureType", filters: [{ field, operator, value }] });
     expect(groups).toEqual(total === 0 ? [] : [["sequence", total]]);

@@ -43,8 +43,8 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
   const queried = getGroupQueryEntityConfig(entity);
   if (!queried) throw new Error(`${LOG_TAG} Unsupported entity: ${entity}`);
   const { table, allowedColumns } = queried.config;
-  const column = columnOf(groupField, queried.fields);
-  if (column === undefined || !allowedColumns.includes(column)) {
+  const column = findColumn(groupField, queried);
+  if (column === undefined) {
     const allowed = allowedColumns.join(", ");
     throw new Error(
       `${LOG_TAG} Invalid group field: ${groupField}. Allowed fields for ${entity}: ${allowed}`,
@@ -59,10 +59,16 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
   return { groups, totalGroups: groups.length };
 }
 
-function mapFilters(filters: readonly UiFilter[], { fields, config }: GroupQueryEntity): UiFilter[] {
-  return toColumnFilters(filters, fields).filter(({ field }) => {
-    if (config.allowedColumns.includes(field)) return true;
+function findColumn(field: string, { fields, config }: GroupQueryEntity): string | undefined {
+  const column = columnOf(field, fields);
+  return column !== undefined && config.allowedColumns.includes(column) ? column : undefined;
+}
+
+function mapFilters(filters: readonly UiFilter[], queried: GroupQueryEntity): UiFilter[] {
+  const mapped = filters.filter(({ field }) => {
+    if (findColumn(field, queried) !== undefined) return true;
     logger.warn("Skipping filter on unmapped field", { field });
     return false;
   });
+  return toColumnFilters(mapped, queried.fields);
 }

@@ -104,6 +104,7 @@ describe("a search", () => {
 
   it("says how it changed the query", () => {
     expect(search({ query: "harbour (old" }).normalizations).toEqual(["operators-unsupported:grouping"]);
+    expect(search({ query: "harbour\0" })).toMatchObject({ totalCount: 3 });
   });
 
   it("leaves out damaged blocks", () => {

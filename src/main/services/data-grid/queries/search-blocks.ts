@@ -23,9 +23,9 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   const { query, sorts, pagination, filters = {}, snippetColumn = 0, snippetTokens = 32 } = request;
   const { highlightStart = "<mark>", highlightEnd = "</mark>" } = request;
   const columnSorts = sorts.map(({ field, direction }) => ({ field: toBlockColumn(field), direction }));
-  checkFtsSorts(columnSorts);
   const scope = buildSearchScope(db, filters);
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
+  checkFtsSorts(columnSorts);
   const { expression, normalizations } = buildFtsExpression(query, "operator");
   const { ranked, totalCount } = findMatches(db, { expression, scope }, columnSorts, pagination);
   const hasMore = pagination.offset + ranked.length < totalCount;

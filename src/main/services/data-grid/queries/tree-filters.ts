@@ -33,10 +33,12 @@ export function classifyTreeFilters(filters: readonly UiFilter[]): TreeFilters {
   };
 }
 
-function classOf({ field, operator }: UiFilter): "navigation" | "scope" | "search" | "visibility" {
+function classOf({ field, operator, value }: UiFilter): "navigation" | "scope" | "search" | "visibility" {
   if (field === NAVIGATION_FIELD) return "navigation";
   if (field === SCOPE_FIELD) return "scope";
-  return SEARCH_OPERATORS.includes(operator) ? "search" : "visibility";
+  // To look for anything else would find all blocks of the vault.
+  const isText = typeof value === "string" && value !== "";
+  return isText && SEARCH_OPERATORS.includes(operator) ? "search" : "visibility";
 }
 
 function isUsable({ field, operator }: UiFilter): boolean {
