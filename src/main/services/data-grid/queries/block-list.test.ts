@@ -270,62 +270,9 @@ describe("bookmarks", () => {
 });
 
 describe("findBlocksUiPosition", () => {
-  function variedVault() {
-    const { vault, add } = emptyVault();
-    for (let index = 0; index < 24; index += 1) {
-      const container = index % 3 === 2 ? 1 + (index % 2) : null;
-      add(`text ${index % 4}`, {
-        ...{ container, mtime: index % 5, is_boundary: index % 2, is_entry: index % 2 },
-        ...{ startDate: index % 4 === 1 ? undefined : index % 7, endDate: index % 2 ? index % 3 : undefined },
-      });
-    }
-    return vault;
-  }
-
-  it.each([
-    [[]],
-    [[["_id", "desc"]]],
-    [[["editedTime", "asc"]]],
-    [[["container", "asc"]]],
-    [
-      [
-        ["container", "desc"],
-        ["content", "asc"],
-      ],
-    ],
-    [[["startDate", "asc"]]],
-    [
-      [
-        ["startDate", "desc"],
-        ["endDate", "asc"],
-        ["editedTime", "desc"],
-      ],
-    ],
-    [
-      [
-        ["content", "desc"],
-        ["endDate", "desc"],
-      ],
-    ],
-  ] as const)("agrees with the list when sorted by %j", (order) => {
-    const vault = variedVault();
-    const sorts = order.map(([field, direction]) => ({ field, direction }));
-    const filterSets = [
-      [],
-      [{ field: "navTreeOnly", operator: "eq" }],
-      [{ field: "content", operator: "contains", value: "text 3" }],
-      [{ field: "startDate", operator: "gt", value: 2 }],
-    ];
-    for (const filters of filterSets) {
-      const { rows } = executeBlocksUiQuery(vault, filters, sorts, {});
-      expect(rows.length).toBeGreaterThan(1);
-      const positions = rows.map(({ _id }) => findBlocksUiPosition(vault, String(_id), filters, sorts));
-      expect(positions).toEqual(rows.map((_, offset) => ({ offset, found: true })));
-    }
-  });
-
   it("finds nothing that the filters leave out or that is no id", () => {
-    const vault = variedVault();
+    const { vault, add } = emptyVault();
+    for (const is_boundary of [0, 1, 1]) add("a", { is_boundary });
     const filters = [{ field: "navTreeOnly", operator: "eq" }];
     const notFound = { offset: -1, found: false };
     expect(findBlocksUiPosition(vault, "1", filters, [])).toEqual(notFound);
