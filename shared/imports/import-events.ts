@@ -76,6 +76,10 @@ export const ImportInterruptedSchema = ImportFailedSchema.extend({
   datastoreId: z.int().optional(),
   reason: z.literal("interrupted"),
   triggeredBy: z.literal("recovery-scan"),
+  /** Where the records of a first import come from. */
+  source: z.string().optional(),
+  /** How many blocks of a first import the vault holds already, until it is repeated or its datastore deleted. */
+  blockCount: z.int().optional(),
 });
 export type ImportInterrupted = z.infer<typeof ImportInterruptedSchema>;
 

@@ -3,6 +3,7 @@ import { ImportRunEventType, ImportV2EventType } from "../../../../../../shared/
 import type { ImportInterrupted } from "../../../../../../shared/imports/import-events.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../../database/queries/read-in-thread.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { ActiveImport } from "../active-import.ts";
 import { datastoreGuidOf } from "../datastore-guid-of.ts";
@@ -39,6 +40,7 @@ interface PendingDatastore {
   readonly guid: string;
   readonly name: string | null;
   readonly datasourceName: string | null;
+  readonly source: string | null;
 }
 
 interface Tally {
@@ -61,13 +63,14 @@ export async function runRecoveryScan(input: RecoveryScanInput): Promise<Recover
   const startedAt = performance.now();
   const datastores = { interrupted: 0, ignored: 0 };
   const operations = { interrupted: 0, ignored: 0 };
+  const blockCounts = await countArrivedBlocks(input);
   const active = input.listActiveImports();
   const activeImportGuids = new Set(active.map(datastoreGuidOf));
   const activeImportIds = new Set(active.map(({ importId }) => importId));
   const vault = input.openVault();
   const pending = findPendingDatastores(vault);
   const interrupted = pending.filter(({ guid }) => !activeImportGuids.has(guid));
-  const toldImportIds = reportPendingDatastores(input, vault, interrupted, datastores);
+  const toldImportIds = reportPendingDatastores(input, vault, interrupted, blockCounts, datastores);
   const isKnown = ({ correlation, datastoreGuid = "" }: RunningOperation) =>
     activeImportIds.has(correlation) ||
     activeImportGuids.has(datastoreGuid) ||
@@ -91,8 +94,29 @@ export async function runRecoveryScan(input: RecoveryScanInput): Promise<Recover
 
 function findPendingDatastores(vault: QueryConnection): readonly PendingDatastore[] {
   return vault.all<PendingDatastore>(
-    `SELECT _id AS id, guid, name, source_domain AS datasourceName FROM datastore WHERE status = 'pending'`,
+    `SELECT _id AS id, guid, name, source_domain AS datasourceName, source_uri AS source
+     FROM datastore WHERE status = 'pending'`,
   );
+}
+
+/** How much each interrupted import has brought into the vault, which can be millions of blocks. */
+async function countArrivedBlocks({
+  openVault,
+  logger,
+}: RecoveryScanInput): Promise<ReadonlyMap<number, number> | undefined> {
+  try {
+    const vault = openVault();
+    if (findPendingDatastores(vault).length === 0) return undefined;
+    const counts = await readInThread<{ datastore: number; blocks: number }>(
+      vault,
+      `SELECT datastore, COUNT(*) AS blocks FROM block
+       WHERE datastore IN (SELECT _id FROM datastore WHERE status = 'pending') GROUP BY datastore`,
+    );
+    return new Map(counts.map(({ datastore, blocks }) => [datastore, blocks]));
+  } catch (error) {
+    logger.warn("The blocks of interrupted imports could not be counted", { error: messageOf(error) });
+    return undefined;
+  }
 }
 
 /** Answers which imports these were. */
@@ -100,13 +124,14 @@ function reportPendingDatastores(
   { vaultId, publish, logger }: RecoveryScanInput,
   vault: QueryConnection,
   interrupted: readonly PendingDatastore[],
+  blockCounts: ReadonlyMap<number, number> | undefined,
   tally: Tally,
 ): ReadonlySet<string> {
   const ids = interrupted.map(({ id }) => id);
   const retryCounts = readOrNothing(() => readRecoveryRetryCounts(vault, ids));
   const lastImportIds = readOrNothing(() => readLastRetryImportIds(vault, ids));
   const told = new Set<string>();
-  for (const { id, guid, name, datasourceName } of interrupted) {
+  for (const { id, guid, name, datasourceName, source } of interrupted) {
     const importId = lastImportIds.get(id) ?? guid;
     told.add(importId).add(guid);
     const event = {
@@ -115,10 +140,12 @@ function reportPendingDatastores(
       datastoreGuid: guid,
       datastoreName: name ?? "",
       datasourceName: datasourceName ?? "",
+      source: source ?? datasourceName ?? "",
+      ...(blockCounts && { blockCount: blockCounts.get(id) ?? 0 }),
       isUpdate: false,
       retryExhausted: (retryCounts.get(id) ?? 0) >= RECOVERY_RETRY_CAP,
       lastKnownProgress: null,
-    };
+    } satisfies ImportInterrupted & Record<string, unknown>;
     try {
       publish(ImportRunEventType.IMPORT_FAILED, event, envelope(importId));
       tally.interrupted += 1;

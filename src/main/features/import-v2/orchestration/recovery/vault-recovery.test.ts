@@ -2,8 +2,11 @@ import { beforeEach, expect, it } from "vitest";
 import { ImportInterruptedSchema } from "../../../../../../shared/imports/import-events.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { DatabaseAPI } from "../../../../database/database-api.ts";
 import { tempInfrastructure } from "../../../../database/testing/temp-infrastructure.ts";
-import { addRow, tempVault } from "../../../../database/vault/testing/temp-vault.ts";
+import { appContext } from "../../../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../../../database/vault/initialize-vault-database.ts";
+import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
 import type { ActiveImport } from "../active-import.ts";
 import { RECOVERY_RETRY_CAP, RecoveryMetadataKey } from "./recovery-metadata.ts";
@@ -19,8 +22,10 @@ let recovery: VaultRecovery;
 let told: Record<string, unknown>[];
 
 beforeEach(async () => {
-  vault = tempVault();
-  const infrastructure = tempInfrastructure();
+  const infrastructure = tempInfrastructure({}, VAULT);
+  const api = new DatabaseAPI(appContext(), infrastructure);
+  await initializeVaultDatabase(api, VAULT);
+  vault = api.vault(VAULT);
   await infrastructure.migrationManager.migrate("eventstore.db", "eventstore");
   eventStore = infrastructure.connectionManager.getConnection("eventstore.db");
   isEventStoreBroken = false;
@@ -41,8 +46,8 @@ beforeEach(async () => {
 });
 
 const datasource = () => addRow(vault, "datasource", {});
-const addDatastore = (guid: string, status = "pending") =>
-  addRow(vault, "datastore", { guid, status, name: guid, datasource: datasource() });
+const addDatastore = (guid: string, status = "pending", values: object = {}) =>
+  addRow(vault, "datastore", { guid, status, name: guid, datasource: datasource(), ...values });
 
 function addOperation(correlation: string, type: string, data: object = {}, vaultId = "1a"): void {
   const operation = { correlation, type, status: "running", started_at: 1, vault_id: vaultId };
@@ -53,7 +58,8 @@ const idsOf = (type: string) => told.filter((event) => event.type === type).map(
 
 it("tells once of each import that was cut off, and of none that goes on", async () => {
   const metadata = createQueryBuilderDatastoreMetadataKv(vault);
-  addDatastore("first");
+  const first = addDatastore("first", "pending", { source_domain: "chatgpt", source_uri: "/home/ann/chats" });
+  for (const _ of ["a", "b"]) addRow(vault, "block", { datastore: first, container: null, root_id: null });
   const retried = addDatastore("retried");
   metadata.write(retried, RecoveryMetadataKey.LAST_RETRY_IMPORT_ID, "second-try");
   metadata.write(retried, RecoveryMetadataKey.RETRY_COUNT, String(RECOVERY_RETRY_CAP));
@@ -75,6 +81,7 @@ it("tells once of each import that was cut off, and of none that goes on", async
   expect(idsOf("update:v2:failed")).toEqual(["update-1"]);
   expect(idsOf("reparse:v2:failed")).toEqual(["reparse-1"]);
   expect(told.map(({ retryExhausted }) => retryExhausted).slice(0, 2)).toEqual([false, true]);
+  expect(told[0]).toMatchObject({ datastoreId: first, source: "/home/ann/chats", blockCount: 2 });
   expect(told.at(-1)).toMatchObject({ vaultId: VAULT, examined: 3, interrupted: 2, ignored: 0 });
   for (const event of told.slice(0, -1)) expect(ImportInterruptedSchema.parse(event)).toBeTruthy();
 
