@@ -3,11 +3,11 @@ import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { NAVIGATION_CONDITION, type VAULT_INDEXES } from "../../../database/vault/schema/vault-indexes.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
-import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
-import { buildTextSearch, isTextOperator, type TextLookup, type TextSearch } from "./block-text-search.ts";
+import { BLOCK_ENTITY, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
+import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-search.ts";
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
-import { toEpochMs } from "./to-epoch-ms.ts";
+import { toColumnFilter } from "./table-fields.ts";
 import { allOf, buildWhereClause, type MaybeCondition } from "./ui-filters.ts";
 
 export type BlockIndex = keyof typeof VAULT_INDEXES;
@@ -62,7 +62,7 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
   if (isBookmarkField(field)) return { filter, condition: buildBookmarkCondition(filter) };
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
-  const columnFilter = toColumnFilter(filter);
+  const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
   const condition = buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
   return { filter: columnFilter, condition, textSearch: buildTextSearch(db, columnFilter, condition) };
 }
@@ -72,13 +72,6 @@ function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition
   const expression = lookups.map((lookup) => `(${lookup.expression})`).join(" AND ");
   const areRead = lookups.map(({ misreadBlocks }) => sql<never>`rowid NOT IN (${misreadBlocks})`);
   return allOf([sql`fts_block MATCH ${expression}`, ...areRead]);
-}
-
-function toColumnFilter({ field, operator, value }: UiFilter): UiFilter {
-  const column = toBlockColumn(field);
-  if (!isTimeColumn(column) || isTextOperator(operator)) return { field: column, operator, value };
-  const toTime = (each: unknown) => toEpochMs(each) ?? each;
-  return { field: column, operator, value: Array.isArray(value) ? value.map(toTime) : toTime(value) };
 }
 
 function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {

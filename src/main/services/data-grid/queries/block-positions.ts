@@ -84,7 +84,8 @@ function readValues(
 
 function toColumnKeys({ field, direction }: UiSort): SortKey[] {
   const name = toBlockColumn(field);
-  const column = BLOCK_ENTITY.table.columns[name];
+  const { columns } = BLOCK_ENTITY.table;
+  const column = Object.hasOwn(columns, name) ? columns[name] : undefined;
   if (!column) {
     logger.warn("Skipping unrecognized sort field in findBlockPosition", { field });
     return [];

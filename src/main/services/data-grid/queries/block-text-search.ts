@@ -4,7 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS } from "../../../database/vault/schema/block-full-text.ts";
 import { MISREAD_TEXT_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
-import { allOf, type MaybeCondition } from "./ui-filters.ts";
+import { allOf, isAmong, isTextOperator, type MaybeCondition } from "./ui-filters.ts";
 
 /** How the blocks that pass a filter on their text are found by the text index. */
 export interface TextSearch {
@@ -25,10 +25,6 @@ const INDEXED_COLUMNS = ["content", "property_text"];
 const SHORTEST_TEXT = 3;
 const LONGEST_LIST = 10_000;
 
-export function isTextOperator(operator: string): boolean {
-  return ["contains", "startsWith", "endsWith"].includes(operator);
-}
-
 /**
  * None for other filters, for texts that are too short, and in a vault without a text index. `passes` tells whether a
  * block passes the filter.
@@ -44,8 +40,7 @@ export function buildTextSearch(
   const expression = `${field} : ${quoteFtsText(value)}`;
   const ids = findFew(db, expression);
   if (ids) {
-    const isListed = sql<never>`block._id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
-    return { condition: allOf([isListed, passes]), isList: true };
+    return { condition: allOf([isAmong("block._id", ids), passes]), isList: true };
   }
   const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
   // Both take small letters for capitals, but the index does so beyond ASCII too. To check so many texts takes long.

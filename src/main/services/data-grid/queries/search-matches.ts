@@ -6,7 +6,7 @@ import { excludeProjectInternalRows } from "../../../database/queries/exclude-pr
 import { messageOf } from "../../../libs/message-of.ts";
 import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
-import { allOf, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
+import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
 export interface BlockSearch {
   /** What to look up in the full-text index. */
@@ -63,7 +63,8 @@ function pageOfFew(
   sorts: readonly UiSort[],
   { limit, offset }: PageRange,
 ): MatchPage {
-  const condition = allOf([isAmong(matches), scope, excludeProjectInternalRows()]);
+  const ids = matches.map(({ _id }) => _id);
+  const condition = allOf([isAmong("block._id", ids), scope, excludeProjectInternalRows()]);
   const order = sorts.length > 0 ? buildBlockOrder(completeSorts(sorts)) : [sql`block._id`];
   const query = sql<{ _id: number }>`
     SELECT block._id FROM block WHERE ${condition} ORDER BY ${sql.join(order)}`;
@@ -116,11 +117,6 @@ function isFound({ expression, scope }: BlockSearch): MaybeCondition {
   const isMatch: SqlCondition = sql`fts_block MATCH ${expression}`;
   const isInScope = scope && sql<never>`+fts_block.rowid IN (SELECT block._id FROM block WHERE ${scope})`;
   return allOf([isMatch, isInScope, excludeProjectInternalRows(sql.ref("fts_block.rowid"))]);
-}
-
-function isAmong(blocks: readonly RankedBlock[]): SqlCondition {
-  const ids = blocks.map(({ _id }) => _id);
-  return sql`block._id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 }
 
 function inOrder(ranked: readonly RankedBlock[], order: readonly { readonly _id: number }[]): RankedBlock[] {

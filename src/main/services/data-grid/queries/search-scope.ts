@@ -1,7 +1,7 @@
 import { sql } from "kysely";
 import type { FtsSearchRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { allOf, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
+import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
 /** What a block of `block` must be like to pass the filters of a search; null when none can. */
 export function buildSearchScope(
@@ -16,8 +16,8 @@ export function buildSearchScope(
   const ofDatasources = datasourceNames.length > 0 ? findDatastores(db, datasourceNames) : undefined;
   if (ofDatasources?.length === 0) return null;
   return allOf([
-    wantedDatastores.length > 0 ? isInDatastores(wantedDatastores) : undefined,
-    ofDatasources && isInDatastores(ofDatasources),
+    wantedDatastores.length > 0 ? isAmong("block.datastore", wantedDatastores) : undefined,
+    ofDatasources && isAmong("block.datastore", ofDatasources),
     timeRange && isWithin(timeRange),
   ]);
 }
@@ -29,10 +29,6 @@ function findDatastores(db: QueryConnection, datasourceNames: readonly string[])
     JSON.stringify(datasourceNames),
   );
   return datastores.map(({ _id }) => _id);
-}
-
-function isInDatastores(ids: readonly number[]): SqlCondition {
-  return sql`block.datastore IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 }
 
 function isWithin({

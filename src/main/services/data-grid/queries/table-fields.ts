@@ -1,18 +1,20 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import { isTimeColumn } from "./block-entity.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
+import { isTextOperator } from "./ui-filters.ts";
 
 /** The column of each field of the window. */
 type FieldMap = Readonly<Record<string, string>>;
 
-const TEXT_OPERATORS = ["contains", "startsWith", "endsWith"];
-
 /** The same filters by column. A field without one keeps its name, so that the query can refuse it. */
 export function toColumnFilters(filters: readonly UiFilter[], fields: FieldMap): UiFilter[] {
-  return filters.map(({ field, operator, value }) => {
-    const column = columnOf(field, fields) ?? field;
-    const isTime = (column === "ctime" || column === "mtime") && !TEXT_OPERATORS.includes(operator);
-    return { field: column, operator, value: isTime ? toTime(value) : value };
-  });
+  return filters.map((filter) => toColumnFilter(filter, fields));
+}
+
+export function toColumnFilter({ field, operator, value }: UiFilter, fields: FieldMap): UiFilter {
+  const column = columnOf(field, fields) ?? field;
+  const isTime = isTimeColumn(column) && !isTextOperator(operator);
+  return { field: column, operator, value: isTime ? toTime(value) : value };
 }
 
 /** The same sorts by column, without those of fields that have none. */

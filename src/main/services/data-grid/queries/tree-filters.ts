@@ -1,10 +1,10 @@
 import { UI_FILTER_OPERATORS, type UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { STORAGE_TO_UI_FIELD_MAP, toBlockColumn } from "./block-entity.ts";
+import { isTextOperator } from "./ui-filters.ts";
 
 const NAVIGATION_FIELD = "navTreeOnly";
 const SCOPE_FIELD = "datastoreId";
-const SEARCH_OPERATORS = ["contains", "startsWith", "endsWith"];
 
 export interface TreeFilters {
   /** Only blocks that people navigate to are in sight. */
@@ -38,7 +38,7 @@ function classOf({ field, operator, value }: UiFilter): "navigation" | "scope" |
   if (field === SCOPE_FIELD) return "scope";
   // To look for anything else would find all blocks of the vault.
   const isText = typeof value === "string" && value !== "";
-  return isText && SEARCH_OPERATORS.includes(operator) ? "search" : "visibility";
+  return isText && isTextOperator(operator) ? "search" : "visibility";
 }
 
 function isUsable({ field, operator }: UiFilter): boolean {

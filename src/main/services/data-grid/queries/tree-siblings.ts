@@ -6,7 +6,7 @@ import { countRows } from "./count-rows.ts";
 import { classifyTreeFilters, type TreeFilters } from "./tree-filters.ts";
 import type { TreeParents } from "./tree-parents.ts";
 import { type FoundBlocks, findWithAncestors } from "./tree-search.ts";
-import { allOf, type MaybeCondition, type SqlCondition, where } from "./ui-filters.ts";
+import { allOf, isAmong, type MaybeCondition, where } from "./ui-filters.ts";
 
 /** How to read blocks in the order of the tree. */
 interface TreeAccess {
@@ -68,7 +68,15 @@ export class SiblingFinder {
     const found = this.#found;
     const query = found
       ? sql<{ _id: number }>`SELECT DISTINCT container AS _id FROM ${BY_ID.source}
-          ${where(allOf([isIn(ids.flatMap((id) => found.get(id) ?? [])), this.#visibility]))}`
+          ${where(
+            allOf([
+              isAmong(
+                "block._id",
+                ids.flatMap((id) => found.get(id) ?? []),
+              ),
+              this.#visibility,
+            ]),
+          )}`
       : sql<{ _id: number }>`SELECT value AS _id FROM json_each(${JSON.stringify(ids)}) AS parent
           WHERE EXISTS (SELECT 1 FROM ${this.#accessBelow(0).source}
             ${where(allOf([sql`container = parent.value`, this.#visibility]))})`;
@@ -78,7 +86,7 @@ export class SiblingFinder {
   #siblingsBelow(container: number | null, parentRank: number): Siblings {
     const isHere =
       container === null ? sql<boolean>`container IS NULL` : sql<boolean>`container = ${container}`;
-    const isFound = this.#found && isIn(this.#found.get(container) ?? []);
+    const isFound = this.#found && isAmong("block._id", this.#found.get(container) ?? []);
     const isInScope = container === null ? buildBlockCondition(this.#db, this.#filters.scope) : undefined;
     const condition = allOf([isHere, isFound, isInScope, this.#visibility]);
     return { ...this.#accessBelow(container), parentRank, container, condition };
@@ -94,14 +102,10 @@ export class SiblingFinder {
   #openParents(ids: readonly number[]): Set<number | null> {
     const { gate } = this.#filters;
     if (gate.length === 0) return new Set(ids);
-    const condition = allOf([isIn(ids), buildBlockCondition(this.#db, gate)]);
+    const condition = allOf([isAmong("block._id", ids), buildBlockCondition(this.#db, gate)]);
     const query = sql<{ _id: number }>`SELECT _id FROM ${BY_ID.source} ${where(condition)}`;
     return new Set(this.#db.all(query.compile(this.#db.compose)).map(({ _id }) => _id));
   }
-}
-
-function isIn(ids: readonly number[]): SqlCondition {
-  return sql`block._id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 }
 
 export function countSiblings(db: QueryConnection, { source, condition }: Siblings): number {

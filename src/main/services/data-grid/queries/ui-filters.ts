@@ -32,10 +32,20 @@ export function buildStatusListCondition(expression: RawBuilder<unknown>, filter
   return CONDITIONS[listOperator]?.(expression, statuses);
 }
 
+/** Whether it compares texts, whatever a column holds. */
+export function isTextOperator(operator: string): boolean {
+  return ["contains", "startsWith", "endsWith"].includes(operator);
+}
+
 /** Holds where all of them do. */
 export function allOf(conditions: readonly MaybeCondition[]): MaybeCondition {
   const stated = conditions.filter((condition) => condition !== undefined);
   return stated.length > 0 ? sql<SqlBool>`(${sql.join(stated, sql` AND `)})` : undefined;
+}
+
+/** For lists of any length: SQLite takes only so many parameters. */
+export function isAmong(value: string, list: readonly unknown[]): SqlCondition {
+  return sql`${sql.ref(value)} IN (SELECT value FROM json_each(${JSON.stringify(list)}))`;
 }
 
 /** The WHERE clause of a condition, or nothing. */
