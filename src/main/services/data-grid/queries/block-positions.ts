@@ -84,8 +84,7 @@ function readValues(
 
 function toColumnKeys({ field, direction }: UiSort): SortKey[] {
   const name = toBlockColumn(field);
-  const { columns } = BLOCK_ENTITY.table;
-  const column = Object.hasOwn(columns, name) ? columns[name] : undefined;
+  const column = BLOCK_ENTITY.table.columns[name];
   if (!column) {
     logger.warn("Skipping unrecognized sort field in findBlockPosition", { field });
     return [];
