@@ -8,6 +8,19 @@ export function liesWithin(
   folders: readonly string[],
   operation: WorkerFileOperation,
 ): boolean {
+  return liesWithinLocations(path, locateFolders(folders), operation);
+}
+
+/** As `liesWithin`, for who has located the folders before. */
+export function liesWithinLocations(
+  path: string,
+  locations: readonly string[],
+  operation: WorkerFileOperation,
+): boolean {
   const location = operation === "delete" ? realEntryLocationSync(path) : realLocationSync(path);
-  return isPathPermitted(location, folders.filter(Boolean).map(realLocationSync));
+  return isPathPermitted(location, locations);
+}
+
+export function locateFolders(folders: readonly string[]): string[] {
+  return folders.filter(Boolean).map(realLocationSync);
 }

@@ -10,7 +10,7 @@ import {
   type FileTreeFolder,
 } from "./file-tree.ts";
 import { joinBelow } from "./join-below.ts";
-import { liesWithin } from "./lies-within.ts";
+import { liesWithinLocations, locateFolders } from "./lies-within.ts";
 import { type FileListOptions, type ListedFile, listFiles } from "./list-files.ts";
 import { fromSystemPath, toPlatformSeparators, toSystemPath } from "./system-path.ts";
 import type { WorkerExecutionContext } from "./worker-execution-context.ts";
@@ -34,6 +34,8 @@ export interface WorkerFsApiOptions {
 export class WorkerFsApi extends WorkerFiles {
   readonly #context: WorkerExecutionContext;
   readonly #debug: boolean;
+  // Located once: a task asks about every file that it reads.
+  #locations: { readonly readable: readonly string[]; readonly writable: readonly string[] } | undefined;
 
   constructor({ executionContext, debug = false }: WorkerFsApiOptions) {
     super();
@@ -68,7 +70,9 @@ export class WorkerFsApi extends WorkerFiles {
   checkPermission(operation: WorkerFileOperation, path: string): void {
     const physicalPath = this.resolveVirtualPath(path);
     const { readablePaths, writablePaths } = this.#context;
-    if (!liesWithin(physicalPath, operation === "read" ? readablePaths : writablePaths, operation)) {
+    this.#locations ??= { readable: locateFolders(readablePaths), writable: locateFolders(writablePaths) };
+    const { readable, writable } = this.#locations;
+    if (!liesWithinLocations(physicalPath, operation === "read" ? readable : writable, operation)) {
       throw new Error(`Permission denied: ${operation} on ${physicalPath}`);
     }
   }

@@ -127,7 +127,9 @@ describe("the files of an import", () => {
     const { datastoreDir } = datastore();
     const { commit, context, source } = await resourceImport(datastoreDir, 1);
     const full = Object.assign(new Error("No space left"), { code: "ENOSPC" });
-    vi.spyOn(context.fsApi, "exists").mockRejectedValue(full);
+    vi.spyOn(context.fsApi, "validateReadable").mockImplementation(() => {
+      throw full;
+    });
     await expect(commit([source("a")])).rejects.toBe(full);
   });
 
@@ -190,6 +192,17 @@ describe("an import whose process is killed", () => {
     await importTexts(4, "kept", "old", "new");
     await lock.release();
     expect([await ownerOf("old"), await ownerOf("kept"), await ownerOf("new")]).toEqual([4, 4, 4]);
+    await expectSound();
+  });
+
+  it("before its package is committed leaves no file twice once the next import has come", async () => {
+    const { datastoreDir, importTexts, pathOf, expectSound } = datastore();
+    await importTexts(1, "kept");
+    const { commit, source } = await resourceImport(datastoreDir, 2);
+    await commit([source("kept")]);
+    await importTexts(3, "kept");
+    expect([1, 2, 3].map((event) => existsSync(pathOf(event, "kept")))).toEqual([false, false, true]);
+    expect(await readHealthSidecar(datastoreDir)).toMatchObject({ health: { pendingCompactionCount: 0 } });
     await expectSound();
   });
 });

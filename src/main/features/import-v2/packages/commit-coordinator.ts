@@ -154,7 +154,7 @@ export class CommitCoordinator {
   async buildClassifierInputs(): Promise<void> {
     for (const reference of this.#commit.resources ?? []) {
       const { isIdentified, ...resource } = await identifyResource(reference, this.#context);
-      if (isIdentified) this.#refByHash.set(resource.hashFilename, reference);
+      if (isIdentified) this.#refByHash.set(resource.hashFilename, resource.opaqueRef);
       this.#classifierResources.push(resource);
     }
   }
@@ -327,5 +327,8 @@ export class CommitCoordinator {
 
 /** Nothing for a file that can't be read. */
 async function readAsBase64(path: string): Promise<string> {
-  return readFile(path, "base64").catch(() => "");
+  return readFile(path).then(
+    (bytes) => bytes.toString("base64"),
+    () => "",
+  );
 }

@@ -24,10 +24,11 @@ export interface CommittedEvent {
  */
 export async function compactCommittedEvent({ context, ...event }: CommittedEvent): Promise<void> {
   const { datastoreDir, datastoreGuid, newEventSequence } = event;
+  // Interrupted imports have left markers too. Under the lock, nobody takes their events back any more.
   const markers = await readCompactionMarkers(datastoreDir);
-  const compactionMarker = markers.find(({ eventSequence }) => eventSequence === newEventSequence);
-  if (!compactionMarker) return;
-  const errors = await compact(datastoreDir, compactionMarker);
+  if (markers.length === 0) return;
+  const errors: string[] = [];
+  for (const marker of markers) errors.push(...(await compact(datastoreDir, marker)));
   if (errors.length > 0) {
     const attributes = { importId: context.importId, newEventSequence, errors };
     context.logger.warn("Compaction completed with errors — marker preserved for next attempt", attributes);

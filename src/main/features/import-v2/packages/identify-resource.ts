@@ -1,8 +1,11 @@
+import { hash } from "node:crypto";
+import { statSync } from "node:fs";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { ResourceReference } from "../framework/resource-reference.ts";
 import { streamingFileHash } from "../shared/streaming-file-hash.ts";
 import type { ClassifierResource } from "./classify-resources.ts";
+import { readSmallFile } from "./read-small-file.ts";
 import { hashFilenameOf } from "./resource-file-name.ts";
 
 const PLACEHOLDER_HASH = "0".repeat(64);
@@ -24,17 +27,19 @@ export async function identifyResource(
   const isIdentified = sha256 !== undefined;
   return {
     hashFilename: hashFilenameOf(sha256 ?? PLACEHOLDER_HASH, originalName),
-    sizeBytes: reference.sizeBytes || (isIdentified ? await sizeOf(sourcePath, context) : 0),
+    sizeBytes: reference.sizeBytes || (isIdentified ? sizeOf(sourcePath, context) : 0),
     originalName,
     resourceType,
-    opaqueRef: reference,
+    opaqueRef: isIdentified ? { ...reference, sha256 } : reference,
     isIdentified,
   };
 }
 
 async function hashOf(sourcePath: string, { fsApi, logger }: Import): Promise<string | undefined> {
   try {
-    return (await streamingFileHash(sourcePath, fsApi)).sha256;
+    fsApi.validateReadable(sourcePath);
+    const small = readSmallFile(fsApi.toPhysicalPath(sourcePath));
+    return small ? hash("sha256", small.content) : (await streamingFileHash(sourcePath, fsApi)).sha256;
   } catch (error) {
     const attributes = { sourcePath, error: messageOf(error) };
     logger.warn("[CommitCoordinator] lazy sha256 hash failed; using placeholder", attributes);
@@ -42,9 +47,11 @@ async function hashOf(sourcePath: string, { fsApi, logger }: Import): Promise<st
   }
 }
 
-async function sizeOf(sourcePath: string, { fsApi }: Import): Promise<number> {
-  return fsApi.stat(sourcePath).then(
-    ({ size }) => size,
-    () => 0,
-  );
+function sizeOf(sourcePath: string, { fsApi }: Import): number {
+  try {
+    fsApi.validateReadable(sourcePath);
+    return statSync(fsApi.toPhysicalPath(sourcePath)).size;
+  } catch {
+    return 0;
+  }
 }

@@ -19,6 +19,10 @@ it("stores a file once under the hash of its bytes", async () => {
   expect(names).toEqual([".txt", ".txt", ".md", ""].map((extension) => hashNameOf("letter", extension)));
   expect(readdirSync(resourcesDir).sort()).toEqual([...new Set(names)].sort());
   expect((await resources.readResource(hashNameOf("letter"))).toString()).toBe("letter");
+  const film = "film".repeat(100_000);
+  writeFileSync(source, film);
+  for (const name of ["a.mp4", "b.mp4"]) await resources.storeResource(source, name);
+  expect((await resources.readResource(hashNameOf(film, ".mp4"))).toString()).toBe(film);
 
   const stored = join(resourcesDir, hashNameOf("letter"));
   expect(await resources.verifyIntegrity(stored)).toBe(true);

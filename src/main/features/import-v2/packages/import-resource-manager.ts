@@ -1,8 +1,8 @@
-import { access, constants, readFile } from "node:fs/promises";
+import { access, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { streamingFileHash } from "../shared/streaming-file-hash.ts";
-import { copyWholeFile } from "./copy-whole-file.ts";
 import { hashFilenameOf } from "./resource-file-name.ts";
+import { storeFile } from "./store-file.ts";
 
 const SHA256_LENGTH = 64;
 
@@ -18,9 +18,7 @@ export class ImportResourceManager {
   async storeResource(sourcePath: string, originalName: string, precomputedHash?: string): Promise<string> {
     const hash = precomputedHash ?? (await this.calculateFileHash(sourcePath));
     const hashFilename = hashFilenameOf(hash, originalName);
-    if (!(await this.exists(hashFilename))) {
-      await copyWholeFile(sourcePath, join(this.#resourcesDir, hashFilename), constants.COPYFILE_FICLONE);
-    }
+    await storeFile(sourcePath, join(this.#resourcesDir, hashFilename));
     return hashFilename;
   }
 

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { LogAttributes } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -70,12 +71,10 @@ export class ResourceMaterializer {
     materialization: "added" | "repair",
   ): Promise<void> {
     await this.#materialize(resources, materialization, async (resource, reference) => {
+      const { fsApi } = this.#context;
       const { sourcePath, originalName, sha256 } = reference;
       try {
-        if (!(await this.#context.fsApi.exists(sourcePath))) {
-          this.#skip("[CleanupStage] Skipping resource (source not found)", reference);
-          return undefined;
-        }
+        fsApi.validateReadable(sourcePath);
         // An extension comes from the source, and could lead out of the folder.
         if (!RESOURCE_FILENAME_PATTERN.test(resource.hashFilename)) throw new Error("Not a name for a file");
         const hashFilename = await this.#manager.storeResource(sourcePath, originalName, sha256);
@@ -85,8 +84,12 @@ export class ResourceMaterializer {
       } catch (error) {
         // Every further file would fail too.
         if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
-        const errorName = error instanceof Error ? error.name : typeof error;
-        this.#skip("[CleanupStage] Skipping resource (copy failed)", reference, { errorName });
+        if (hasErrorCode(error, "ENOENT") && !(await fsApi.exists(sourcePath))) {
+          this.#skip("[CleanupStage] Skipping resource (source not found)", reference);
+        } else {
+          const errorName = error instanceof Error ? error.name : typeof error;
+          this.#skip("[CleanupStage] Skipping resource (copy failed)", reference, { errorName });
+        }
         return undefined;
       }
     });
@@ -128,6 +131,8 @@ export class ResourceMaterializer {
       } finally {
         await this.#context.tempDb?.recordEffectsBatch(effects);
       }
+      // Small files are copied without a pause in which the thread could hear anything.
+      await setImmediate();
     }
   }
 

@@ -1,5 +1,6 @@
 import { constants, linkSync } from "node:fs";
 import { copyWholeFile } from "./copy-whole-file.ts";
+import { storeFile } from "./store-file.ts";
 
 interface Way {
   readonly copy: (source: string, target: string) => Promise<void>;
@@ -15,7 +16,7 @@ export class StoredFileCopier {
   readonly #ways: Way[] = [
     { copy: (from, to) => copyWholeFile(from, to, constants.COPYFILE_FICLONE_FORCE), makesFile: true },
     { copy: async (from, to) => linkSync(from, to), makesFile: false },
-    { copy: (from, to) => copyWholeFile(from, to, 0), makesFile: true },
+    { copy: storeFile, makesFile: true },
   ];
 
   /** Tells whether the copy has yet to be flushed to the disk. */
