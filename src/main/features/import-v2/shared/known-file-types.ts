@@ -65,8 +65,8 @@ const FILE_TYPES: readonly FileTypeRow[] = [
   ["application/vnd.rar", "rar", "application/x-rar-compressed application/x-rar"],
   ["application/x-bzip2", "bz2"],
   ["application/x-xz", "xz"],
-  ["application/javascript", "js mjs", "text/javascript application/x-javascript"],
-  ["application/yaml", "yaml yml", "text/yaml application/x-yaml"],
+  ["text/javascript", "js mjs", "application/javascript application/x-javascript"],
+  ["text/yaml", "yaml yml", "application/yaml application/x-yaml"],
   ["font/ttf", "ttf"],
   ["font/otf", "otf"],
   ["font/woff", "woff"],
@@ -81,7 +81,7 @@ const FILE_TYPES: readonly FileTypeRow[] = [
   ["text/vtt", "vtt"],
   ["message/rfc822", "eml"],
   ["text/plain", "txt text log"],
-  ["application/xml", "xml", "text/xml"],
+  ["text/xml", "xml", "application/xml"],
   ["application/zip", "zip", "application/x-zip application/x-zip-compressed"],
   [
     "application/octet-stream",
@@ -169,7 +169,7 @@ const UNIFORM_TYPE_EXTENSIONS: Readonly<Record<string, string>> = {
 
 const GENERIC_MIME_TYPES = new Set(["application/octet-stream", "application/zip"]);
 /** Many more precise types go under these names, and their files keep extensions that we don't know. */
-const LOOSE_MIME_TYPES = new Set(["text/plain", "application/xml", "application/zip"]);
+const LOOSE_MIME_TYPES = new Set(["text/plain", "text/xml", "application/zip"]);
 
 const typesByMimeType = new Map<string, FileType>();
 const typesByExtension = new Map<string, FileType>();

@@ -57,6 +57,7 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
     "image/png",
     "image",
   ],
+  [{ originalName: "feed", declaredMimeType: "text/xml" }, "feed.xml", "text/xml", "document"],
   [{ originalName: "old.zip" }, "old.zip", "application/octet-stream", "other"],
   [
     { originalName: "JPEG", headBuffer: JPEG.subarray(0, 2) },
