@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { BlockRow } from "./block-row.ts";
 import type { DocumentPage, TreeRow } from "./document-page.ts";
 import type { UiActivity } from "./ui-activity.ts";
 import type { UiBlock } from "./ui-block.ts";
@@ -165,6 +166,9 @@ export type GetBoundedSliceRequest = z.infer<typeof GetBoundedSliceRequestSchema
 
 export const GetRootDocumentsRequestSchema = RequestSchema.extend({ limit: z.int().min(1).optional() });
 export type GetRootDocumentsRequest = z.infer<typeof GetRootDocumentsRequestSchema>;
+export interface GetRootDocumentsResponse {
+  readonly roots: readonly BlockRow[];
+}
 
 /** Answered with a `PositionResponse`. */
 export const FindDocumentPositionRequestSchema = RequestSchema.extend({

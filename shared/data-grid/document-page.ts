@@ -1,29 +1,11 @@
+import type { BlockRow } from "./block-row.ts";
+
 /** A stored block with its place in a document. */
-export interface TreeRow {
-  readonly _id: number;
-  readonly source_uid: string;
-  readonly content: string;
-  readonly property_text: string;
-  readonly sequence: number;
-  readonly ctime: number;
-  readonly mtime: number;
-  readonly datastore: number;
-  readonly structure_type: string;
-  readonly container: number | null;
-  readonly root_id: number | null;
-  readonly annotations_text: string;
-  readonly annotations_blocks: string;
-  readonly annotations_marks: string;
-  readonly metadata: string | null;
-  readonly is_boundary: number;
-  readonly is_entry: number;
-  readonly id_path: string;
+export interface TreeRow extends BlockRow {
   /** 0 for the block that was asked for. */
   readonly depth: number;
   /** Orders the blocks as they are read from top to bottom. */
   readonly sort_path: string;
-  /** Each date of the block by its name, as the text of a JSON object. */
-  readonly date_fields: string;
   readonly bookmark_url: string | null;
   readonly link_preview_status: string | null;
   readonly link_preview_fetched_at: string | null;

@@ -38,6 +38,7 @@ import { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
+import { findService } from "../datastore/find-service.ts";
 import { type AccessibleVault, type ContextSource, DataGridAccess } from "./data-grid-access.ts";
 import { buildDataGridActions, DATA_GRID_DOMAIN } from "./data-grid-actions.ts";
 import { dataGridChannelConfig } from "./data-grid-channel-config.ts";
@@ -104,6 +105,9 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     this.#setupIpcHandlers();
     this.#setupEventBusSubscription();
     this.#registerActions();
+    // It may have been selected before anybody listened.
+    const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
+    if (activeVaultId) void this.#startReader(activeVaultId);
   }
 
   override async shutdown(): Promise<void> {
@@ -273,7 +277,20 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
         if (vaultId) this.publishInvalidation(vaultId, ENTITIES_OF_VAULTS, undefined, operation);
       }),
     );
-    this.#endings.push(own, ...changes);
+    const selection = this.eventBus.subscribe(VaultEventType.VAULT_SELECTED, ({ data }) => {
+      void this.#startReader((data as { readonly vault: { readonly id: string } }).vault.id);
+    });
+    this.#endings.push(own, ...changes, selection);
+  }
+
+  /** The first answer would otherwise wait for a new thread. */
+  async #startReader(vaultId: string): Promise<void> {
+    try {
+      const { databasePath } = await this.#access.findVault(vaultId);
+      await this.#readers.read(databasePath, "names", undefined);
+    } catch (error) {
+      this.#logger.debug(`${TAG} The selected vault is not read yet`, { vaultId, error: messageOf(error) });
+    }
   }
 
   #registerActions(): void {

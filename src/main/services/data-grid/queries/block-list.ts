@@ -1,4 +1,5 @@
 import { sql } from "kysely";
+import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type {
   UiFilter,
@@ -16,7 +17,7 @@ import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
-import { type StoredBlock, toUiBlockBatch } from "./ui-block.ts";
+import { toUiBlockBatch } from "./ui-block.ts";
 import { buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
@@ -63,18 +64,13 @@ function buildCursorCondition(pagination: UiPagination): MaybeCondition {
   return buildExpressionCondition(sql.ref(`block.${column}`), { field, operator, value });
 }
 
-function cursorValueOf(row: StoredBlock, cursorField: string): string | undefined {
-  const value = isDateField(cursorField)
-    ? toEpochMs(datesOf(row)[cursorField])
-    : row[toBlockColumn(cursorField) as keyof StoredBlock];
-  return value === null || value === undefined ? undefined : String(value);
+function cursorValueOf(row: BlockRow, cursorField: string): string | undefined {
+  const values = new Map(Object.entries(isDateField(cursorField) ? JSON.parse(row.date_fields) : row));
+  const value = values.get(toBlockColumn(cursorField)) ?? undefined;
+  return value === undefined ? undefined : String(value);
 }
 
-function datesOf({ date_fields }: StoredBlock): Readonly<Record<string, unknown>> {
-  return JSON.parse(date_fields || "{}");
-}
-
-function toUiBlocks(db: QueryConnection, stored: readonly StoredBlock[]): UiBlock[] {
+function toUiBlocks(db: QueryConnection, stored: readonly BlockRow[]): UiBlock[] {
   if (stored.length === 0) return [];
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   for (const { index, errors } of invalid) {

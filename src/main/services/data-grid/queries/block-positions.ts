@@ -15,6 +15,11 @@ export interface BlockPosition {
   readonly found: boolean;
 }
 
+interface ListedBlocks extends Pick<BlockScope, "condition" | "search"> {
+  /** Where to find them, for a FROM clause. */
+  readonly source: RawBuilder<unknown>;
+}
+
 interface SortKey {
   readonly value: RawBuilder<unknown>;
   readonly isDescending: boolean;
@@ -37,27 +42,26 @@ export function findBlocksUiPosition(
 ): BlockPosition {
   const id = Number.parseInt(blockId, 10);
   if (Number.isNaN(id)) return NOT_FOUND;
-  const keys = completeSorts(sorts).flatMap((sort) =>
-    isDateField(sort.field) ? toDateKey(sort) : toColumnKeys(sort),
-  );
-  return findBlockPosition(db, buildBlockScope(db, filters), id, keys);
+  const { condition, search, index } = buildBlockScope(db, filters);
+  return findPositionAmong(db, { condition, search, source: blocksBy(index) }, id, completeSorts(sorts));
 }
 
 /** Counts for each key the blocks that stand before this one by the key and equal it in the keys before. */
-function findBlockPosition(
+export function findPositionAmong(
   db: QueryConnection,
-  scope: BlockScope,
+  { condition, search, source }: ListedBlocks,
   id: number,
-  keys: readonly SortKey[],
+  sorts: readonly UiSort[],
 ): BlockPosition {
-  const target = readValues(db, scope, id, keys);
+  const keys = sorts.flatMap((sort) => (isDateField(sort.field) ? toDateKey(sort) : toColumnKeys(sort)));
+  const target = readValues(db, condition, id, keys);
   if (!target) return NOT_FOUND;
-  const equalSoFar = [scope.search];
+  const equalSoFar = [search];
   let offset = 0;
   for (const [index, key] of keys.entries()) {
     const value = target[index];
     for (const isBefore of conditionsBefore(key, value)) {
-      offset += countRows(db, blocksBy(scope.index), allOf([...equalSoFar, isBefore]));
+      offset += countRows(db, source, allOf([...equalSoFar, isBefore]));
     }
     equalSoFar.push(value === null ? key.is("isNull") : key.is("eq", value));
   }
@@ -71,7 +75,7 @@ function conditionsBefore({ isDescending, nulls, is }: SortKey, value: unknown):
 
 function readValues(
   db: QueryConnection,
-  { condition }: BlockScope,
+  condition: MaybeCondition,
   id: number,
   keys: readonly SortKey[],
 ): unknown[] | undefined {
@@ -84,7 +88,8 @@ function readValues(
 
 function toColumnKeys({ field, direction }: UiSort): SortKey[] {
   const name = toBlockColumn(field);
-  const column = BLOCK_ENTITY.table.columns[name];
+  const { columns } = BLOCK_ENTITY.table;
+  const column = Object.hasOwn(columns, name) ? columns[name] : undefined;
   if (!column) {
     logger.warn("Skipping unrecognized sort field in findBlockPosition", { field });
     return [];

@@ -24,11 +24,7 @@ const LOAD_LINES = `
 /** The blocks of a document with these ids, in this order. */
 export function loadTreeRows(db: QueryConnection, ids: readonly number[], rootId: number): TreeRow[] {
   const findPlace = createPlaceFinder(db, ids, rootId);
-  const blocks = loadBlocks(db, ids).map((block) => ({
-    ...block,
-    date_fields: block.date_fields ?? "{}",
-    ...findPlace(block._id),
-  }));
+  const blocks = loadBlocks(db, ids).map((block) => ({ ...block, ...findPlace(block._id) }));
   return attachLinkPreviewColumns(db, blocks);
 }
 

@@ -1,5 +1,6 @@
+import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { type StoredBlock, UI_BLOCK_COLUMNS } from "./ui-block.ts";
+import { UI_BLOCK_COLUMNS } from "./ui-block.ts";
 
 const LOAD_BLOCKS = `
   SELECT ${UI_BLOCK_COLUMNS.map((column) => `block.${column}`).join(", ")},
@@ -10,6 +11,6 @@ const LOAD_BLOCKS = `
   ORDER BY wanted.key`;
 
 /** The stored blocks with these ids, in this order. */
-export function loadBlocks(db: QueryConnection, ids: readonly number[]): StoredBlock[] {
-  return ids.length === 0 ? [] : db.all<StoredBlock>(LOAD_BLOCKS, JSON.stringify(ids));
+export function loadBlocks(db: QueryConnection, ids: readonly number[]): BlockRow[] {
+  return ids.length === 0 ? [] : db.all<BlockRow>(LOAD_BLOCKS, JSON.stringify(ids));
 }

@@ -55,7 +55,7 @@ function toHits(
     logger.warn("[FTS] Some rows failed storageToUi transform", { count: invalid.length });
   }
   return valid.map((row) => {
-    const { matchedColumns, propertyMatches } = findFtsMatches(storedById.get(row._id)!, terms);
+    const { matchedColumns, propertyMatches } = findFtsMatches({ ...storedById.get(row._id)! }, terms);
     return {
       row,
       snippet: snippets.get(row._id) ?? "",

@@ -5,6 +5,7 @@ import type {
   GetDocumentRequest,
   GetDocumentResponse,
   GetRootDocumentsRequest,
+  GetRootDocumentsResponse,
   QueryGroupsRequest,
   TreeChildrenRequest,
   TreeScopePositionRequest,
@@ -92,7 +93,7 @@ export const VAULT_QUERIES = {
   },
   boundedSlice: (db: QueryConnection, { targetBlockId, ...options }: GetBoundedSliceRequest) =>
     getBoundedSlice(db, targetBlockId, options),
-  rootDocuments: (db: QueryConnection, { limit }: GetRootDocumentsRequest) => ({
+  rootDocuments: (db: QueryConnection, { limit }: GetRootDocumentsRequest): GetRootDocumentsResponse => ({
     roots: queryRootDocuments(db, limit),
   }),
   documentPosition: (db: QueryConnection, request: FindDocumentPositionRequest) =>
