@@ -1,0 +1,152 @@
+// A million small blocks in 10,000 trees, imported into a vault as the application does it, then once more unchanged.
+// Beside it, a bare loop that inserts the rows of that vault into another one.
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import Database from "better-sqlite3";
+import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
+import { setUpConnection } from "../src/main/database/connection/set-up-connection.ts";
+import { ImportWorkerExecutor } from "../src/main/features/import-v2/orchestration/import-worker-executor.ts";
+import { createFilledVault } from "./support/million-blocks.ts";
+import { writeSourceTrees } from "./support/source-trees.ts";
+
+const BLOCKS = Number(process.argv[2] ?? 1_000_000);
+const BLOCKS_PER_TREE = 100;
+const PAGE_ROWS = 500;
+const MB = 1024 ** 2;
+const LIMITS = { ratio: 4, unchangedShare: 1 / 3, grownMb: 1024, pauseMs: 50 };
+
+/** What an import leaves in the vault, each table with the column that names the block. */
+const TABLES = {
+  block: "_id",
+  annotation_block_index: "block",
+  annotation_mark_index: "block",
+  block_dates: "block",
+} as const;
+const LOOKUP_TABLES = [
+  ...["datasource", "datastore"],
+  ...["annotation_block_types", "annotation_mark_types", "block_date_types"],
+];
+
+setFlagsFromString("--expose-gc");
+const collectGarbage: (options: object) => void = runInNewContext("gc");
+
+OTelLoggerFactory.setLogLevel("error");
+const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const sourcePath = join(folder, "trees.jsonl");
+const vaultPath = join(folder, "vault.db");
+const executor = new ImportWorkerExecutor(
+  1,
+  new URL("./support/trees-import-worker.ts", import.meta.url).href,
+);
+executor.on("error", () => {}); // The import's own promise tells of it.
+
+try {
+  writeSourceTrees(sourcePath, Math.ceil(BLOCKS / BLOCKS_PER_TREE), BLOCKS_PER_TREE);
+  createFilledVault(vaultPath, 0);
+  const first = await measure(() => runImport());
+  const second = await measure(() => runImport(first.result.datastoreGuid));
+  await executor.shutdown();
+  const bareMs = insertBare();
+
+  const { blocksAdded } = first.result.statistics.activity;
+  console.log(`${blocksAdded} blocks: import ${seconds(first.ms)}, bare ${seconds(bareMs)}`);
+  console.log(`ratio ${(first.ms / bareMs).toFixed(2)} (at most ${LIMITS.ratio})`);
+  console.log(
+    `unchanged import ${seconds(second.ms)}, ${(second.ms / first.ms).toFixed(2)} of the first ` +
+      `(at most ${LIMITS.unchangedShare.toFixed(2)})`,
+  );
+  for (const [name, { grownMb, longestPauseMs }] of Object.entries({ first, second })) {
+    console.log(
+      `${name} import: memory grew by ${grownMb.toFixed(0)} MB (at most ${LIMITS.grownMb}), ` +
+        `longest pause of the main thread ${longestPauseMs.toFixed(0)} ms (at most ${LIMITS.pauseMs})`,
+    );
+  }
+} finally {
+  await executor.shutdown();
+  rmSync(folder, { recursive: true });
+}
+
+async function runImport(datastoreId?: string) {
+  const importId = randomUUID();
+  const tempDbPath = join(folder, `${importId}.db`);
+  const result = await executor.execute({
+    ...{ importId, tempDbPath, vaultId: "vault", vaultPath: folder, debug: false },
+    importInput: {
+      ...{ datasourceName: "trees", datastoreName: "Notes", datastoreDescription: "", importType: "auto" },
+      source: { type: "file", path: sourcePath, name: "trees.jsonl", size: statSync(sourcePath).size },
+      ...(datastoreId && { datastoreId }),
+    },
+    executionContext: {
+      ...{ userId: "ann", vaultId: "vault", vaultPath: folder, dbPath: vaultPath, tempDir: folder },
+      ...{ readablePaths: [folder], writablePaths: [folder] },
+      ...{ importSourcePath: sourcePath, externalResourcesPath: "" },
+    },
+    onGateRequest: (port) => port.postMessage({ type: "commit-gate-proceed" }),
+  });
+  rmSync(tempDbPath);
+  return result;
+}
+
+async function measure<Result>(work: () => Promise<Result>) {
+  // What the preparation left in memory would hold up the main thread later.
+  collectGarbage({ type: "major", flavor: "last-resort" });
+  const delay = monitorEventLoopDelay({ resolution: 5 });
+  const before = process.memoryUsage.rss();
+  let most = before;
+  const sampler = setInterval(() => {
+    most = Math.max(most, process.memoryUsage.rss());
+  }, 20);
+  delay.enable();
+  const startedAt = performance.now();
+  const result = await work();
+  const ms = performance.now() - startedAt;
+  delay.disable();
+  clearInterval(sampler);
+  return { result, ms, longestPauseMs: delay.max / 1e6, grownMb: (most - before) / MB };
+}
+
+/** Only the inserts count, not the reading of the rows. */
+function insertBare(): number {
+  const path = join(folder, "bare.db");
+  createFilledVault(path, 0);
+  const source = new Database(vaultPath);
+  const bare = new Database(path);
+  setUpConnection(bare);
+  bare.prepare("ATTACH ? AS source").run(vaultPath);
+  for (const table of LOOKUP_TABLES)
+    bare.exec(`INSERT OR IGNORE INTO ${table} SELECT * FROM source.${table}`);
+  bare.exec("DETACH source");
+  let lastBlock = bare.prepare<[], number>("SELECT max(_id) FROM block").pluck().get()!;
+  const tables = Object.entries(TABLES).map(([table, blockColumn]) => {
+    const columns = source.pragma(`table_info(${table})`) as unknown[];
+    const insert = `INSERT INTO ${table} VALUES (${columns.map(() => "?").join(", ")})`;
+    const select = `SELECT * FROM ${table} WHERE ${blockColumn} > ? AND ${blockColumn} <= ? ORDER BY ${blockColumn}`;
+    return { insert: bare.prepare(insert), select: source.prepare<number[], unknown[]>(select).raw() };
+  });
+  const insertAll = bare.transaction((pages: readonly (readonly unknown[][])[]) => {
+    for (const [index, rows] of pages.entries()) {
+      const { insert } = tables[index]!;
+      for (const row of rows) insert.run(...row);
+    }
+  });
+  const newest = source.prepare<[], number>("SELECT max(_id) FROM block").pluck().get()!;
+  let ms = 0;
+  for (; lastBlock < newest; lastBlock += PAGE_ROWS) {
+    const pages = tables.map(({ select }) => select.all(lastBlock, lastBlock + PAGE_ROWS));
+    const startedAt = performance.now();
+    insertAll(pages);
+    ms += performance.now() - startedAt;
+  }
+  source.close();
+  bare.close();
+  return ms;
+}
+
+function seconds(ms: number): string {
+  return `${(ms / 1000).toFixed(1)} s`;
+}
