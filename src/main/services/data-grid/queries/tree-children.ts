@@ -12,15 +12,15 @@ import type {
 } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { buildBlockOrder } from "./block-sorts.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { withFolderCovers } from "./tree-covers.ts";
-import { buildTreeOrder } from "./tree-order.ts";
+import { completeTreeSorts } from "./tree-order.ts";
 import { readTreeParents } from "./tree-parents.ts";
 import { countSiblings, SiblingFinder, type Siblings } from "./tree-siblings.ts";
 import { toUiBlockBatch } from "./ui-block.ts";
 import { where } from "./ui-filters.ts";
-import { inDirection } from "./ui-sorts.ts";
 
 const DEFAULT_LIMIT = 100;
 const MAX_LIMIT = 500;
@@ -89,9 +89,7 @@ function selectSiblings(
   sorts: readonly UiSort[],
   { limit, offset }: Page,
 ): PlacedBlock[] {
-  const terms = buildTreeOrder(sorts, order).map(({ value, isDescending }) =>
-    inDirection(value, isDescending ? "desc" : "asc"),
-  );
+  const terms = buildBlockOrder(completeTreeSorts(sorts, order));
   const query = sql<{ _id: number }>`
     SELECT _id FROM ${source} ${where(condition)}
     ORDER BY ${sql.join(terms)} LIMIT ${limit} OFFSET ${offset}`;

@@ -65,18 +65,10 @@ export class SiblingFinder {
 
   /** Those of the blocks that have children in sight. */
   findParents(ids: readonly number[]): Set<number> {
-    const found = this.#found;
-    const query = found
+    const children = ids.flatMap((id) => this.#found?.get(id) ?? []);
+    const query = this.#found
       ? sql<{ _id: number }>`SELECT DISTINCT container AS _id FROM ${BY_ID.source}
-          ${where(
-            allOf([
-              isAmong(
-                "block._id",
-                ids.flatMap((id) => found.get(id) ?? []),
-              ),
-              this.#visibility,
-            ]),
-          )}`
+          ${where(allOf([isAmong("block._id", children), this.#visibility]))}`
       : sql<{ _id: number }>`SELECT value AS _id FROM json_each(${JSON.stringify(ids)}) AS parent
           WHERE EXISTS (SELECT 1 FROM ${this.#accessBelow(0).source}
             ${where(allOf([sql`container = parent.value`, this.#visibility]))})`;
