@@ -140,7 +140,7 @@ function reportPendingDatastores(
       datastoreGuid: guid,
       datastoreName: name ?? "",
       datasourceName: datasourceName ?? "",
-      source: source ?? datasourceName ?? "",
+      source: source || datasourceName || "",
       ...(blockCounts && { blockCount: blockCounts.get(id) ?? 0 }),
       isUpdate: false,
       retryExhausted: (retryCounts.get(id) ?? 0) >= RECOVERY_RETRY_CAP,

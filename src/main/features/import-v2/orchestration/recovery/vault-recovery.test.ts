@@ -60,7 +60,7 @@ it("tells once of each import that was cut off, and of none that goes on", async
   const metadata = createQueryBuilderDatastoreMetadataKv(vault);
   const first = addDatastore("first", "pending", { source_domain: "chatgpt", source_uri: "/home/ann/chats" });
   for (const _ of ["a", "b"]) addRow(vault, "block", { datastore: first, container: null, root_id: null });
-  const retried = addDatastore("retried");
+  const retried = addDatastore("retried", "pending", { source_domain: "readwise", source_uri: "" });
   metadata.write(retried, RecoveryMetadataKey.LAST_RETRY_IMPORT_ID, "second-try");
   metadata.write(retried, RecoveryMetadataKey.RETRY_COUNT, String(RECOVERY_RETRY_CAP));
   addDatastore("going-on");
@@ -82,6 +82,7 @@ it("tells once of each import that was cut off, and of none that goes on", async
   expect(idsOf("reparse:v2:failed")).toEqual(["reparse-1"]);
   expect(told.map(({ retryExhausted }) => retryExhausted).slice(0, 2)).toEqual([false, true]);
   expect(told[0]).toMatchObject({ datastoreId: first, source: "/home/ann/chats", blockCount: 2 });
+  expect(told[1]).toMatchObject({ datastoreId: retried, source: "readwise", blockCount: 0 });
   expect(told.at(-1)).toMatchObject({ vaultId: VAULT, examined: 3, interrupted: 2, ignored: 0 });
   for (const event of told.slice(0, -1)) expect(ImportInterruptedSchema.parse(event)).toBeTruthy();
 
