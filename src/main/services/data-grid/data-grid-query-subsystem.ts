@@ -301,6 +301,11 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
   }
 
   #query(request: DataGridQueryRequest, delivery: "read" | "readEncoded"): Promise<unknown> {
+    const { filters, sorts, pagination } = request;
+    const counts = { filters: filters.length, sorts: sorts.length };
+    this.#logger.debug(`${TAG} Query requested`, {
+      ...{ database: request.database, entity: request.entity, ...counts, pagination },
+    });
     return this.#report("Query", request, async () => {
       const { database, entity, view } = request;
       if (entity === "eventstore-operations") {

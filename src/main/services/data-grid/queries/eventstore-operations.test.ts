@@ -9,7 +9,7 @@ async function openOperations() {
   const { connection } = await applicationDatabase("eventstore");
   const add = (correlation: string, startedAt: number, values: object = {}) =>
     addRow(connection, "operations", { correlation, started_at: startedAt, status: "completed", ...values });
-  const list = (filters: UiFilter[] = [], sorts: UiSort[] = [], pagination: UiPagination = { limit: 10 }) =>
+  const list = (filters: UiFilter[] = [], sorts: UiSort[] = [], pagination: UiPagination = {}) =>
     executeEventstoreOperationsUiQuery(connection, filters, sorts, pagination, ["vault-1a", "1a"]);
   return { add, list };
 }

@@ -19,6 +19,7 @@ import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 import { inDirection } from "./ui-sorts.ts";
 
 const ENTITY = "eventstore-operations";
+const DEFAULT_LIMIT = 50;
 
 export const EVENTSTORE_OPS_UI_TO_STORAGE_FIELD_MAP: Readonly<Record<string, string>> = {
   _id: "correlation",
@@ -68,7 +69,7 @@ function readOperations(
   sorts: readonly UiSort[],
   pagination: UiPagination,
 ): UiQueryResult<UiOperation> {
-  const limit = Math.max(pagination.limit ?? 1, 1);
+  const limit = Math.max(pagination.limit ?? DEFAULT_LIMIT, 1);
   const offset = Math.max(pagination.offset ?? 0, 0);
   const startedAt = performance.now();
   const total = countRows(db, "operations", condition);
