@@ -57,5 +57,7 @@ describe("VaultReaders", () => {
     expect(() => vault.run("PRAGMA journal_mode = DELETE")).toThrow("locked");
     await readers.close(path);
     expect(vault.get("PRAGMA journal_mode = DELETE")).toEqual({ journal_mode: "delete" });
+    await readers.shutdown();
+    await expect(readers.read(path, "names", undefined)).rejects.toThrow("no longer read");
   });
 });

@@ -13,6 +13,7 @@ export interface ReadOptions {
  */
 export class VaultReaders {
   readonly #readers = new Map<string, VaultReader>();
+  #isShutDown = false;
 
   /** Fails with the code "SUPERSEDED" when a newer request for the view comes before this one's turn. */
   async read<Name extends VaultQueryName>(
@@ -44,10 +45,12 @@ export class VaultReaders {
   }
 
   async shutdown(): Promise<void> {
+    this.#isShutDown = true;
     await Promise.all([...this.#readers.keys()].map((databasePath) => this.close(databasePath)));
   }
 
   #readerOf(databasePath: string): VaultReader {
+    if (this.#isShutDown) throw new Error("Vaults are no longer read: the application is ending");
     const reader = this.#readers.get(databasePath) ?? new VaultReader();
     this.#readers.set(databasePath, reader);
     return reader;
