@@ -1,10 +1,9 @@
 import { expect, it } from "vitest";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { type Random, randomFrom, upTo } from "../../../libs/testing/random-from.ts";
 import { executeBlocksUiQuery } from "./block-list.ts";
 import { findBlocksUiPosition } from "./block-positions.ts";
-
-type Random = <Value>(values: readonly Value[]) => Value;
 
 const BLOCK_COUNT = 300;
 const ROUNDS = 300;
@@ -67,18 +66,6 @@ const METADATA = [
   { shape: ["list", "item", "bookmark"], original: { url: URLS[1] } },
   { shape: ["other", "item", "bookmark"], original: { url: URLS[1] } },
 ].map((metadata) => metadata && JSON.stringify(metadata));
-
-function randomFrom(seed: number): Random {
-  let state = seed;
-  return (values) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return values[Math.floor((state / 2_147_483_647) * values.length)]!;
-  };
-}
-
-function upTo(count: number): number[] {
-  return Array.from({ length: count }, (_, index) => index);
-}
 
 function fill(vault: QueryConnection, random: Random): void {
   const datasource = addRow(vault, "datasource", {});
