@@ -7,22 +7,18 @@ import type {
   UiQueryResult,
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { buildBlockScope, countBlocks } from "./block-filters.ts";
 import { withLinkPreviews } from "./link-preview-fields.ts";
 import { loadBlocks } from "./load-blocks.ts";
-import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
 import { toEpochMs } from "./to-epoch-ms.ts";
-import { toUiBlockBatch } from "./ui-block.ts";
+import { toUiBlocks } from "./to-ui-blocks.ts";
 import { buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
-
-const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 
 /** One page of the blocks that pass the filters. */
 export function executeBlocksUiQuery(
@@ -44,7 +40,7 @@ export function executeBlocksUiQuery(
   const stored = loadBlocks(db, ids);
   const last = stored.at(-1);
   return {
-    rows: toUiBlocks(db, stored),
+    rows: withLinkPreviews(db, toUiBlocks(db, stored)),
     total,
     hasMore: stored.length === limit && (cursor !== undefined || offset + limit < total),
     nextCursor: last && cursorValueOf(last, cursorField),
@@ -68,13 +64,4 @@ function cursorValueOf(row: BlockRow, cursorField: string): string | undefined {
   const values = new Map(Object.entries(isDateField(cursorField) ? JSON.parse(row.date_fields) : row));
   const value = values.get(toBlockColumn(cursorField)) ?? undefined;
   return value === undefined ? undefined : String(value);
-}
-
-function toUiBlocks(db: QueryConnection, stored: readonly BlockRow[]): UiBlock[] {
-  if (stored.length === 0) return [];
-  const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
-  for (const { index, errors } of invalid) {
-    logger.warn("A damaged block was left out of a list", { id: stored[index]?._id, errors });
-  }
-  return withLinkPreviews(db, valid);
 }

@@ -1,11 +1,7 @@
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { loadBlocks } from "./load-blocks.ts";
-import { loadNameLookupContext } from "./name-lookup-context.ts";
-import { toUiBlockBatch } from "./ui-block.ts";
-
-const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
+import { toUiBlocks } from "./to-ui-blocks.ts";
 
 /** Those of the ids by which the vault has a block. */
 export function findSourceUids(db: QueryConnection, sourceUids: readonly string[]): string[] {
@@ -15,10 +11,7 @@ export function findSourceUids(db: QueryConnection, sourceUids: readonly string[
 /** The blocks in the order of their ids. Several datastores may hold a block of the same id: the oldest one counts. */
 export function loadBlocksBySourceUids(db: QueryConnection, sourceUids: readonly string[]): UiBlock[] {
   const ids = findFirstBlocks(db, sourceUids).map(({ _id }) => _id);
-  if (ids.length === 0) return [];
-  const { valid, invalid } = toUiBlockBatch(loadBlocks(db, ids), loadNameLookupContext(db));
-  if (invalid.length > 0) logger.warn("Damaged blocks were left out", { count: invalid.length });
-  return valid;
+  return toUiBlocks(db, loadBlocks(db, ids));
 }
 
 function findFirstBlocks(db: QueryConnection, sourceUids: readonly string[]) {

@@ -10,16 +10,14 @@ import type {
   TreeScope,
   UiTreeBlock,
 } from "../../../../../shared/data-grid/ui-tree-block.ts";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockOrder } from "./block-sorts.ts";
 import { loadBlocks } from "./load-blocks.ts";
-import { loadNameLookupContext } from "./name-lookup-context.ts";
+import { toUiBlocks } from "./to-ui-blocks.ts";
 import { withFolderCovers } from "./tree-covers.ts";
 import { completeTreeSorts } from "./tree-order.ts";
 import { readTreeParents } from "./tree-parents.ts";
 import { countSiblings, SiblingFinder, type Siblings } from "./tree-siblings.ts";
-import { toUiBlockBatch } from "./ui-block.ts";
 import { where } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 100;
@@ -37,8 +35,6 @@ interface Page {
   readonly limit: number;
   readonly offset: number;
 }
-
-const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 
 /** One page of the children of some blocks. The next cursor is the offset of the next page. */
 export function executeBlocksTreeChildrenUiQuery(
@@ -111,12 +107,7 @@ function loadTreeBlocks(
   const ids = placed.map(({ id }) => id);
   const sortPaths = new Map(placed.map(({ id, sortPath }) => [id, sortPath]));
   const parents = finder.findParents(ids);
-  const stored = loadBlocks(db, ids);
-  const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
-  for (const { index, errors } of invalid) {
-    logger.warn("A damaged block was left out of a tree", { id: stored[index]?._id, errors });
-  }
-  return valid.map((block) => ({
+  return toUiBlocks(db, loadBlocks(db, ids)).map((block) => ({
     ...block,
     ...{ depth: 0, treeDepth: 0, treeOriginalDepth: 0 },
     treeParentId: block.container,
