@@ -65,7 +65,7 @@ function toResource(folder: ResourceFolder, name: string, noted: unknown): UiRes
     isDirectory: stats.isDirectory(),
     extension,
     size: stats.size,
-    mtime: stats.mtimeMs,
+    mtime: Math.round(stats.mtimeMs),
     mimeType: textOr(mimeType, getMimeType(extension) ?? ""),
     datastoreGuid: folder.datastoreGuid,
     rootPath: `events/${folder.eventSequence}/resources/`,

@@ -63,7 +63,7 @@ describe("executeResourcesQuery", () => {
         isDirectory: false,
         extension: ".png",
         size: 5,
-        mtime: expect.any(Number),
+        mtime: expect.toSatisfy(Number.isInteger),
         mimeType: "image/x-own",
         datastoreGuid: "mail",
         rootPath: "events/10/resources/",
