@@ -8,7 +8,7 @@ import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
 import { toColumnFilter } from "./table-fields.ts";
-import { allOf, buildWhereClause, type MaybeCondition } from "./ui-filters.ts";
+import { allOf, buildWhereClause, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
 
 export type BlockIndex = keyof typeof VAULT_INDEXES;
 
@@ -70,8 +70,8 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
 function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition {
   if (lookups.length === 0) return undefined;
   const expression = lookups.map((lookup) => `(${lookup.expression})`).join(" AND ");
-  const areRead = lookups.map(({ misreadBlocks }) => sql<never>`rowid NOT IN (${misreadBlocks})`);
-  return allOf([sql`fts_block MATCH ${expression}`, ...areRead]);
+  const misreadIds = lookups.flatMap((lookup) => lookup.misreadIds);
+  return allOf([sql`fts_block MATCH ${expression}`, isNotAmong("rowid", misreadIds)]);
 }
 
 function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {

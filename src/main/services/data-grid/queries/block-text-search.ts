@@ -1,10 +1,10 @@
-import { type RawBuilder, sql } from "kysely";
+import { sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS } from "../../../database/vault/schema/block-full-text.ts";
 import { MISREAD_TEXT_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
-import { allOf, isAmong, isTextOperator, type MaybeCondition } from "./ui-filters.ts";
+import { allOf, isAmong, isNotAmong, isTextOperator, type MaybeCondition } from "./ui-filters.ts";
 
 /** How the blocks that pass a filter on their text are found by the text index. */
 export interface TextSearch {
@@ -17,8 +17,8 @@ export interface TextSearch {
 
 export interface TextLookup {
   readonly expression: string;
-  /** Finds by their ids the blocks that don't pass although the index finds them. */
-  readonly misreadBlocks: RawBuilder<unknown>;
+  /** Blocks that don't pass although the index finds them. */
+  readonly misreadIds: readonly number[];
 }
 
 const INDEXED_COLUMNS = ["content", "property_text"];
@@ -47,10 +47,9 @@ export function buildTextSearch(
   if (operator !== "contains" || !/^[ -~]*$/.test(value)) {
     return { condition: allOf([isFound, passes]), isList: false };
   }
-  const misreadBlocks = sql`SELECT block._id FROM block INDEXED BY idx_block_misread_text
-    WHERE (${sql.raw(MISREAD_TEXT_CONDITION)}) AND NOT ${passes}`;
-  const isRead = sql<never>`block._id NOT IN (${misreadBlocks})`;
-  return { condition: allOf([isFound, isRead]), isList: false, lookup: { expression, misreadBlocks } };
+  const misreadIds = findMisread(db, passes);
+  const condition = allOf([isFound, isNotAmong("block._id", misreadIds)]);
+  return { condition, isList: false, lookup: { expression, misreadIds } };
 }
 
 /** None where there are many. */
@@ -61,6 +60,12 @@ function findFew(db: QueryConnection, expression: string): number[] | undefined 
     LONGEST_LIST + 1,
   );
   return rows.length > LONGEST_LIST ? undefined : rows.map(({ rowid }) => rowid);
+}
+
+function findMisread(db: QueryConnection, passes: MaybeCondition): number[] {
+  const query = sql<{ _id: number }>`SELECT _id FROM block INDEXED BY idx_block_misread_text
+    WHERE (${sql.raw(MISREAD_TEXT_CONDITION)}) AND NOT ${passes}`;
+  return db.all(query.compile(db.compose)).map(({ _id }) => _id);
 }
 
 function hasTextIndex(db: QueryConnection): boolean {

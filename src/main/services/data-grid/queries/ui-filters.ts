@@ -48,6 +48,11 @@ export function isAmong(value: string, list: readonly unknown[]): SqlCondition {
   return sql`${sql.ref(value)} IN (SELECT value FROM json_each(${JSON.stringify(list)}))`;
 }
 
+/** None for an empty list, which says nothing. */
+export function isNotAmong(value: string, list: readonly unknown[]): MaybeCondition {
+  return list.length > 0 ? sql`NOT ${isAmong(value, list)}` : undefined;
+}
+
 /** The WHERE clause of a condition, or nothing. */
 export function where(condition: MaybeCondition): RawBuilder<unknown> {
   return condition ? sql`WHERE ${condition}` : sql``;
