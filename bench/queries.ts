@@ -14,8 +14,10 @@ const BLOCKS = Number(process.argv[2] ?? 4_000_000);
 const WANTED = process.argv[3] ?? "";
 const MEDIAN_GOAL_MS = 16;
 const GOAL_MS = 100;
-const COMMON_ROUNDS = 40;
-const SLOW_ROUNDS = 5;
+const ROUNDS = 40;
+/** Slow requests get fewer rounds. */
+const LONGEST_MEASUREMENT_MS = 5000;
+const TITLE_WIDTH = 40;
 
 const LINK_PREVIEWS = `
   INSERT INTO link_preview (id, source_url, normalized_url, final_url, status, fetched_at, parser_version,
@@ -30,9 +32,10 @@ const readers = new VaultReaders();
 const startedAt = performance.now();
 await readers.readEncoded(path, "names", undefined);
 console.log(`first answer of a new thread: ${(performance.now() - startedAt).toFixed(0)} ms`);
-await reportAll(common, COMMON_ROUNDS);
+console.log(`${" ".repeat(TITLE_WIDTH)}       first      median        95 %`);
+await reportAll(common);
 console.log("These may take longer:");
-await reportAll(slow, SLOW_ROUNDS);
+await reportAll(slow);
 await readers.shutdown();
 
 /** The vault stays for the next run, as long as new vaults have the same schema. */
@@ -65,26 +68,27 @@ function hashSchema(): string {
   return createHash("sha256").update(JSON.stringify(statements)).digest("hex").slice(0, 16);
 }
 
-async function reportAll(kinds: Readonly<Record<string, RequestKind>>, rounds: number): Promise<void> {
+async function reportAll(kinds: Readonly<Record<string, RequestKind>>): Promise<void> {
   for (const [title, kind] of Object.entries(kinds)) {
     if (!title.includes(WANTED)) continue;
-    const times = await measure(kind, rounds);
-    const median = times[Math.floor(rounds / 2)]!;
-    const nearlyAll = times[Math.floor(rounds * 0.95)]!;
+    const { first, times } = await measure(kind);
+    const median = times[Math.floor(times.length / 2)]!;
+    const nearlyAll = times[Math.floor(times.length * 0.95)]!;
     const verdict = median > MEDIAN_GOAL_MS || nearlyAll > GOAL_MS ? "  beyond the goal" : "";
-    const columns = [median, nearlyAll].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
-    console.log(`${title.padEnd(40)}${columns.join("")}${verdict}`);
+    const columns = [first, median, nearlyAll].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
+    console.log(`${title.padEnd(TITLE_WIDTH)}${columns.join("")}${verdict}`);
   }
 }
 
-/** From the shortest time to the longest. */
-async function measure([name, request]: RequestKind, rounds: number): Promise<number[]> {
+/** The first request has to count what the others know. The times come from the shortest to the longest. */
+async function measure([name, request]: RequestKind): Promise<{ first: number; times: number[] }> {
   const times: number[] = [];
-  for (let round = 0; round < rounds; round += 1) {
+  const measurementEndsAt = performance.now() + LONGEST_MEASUREMENT_MS;
+  while (times.length < ROUNDS && performance.now() < measurementEndsAt) {
     const roundStartedAt = performance.now();
     // biome-ignore lint/suspicious/noExplicitAny: a kind's name and request belong together.
     await readers.readEncoded(path, name, request() as any);
     times.push(performance.now() - roundStartedAt);
   }
-  return times.toSorted((one, other) => one - other);
+  return { first: times[0]!, times: times.toSorted((one, other) => one - other) };
 }

@@ -32,7 +32,7 @@ export function describeWindowRequests(path: string): WindowRequests {
   const upTo = (end: number) => Math.floor(random() * end);
   const rareWord = () => wordOf(10_000 + upTo(40_000));
   const commonWord = () => wordOf(200 + upTo(2000));
-  const commonLetters = () => wordOf(upTo(20)).slice(0, 3);
+  const commonLetters = () => ["ing", "ang", "str", "ear"][upTo(4)]!;
 
   const vault = new Database(path, { readonly: true });
   const blockCount = readNumber("SELECT max(_id) FROM block");
@@ -51,6 +51,7 @@ export function describeWindowRequests(path: string): WindowRequests {
       "smallest request": ["names", () => undefined],
       blocks: list([], []),
       "blocks, deep": list([], [], blockCount / 2),
+      "blocks, oldest first, deep": list([], [{ field: "editedTime", direction: "asc" }], blockCount / 2),
       entries: list([ENTRIES], []),
       "entries, deep": list([ENTRIES], [], blockCount / 10),
       navigation: list([NAVIGATION], []),

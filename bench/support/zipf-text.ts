@@ -1,4 +1,7 @@
-const SYLLABLES = "ba den fo gri ka lin mo nar o pel qui ra sto tu ven wi yo zan che du".split(" ");
+const STARTS = "b br c ch d f fl g gr h k l m n p pl r s sh st t tr v w".split(" ");
+const VOWELS = "a e i o u ai ea ou".split(" ");
+const ENDS = "ck l m n nd ng r s t y".split(" ");
+const SYLLABLE_COUNT = STARTS.length * VOWELS.length * ENDS.length;
 const VOCABULARY_SIZE = 60_000;
 
 /** Numbers from 0 to 1, the same in every run. */
@@ -34,9 +37,14 @@ export class ZipfText {
 
 /** The word of this rank by frequency, for queries: 0 is in most texts, 50,000 in hardly any. */
 export function wordOf(rank: number): string {
-  let word = "";
-  for (let rest = rank + SYLLABLES.length; rest > 0; rest = Math.floor(rest / SYLLABLES.length)) {
-    word += SYLLABLES[rest % SYLLABLES.length];
-  }
-  return word;
+  const syllable = syllableOf(rank % SYLLABLE_COUNT);
+  return rank < SYLLABLE_COUNT ? syllable : wordOf(Math.floor(rank / SYLLABLE_COUNT) - 1) + syllable;
+}
+
+// The factor has no divisor in common with the count, so that each syllable comes once.
+function syllableOf(index: number): string {
+  const mixed = (index * 1009) % SYLLABLE_COUNT;
+  const start = STARTS[mixed % STARTS.length]!;
+  const rest = Math.floor(mixed / STARTS.length);
+  return start + VOWELS[rest % VOWELS.length] + ENDS[Math.floor(rest / VOWELS.length)];
 }

@@ -52,8 +52,14 @@ export const VAULT_INDEXES = {
   idx_aug_active_job: `CREATE UNIQUE INDEX IF NOT EXISTS idx_aug_active_job
     ON augmentation_jobs(augmentation_type, datastore_guid)
     WHERE status IN ('pending', 'running', 'pending_resume', 'paused')`,
-  idx_block_mtime: "CREATE INDEX IF NOT EXISTS idx_block_mtime ON block(mtime DESC, is_entry)",
-  idx_block_ctime: "CREATE INDEX IF NOT EXISTS idx_block_ctime ON block(ctime DESC, is_entry, datastore)",
+  idx_block_mtime: "CREATE INDEX IF NOT EXISTS idx_block_mtime ON block(mtime DESC)",
+  idx_block_entry_mtime:
+    "CREATE INDEX IF NOT EXISTS idx_block_entry_mtime ON block(mtime DESC) WHERE is_entry = 1",
+  idx_block_nav_mtime: `CREATE INDEX IF NOT EXISTS idx_block_nav_mtime ON block(mtime DESC)
+    WHERE ${NAVIGATION_CONDITION}`,
+  idx_block_ctime: "CREATE INDEX IF NOT EXISTS idx_block_ctime ON block(ctime DESC, is_entry, mtime)",
+  idx_block_datastore_ctime:
+    "CREATE INDEX IF NOT EXISTS idx_block_datastore_ctime ON block(datastore, ctime DESC)",
   idx_block_top_level: `CREATE INDEX IF NOT EXISTS idx_block_top_level
     ON block(datastore, sequence, mtime, ctime) WHERE container IS NULL`,
   idx_block_nav_children: `CREATE INDEX IF NOT EXISTS idx_block_nav_children

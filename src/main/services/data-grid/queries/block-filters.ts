@@ -20,6 +20,8 @@ export interface BlockScope {
   readonly search: MaybeCondition;
   /** The index that the search has to use: SQLite's planner would pass it over. */
   readonly index: BlockIndex | undefined;
+  /** The columns by which an index holds them, and no others, in order. */
+  readonly orderedBy: readonly string[];
   /** For counting them in the text index, where that alone finds them. */
   readonly textIndexCondition?: MaybeCondition;
 }
@@ -37,6 +39,7 @@ export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[
     condition: allOf(parts.map(({ condition }) => condition)),
     search: allOf(parts.map(({ condition, textSearch }) => textSearch?.condition ?? condition)),
     index: findIndex(parts),
+    orderedBy: findOrders(parts),
     textIndexCondition: lookups.length === parts.length ? buildTextIndexCondition(lookups) : undefined,
   };
 }
@@ -63,6 +66,8 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   if (isBookmarkField(field)) return { filter, condition: buildBookmarkCondition(filter) };
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
+  // Spelled out, SQLite knows the indexes of entries by it.
+  if (isAboutEntries(columnFilter)) return { filter: columnFilter, condition: sql`block.is_entry = 1` };
   const condition = buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
   return { filter: columnFilter, condition, textSearch: buildTextSearch(db, columnFilter, condition) };
 }
@@ -79,10 +84,31 @@ function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
   const filters = parts.map(({ filter }) => filter);
   const has = (field: string, ...operators: readonly string[]) =>
     filters.some((filter) => filter.field === field && operators.includes(filter.operator));
-  if (filters.some(({ field }) => field === "navTreeOnly")) return "idx_block_nav_tree";
+  if (filters.some(isAboutNavigation)) {
+    return filters.some(isAboutDatastore) ? "idx_block_nav_tree" : "idx_block_nav_mtime";
+  }
   if (filters.some(passesOnlyBookmarks)) return "idx_block_bookmark";
-  if (has("container", "isNull") && has("datastore", "eq")) return "idx_block_top_level";
+  if (has("container", "isNull") && filters.some(isAboutDatastore)) return "idx_block_top_level";
   const isByCreation = filters.every(({ field }) => ["ctime", "datastore", "is_entry"].includes(field));
   if (isByCreation && has("ctime", "gt", "gte", "lt", "lte", "between")) return "idx_block_ctime";
   return undefined;
+}
+
+function findOrders(parts: readonly FilterParts[]): readonly string[] {
+  const filters = parts.map(({ filter }) => filter);
+  if (filters.every(isAboutDatastore)) return ["mtime", "ctime"];
+  const isOrdered = [isAboutDatastore, isAboutEntries, isAboutNavigation];
+  return filters.every((filter) => isOrdered.some((isAbout) => isAbout(filter))) ? ["mtime"] : [];
+}
+
+function isAboutDatastore({ field, operator }: UiFilter): boolean {
+  return field === "datastore" && operator === "eq";
+}
+
+function isAboutEntries({ field, operator, value }: UiFilter): boolean {
+  return field === "is_entry" && operator === "eq" && Number(value) === 1;
+}
+
+function isAboutNavigation({ field }: UiFilter): boolean {
+  return field === "navTreeOnly";
 }

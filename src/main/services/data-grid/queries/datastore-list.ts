@@ -11,6 +11,7 @@ import { IS_EMPTY_FAILURE } from "../../../database/storage/is-empty-failure.ts"
 import { datastore } from "../../../database/vault/schema/content-tables.ts";
 import { loadDatastoreMetadata } from "../../datastore/datastore-queries.ts";
 import type { TableQueryConfig } from "./block-entity.ts";
+import { countRows } from "./count-rows.ts";
 import { executePagedTableQuery } from "./paged-table-query.ts";
 import { toColumnFilters, toColumnSorts } from "./table-fields.ts";
 import { allOf, buildExpressionCondition } from "./ui-filters.ts";
@@ -115,10 +116,6 @@ function loadDatasourceNames(db: QueryConnection): Map<number, string> {
 }
 
 function countBlocks(db: QueryConnection, datastoreIds: readonly number[]): Map<number, number> {
-  const counts = db.all<{ datastore: number; blocks: number }>(
-    `SELECT datastore, count(*) AS blocks FROM block
-     WHERE datastore IN (SELECT value FROM json_each(?)) GROUP BY datastore`,
-    JSON.stringify(datastoreIds),
-  );
-  return new Map(counts.map(({ datastore: id, blocks }) => [id, blocks]));
+  // Counted one by one, since grouping takes twice as long.
+  return new Map(datastoreIds.map((id) => [id, countRows(db, "block", sql`datastore = ${id}`)]));
 }

@@ -1,6 +1,8 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DEEP_BLOCK_CONDITION, DEEP_BLOCK_LEVEL } from "../../../database/vault/schema/vault-indexes.ts";
+import { countRows } from "./count-rows.ts";
+import { readSummary } from "./read-summary.ts";
 
 /** Which blocks belong to a document. */
 export interface DocumentWalk {
@@ -98,8 +100,7 @@ function isOpen({ maxDepth, isBounded }: DocumentWalk, parent = sql`parent`): Ra
 
 export function countDocument(db: QueryConnection, walk: DocumentWalk): number {
   if (!isWholeTree(db, walk)) return countDescendants(db, walk);
-  const below = "SELECT count(*) AS count FROM block WHERE root_id = ?";
-  return 1 + db.get<{ count: number }>(below, walk.rootId)!.count;
+  return 1 + countRows(db, "block", sql`root_id = ${walk.rootId}`);
 }
 
 /** Then an index knows the number of its blocks, and nobody has to go from one to the next. */
@@ -149,5 +150,5 @@ function findLine(
 function countDescendants(db: QueryConnection, walk: DocumentWalk, start?: RawBuilder<unknown>): number {
   const query = sql<{ count: number }>`WITH RECURSIVE ${defineDescendants(walk, start && { start })}
     SELECT count(*) AS count FROM descendants`;
-  return db.get(query.compile(db.compose))!.count;
+  return readSummary(db, query.compile(db.compose))[0]!.count;
 }

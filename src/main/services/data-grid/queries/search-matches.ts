@@ -5,6 +5,7 @@ import { DatabaseAPIError } from "../../../database/database-errors.ts";
 import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
+import { countRows } from "./count-rows.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
 import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
@@ -93,7 +94,7 @@ function selectSorted(
 ): RankedBlock[] {
   const isMatch = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
   const condition = allOf([isMatch, scope, excludeProjectInternalRows()]);
-  const blocks = { condition, search: condition, index: undefined };
+  const blocks = { condition, search: condition, index: undefined, orderedBy: [] };
   const ids = selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
   const ranks = db.all<RankedBlock>(
     `SELECT rowid AS _id, rank FROM fts_block
@@ -108,8 +109,7 @@ function selectSorted(
 }
 
 function countMatches(db: QueryConnection, search: BlockSearch): number {
-  const query = sql<{ count: number }>`SELECT count(*) AS count FROM fts_block WHERE ${isFound(search)}`;
-  return explainFailure("count", () => db.get(query.compile(db.compose))!.count);
+  return explainFailure("count", () => countRows(db, "fts_block", isFound(search)));
 }
 
 /** For a row of the index. Without the plus, SQLite would search anew for each block of the scope. */

@@ -36,10 +36,41 @@ export function selectBlockIds(
   const complete = completeSorts(sorts);
   const [first, ...others] = complete;
   if (first && isDateField(first.field)) return selectByDate(db, scope, first, others, page);
+  if (first && scope.orderedBy.includes(toBlockColumn(first.field))) {
+    return selectInOrder(db, scope, complete, page);
+  }
   return (
     selectAmongFirst(db, scope, total, complete, page) ??
     selectIds(db, blocksBy(scope.index), scope.search, buildBlockOrder(complete), page)
   );
+}
+
+/** Follows an index that holds the blocks in order of time. */
+function selectInOrder(
+  db: QueryConnection,
+  { search: condition, index }: BlockScope,
+  sorts: readonly UiSort[],
+  page: Page,
+): number[] {
+  const source = blocksBy(index);
+  const order = buildBlockOrder(sorts);
+  const [{ field, direction }] = sorts as [UiSort];
+  const column = toBlockColumn(field);
+  const isOrderOfIndex = column === "mtime" && direction === "desc" && sorts[1]?.field === "_id";
+  if (isOrderOfIndex || page.offset === 0) return selectIds(db, source, condition, order, page);
+  // To skip blocks takes far longer while those of the same time have to be sorted.
+  const time = sql.ref(`block.${column}`);
+  const query = sql<{
+    time: number;
+  }>`SELECT ${time} AS time FROM ${source} ${where(allOf([condition, page.start]))}
+    ORDER BY ${inDirection(time, direction)} LIMIT 1 OFFSET ${page.offset}`;
+  const first = db.get(query.compile(db.compose));
+  if (!first) return [];
+  const [before, since] = direction === "desc" ? [sql`>`, sql`<=`] : [sql`<`, sql`>=`];
+  const isBefore = sql<never>`${time} ${before} ${first.time}`;
+  const offset = page.offset - countRows(db, source, allOf([condition, page.start, isBefore]));
+  const isRest = sql<never>`${time} ${since} ${first.time}`;
+  return selectIds(db, source, allOf([condition, isRest]), order, { ...page, offset });
 }
 
 /**
