@@ -18,12 +18,16 @@ export interface BlockScope {
   readonly condition: MaybeCondition;
   /** The same for finding them all: texts are looked up in the text index. */
   readonly search: MaybeCondition;
+  /** Whether the search names the blocks by their ids, as far as these tell. */
+  readonly isList: boolean;
   /** The index that the search has to use: SQLite's planner would pass it over. */
   readonly index: BlockIndex | undefined;
   /** The columns by which an index holds them, and no others, in order. */
   readonly orderedBy: readonly string[];
   /** For counting them in the text index, where that alone finds them. */
   readonly textIndexCondition?: MaybeCondition;
+  /** How many they are, where finding them has told it. */
+  readonly count?: number | undefined;
 }
 
 interface FilterParts {
@@ -34,13 +38,15 @@ interface FilterParts {
 
 export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
-  const lookups = parts.flatMap(({ textSearch }) => textSearch?.lookup ?? []);
+  const lookups: readonly TextLookup[] = parts.flatMap(({ textSearch }) => textSearch?.lookup ?? []);
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
     search: allOf(parts.map(({ condition, textSearch }) => textSearch?.condition ?? condition)),
+    isList: parts.some(({ textSearch }) => textSearch?.isList),
     index: findIndex(parts),
     orderedBy: findOrders(parts),
     textIndexCondition: lookups.length === parts.length ? buildTextIndexCondition(lookups) : undefined,
+    count: parts.length === 1 ? lookups[0]?.ids?.length : undefined,
   };
 }
 
@@ -49,7 +55,9 @@ export function buildBlockCondition(db: QueryConnection, filters: readonly UiFil
   return buildBlockScope(db, filters).search;
 }
 
-export function countBlocks(db: QueryConnection, { search, index, textIndexCondition }: BlockScope): number {
+export function countBlocks(db: QueryConnection, scope: BlockScope): number {
+  const { search, index, textIndexCondition, count } = scope;
+  if (count !== undefined) return count;
   return textIndexCondition
     ? countRows(db, "fts_block", textIndexCondition)
     : countRows(db, blocksBy(index), search);

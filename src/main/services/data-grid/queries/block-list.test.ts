@@ -171,20 +171,20 @@ describe("executeBlocksUiQuery", () => {
       `INSERT INTO block (source_uid, content, sequence, ctime, mtime, is_entry, datastore, annotations_text,
          annotations_blocks, annotations_marks, id_path)
        SELECT value, 'Task ' || value, 1, 1, value, value % 2, 1, '', '', '', '' FROM json_each(?)`,
-      JSON.stringify(Array.from({ length: 12_000 }, (_, index) => index + 1)),
+      JSON.stringify(Array.from({ length: 51_000 }, (_, index) => index + 1)),
     );
     const filters = [{ field: "content", operator: "contains", value: "task" }];
     const isEntry = { field: "isEntry", operator: "eq", value: true };
     const page = { limit: 2, offset: 1 };
     const all = executeBlocksUiQuery(vault, filters, [], page);
     expect([all.total, ...all.rows.map(({ content }) => content)]).toEqual([
-      12_000,
-      "Task 11999",
-      "Task 11998",
+      51_000,
+      "Task 50999",
+      "Task 50998",
     ]);
     const entries = executeBlocksUiQuery(vault, [...filters, isEntry], [], page);
-    expect([entries.total, entries.rows[0]?.content]).toEqual([6000, "Task 11997"]);
-    expect(findBlocksUiPosition(vault, "5", filters, [])).toEqual({ offset: 11_999, found: true });
+    expect([entries.total, entries.rows[0]?.content]).toEqual([25_500, "Task 50997"]);
+    expect(findBlocksUiPosition(vault, "5", filters, [])).toEqual({ offset: 50_999, found: true });
   });
 
   it("keeps only what belongs in the navigation tree", () => {

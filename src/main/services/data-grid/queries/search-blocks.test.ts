@@ -123,20 +123,21 @@ describe("a search", () => {
   });
 });
 
-describe("a search with thousands of matches", () => {
+describe("a search with very many matches", () => {
   beforeEach(() => {
-    vault.transaction(() => {
-      for (let id = 1001; id <= 4000; id += 1) {
-        const datastore = 1 + (id % 3);
-        addBlock(id, { content: id === 3001 ? "tide tide tide" : "the tide comes in", mtime: id, datastore });
-      }
-    });
+    vault.run(
+      `INSERT INTO block (_id, source_uid, content, sequence, ctime, mtime, datastore, annotations_text,
+         annotations_blocks, annotations_marks, id_path)
+       SELECT value, value, iif(value = 3001, 'tide tide tide', 'the tide comes in'), 1, 1, value, 1 + value % 3,
+         '', '', '', '' FROM json_each(?)`,
+      JSON.stringify(Array.from({ length: 76_500 }, (_, index) => 1001 + index)),
+    );
   });
 
   it("finds, narrows, sorts and counts them alike", () => {
     const best = search({ query: "tide", pagination: { limit: 2, offset: 0 } });
     expect(idsOf(best)).toEqual([3001, 1002]);
-    expect(best).toMatchObject({ totalCount: 2000, hasMore: true, nextOffset: 2 });
+    expect(best).toMatchObject({ totalCount: 51_000, hasMore: true, nextOffset: 2 });
     const filters = { datastoreIds: [1], timeRange: { start: 0, end: 3000, field: "mtime" } };
     const newest = search({ query: "tide", sorts: NEWEST_FIRST, filters });
     expect(idsOf(newest)).toEqual(Array.from({ length: 10 }, (_, index) => 3000 - 3 * index));

@@ -4,8 +4,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { DatabaseAPIError } from "../../../database/database-errors.ts";
 import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
+import { readSummary } from "./read-summary.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
 import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
@@ -32,8 +32,10 @@ interface PageRange {
   readonly offset: number;
 }
 
-/** So many matches are looked at one by one; beyond that, the index has to do the work. */
-const FEW_MATCHES = 2000;
+/** Fewer matches are ranked all at once; with more, the index has to do more of the work. */
+const MANY_MATCHES = 50_000;
+/** So many of the best are ranked at once, since a look at the next page would rank all matches anew. */
+const BEST_MATCHES = 1000;
 
 /** A page of the matches, the best first unless they are sorted. */
 export function findMatches(
@@ -42,69 +44,70 @@ export function findMatches(
   sorts: readonly UiSort[],
   page: PageRange,
 ): MatchPage {
-  const first = explainFailure("search", () =>
-    db.all<RankedBlock>(
-      "SELECT rowid AS _id, rank FROM fts_block WHERE fts_block MATCH ? LIMIT ?",
-      search.expression,
-      FEW_MATCHES + 1,
-    ),
-  );
-  if (first.length <= FEW_MATCHES) return pageOfFew(db, first, search, sorts, page);
-  const totalCount = countMatches(db, search);
+  const all = explainFailure("search", () => findFew(db, search));
+  const totalCount = all?.length ?? countMatches(db, search);
+  const end = page.offset + page.limit;
   const ranked = explainFailure("search", () =>
-    sorts.length > 0 ? selectSorted(db, search, totalCount, sorts, page) : selectBest(db, search, page),
+    sorts.length > 0
+      ? selectSorted(db, search, all, totalCount, sorts, page)
+      : (all ?? selectBest(db, search, end)).slice(page.offset, end),
   );
   return { ranked, totalCount };
 }
 
-function pageOfFew(
+/** All matches, the best first; nothing where there are many. */
+function findFew(
   db: QueryConnection,
-  matches: readonly RankedBlock[],
-  { scope }: BlockSearch,
-  sorts: readonly UiSort[],
-  { limit, offset }: PageRange,
-): MatchPage {
-  const ids = matches.map(({ _id }) => _id);
-  const condition = allOf([isAmong("block._id", ids), scope, excludeProjectInternalRows()]);
-  const order = sorts.length > 0 ? buildBlockOrder(completeSorts(sorts)) : [sql`block._id`];
-  const query = sql<{ _id: number }>`
-    SELECT block._id FROM block WHERE ${condition} ORDER BY ${sql.join(order)}`;
-  const found = inOrder(
-    matches,
-    explainFailure("search", () => db.all(query.compile(db.compose))),
-  );
-  if (sorts.length === 0) found.sort((match, other) => match.rank - other.rank);
-  return { ranked: found.slice(offset, offset + limit), totalCount: found.length };
+  { expression, scope }: BlockSearch,
+): readonly RankedBlock[] | undefined {
+  // Without the MATERIALIZED, SQLite ranks all matches, however many.
+  const query = sql<RankedBlock>`
+    WITH matches AS MATERIALIZED (
+      SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block
+      WHERE ${isFound({ expression, scope: undefined })} LIMIT ${MANY_MATCHES})
+    SELECT * FROM matches ORDER BY rank, _id`;
+  const matches = readSummary(db, query.compile(db.compose));
+  if (matches.length === MANY_MATCHES) return undefined;
+  if (!scope) return matches;
+  const isInScope = allOf([isAmong("block._id", idsOf(matches)), scope]);
+  const inScope = sql<{ _id: number }>`SELECT block._id FROM block WHERE ${isInScope}`;
+  const ids = new Set(idsOf(readSummary(db, inScope.compile(db.compose))));
+  return matches.filter(({ _id }) => ids.has(_id));
 }
 
-function selectBest(db: QueryConnection, search: BlockSearch, { limit, offset }: PageRange): RankedBlock[] {
+function selectBest(db: QueryConnection, search: BlockSearch, count: number): readonly RankedBlock[] {
   // With the plus, SQLite itself sorts the matches: FTS5 takes twice as long.
   const query = sql<RankedBlock>`
     SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isFound(search)}
-    ORDER BY +fts_block.rank, fts_block.rowid LIMIT ${limit} OFFSET ${offset}`;
-  return db.all(query.compile(db.compose));
+    ORDER BY +fts_block.rank, fts_block.rowid LIMIT ${Math.ceil(count / BEST_MATCHES) * BEST_MATCHES}`;
+  return readSummary(db, query.compile(db.compose));
 }
 
+/** `all` matches are known unless there are many. */
 function selectSorted(
   db: QueryConnection,
   { expression, scope }: BlockSearch,
+  all: readonly RankedBlock[] | undefined,
   totalCount: number,
   sorts: readonly UiSort[],
   page: PageRange,
 ): RankedBlock[] {
   const isMatch = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
-  const condition = allOf([isMatch, scope, excludeProjectInternalRows()]);
-  const blocks = { condition, search: condition, index: undefined, orderedBy: [] };
+  const condition = all
+    ? isAmong("block._id", idsOf(all))
+    : allOf([isMatch, scope, excludeProjectInternalRows()]);
+  const blocks = { condition, search: condition, isList: true, index: undefined, orderedBy: [] };
   const ids = selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
-  const ranks = db.all<RankedBlock>(
+  const ranked = new Map((all ?? rank(db, expression, ids)).map((match) => [match._id, match]));
+  return ids.flatMap((id) => ranked.get(id) ?? []);
+}
+
+function rank(db: QueryConnection, expression: string, ids: readonly number[]): RankedBlock[] {
+  return db.all<RankedBlock>(
     `SELECT rowid AS _id, rank FROM fts_block
      WHERE fts_block MATCH ? AND +rowid IN (SELECT value FROM json_each(?))`,
     expression,
     JSON.stringify(ids),
-  );
-  return inOrder(
-    ranks,
-    ids.map((_id) => ({ _id })),
   );
 }
 
@@ -119,9 +122,8 @@ function isFound({ expression, scope }: BlockSearch): MaybeCondition {
   return allOf([isMatch, isInScope, excludeProjectInternalRows(sql.ref("fts_block.rowid"))]);
 }
 
-function inOrder(ranked: readonly RankedBlock[], order: readonly { readonly _id: number }[]): RankedBlock[] {
-  const byId = new Map(ranked.map((block) => [block._id, block]));
-  return order.flatMap(({ _id }) => byId.get(_id) ?? []);
+function idsOf(blocks: readonly { readonly _id: number }[]): number[] {
+  return blocks.map(({ _id }) => _id);
 }
 
 function explainFailure<Result>(task: "search" | "count", work: () => Result): Result {

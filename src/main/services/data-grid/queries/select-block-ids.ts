@@ -21,6 +21,9 @@ const TIME_INDEXES: Readonly<Record<string, BlockIndex>> = {
   ctime: "idx_block_ctime",
 };
 
+/** So many blocks are passed over by their ids while a single one is looked at. */
+const PASSES_PER_LOOK = 20;
+
 /**
  * The blocks of a page, in their order. Choosing the ids first spares reading the texts of all that are sorted.
  * `total` is how many blocks the scope has.
@@ -79,7 +82,7 @@ function selectInOrder(
  */
 function selectAmongFirst(
   db: QueryConnection,
-  { condition }: BlockScope,
+  { condition, search, isList }: BlockScope,
   total: number,
   sorts: readonly UiSort[],
   page: Page,
@@ -89,14 +92,20 @@ function selectAmongFirst(
   if (!condition || !isTimeColumn(column)) return undefined;
   const blockCount = countRows(db, "block", undefined);
   const reach = Math.ceil((3 * (page.offset + page.limit) * blockCount) / total);
-  if (reach >= total) return undefined;
+  if (reach >= (isList ? total * PASSES_PER_LOOK : total)) return undefined;
   const time = sql.ref(`block.${column}`);
   const lastTime = sql`(
     SELECT ${time} FROM block ${where(page.start)}
     ORDER BY ${inDirection(time, direction)} LIMIT 1 OFFSET ${reach})`;
   const isAmongFirst = sql<never>`${time} ${direction === "desc" ? sql`>=` : sql`<=`} ${lastTime}`;
   const source = blocksBy(TIME_INDEXES[column]);
-  const ids = selectIds(db, source, allOf([isAmongFirst, condition]), buildBlockOrder(sorts), page);
+  const ids = selectIds(
+    db,
+    source,
+    allOf([isAmongFirst, isList ? search : condition]),
+    buildBlockOrder(sorts),
+    page,
+  );
   return ids.length === page.limit ? ids : undefined;
 }
 
