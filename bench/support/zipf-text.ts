@@ -37,8 +37,10 @@ export class ZipfText {
 
 /** The word of this rank by frequency, for queries: 0 is in most texts, 50,000 in hardly any. */
 export function wordOf(rank: number): string {
-  const syllable = syllableOf(rank % SYLLABLE_COUNT);
-  return rank < SYLLABLE_COUNT ? syllable : wordOf(Math.floor(rank / SYLLABLE_COUNT) - 1) + syllable;
+  const last = rank % SYLLABLE_COUNT;
+  const round = Math.floor(rank / SYLLABLE_COUNT);
+  // Rare words begin with any syllable, rather than with the most common ones.
+  return (round > 0 ? syllableOf((last + round * 61) % SYLLABLE_COUNT) : "") + syllableOf(last);
 }
 
 // The factor has no divisor in common with the count, so that each syllable comes once.

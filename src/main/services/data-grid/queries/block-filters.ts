@@ -7,8 +7,9 @@ import { BLOCK_ENTITY, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
 import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-search.ts";
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
+import { listFewBlocks } from "./list-few-blocks.ts";
 import { toColumnFilter } from "./table-fields.ts";
-import { allOf, buildWhereClause, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
+import { allOf, buildWhereClause, isAmong, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
 
 export type BlockIndex = keyof typeof VAULT_INDEXES;
 
@@ -16,9 +17,9 @@ export type BlockIndex = keyof typeof VAULT_INDEXES;
 export interface BlockScope {
   /** Tells whether a block passes. Every block does where there is none. */
   readonly condition: MaybeCondition;
-  /** The same for finding them all: texts are looked up in the text index. */
+  /** The same for finding them all: it may name their ids, or look up texts in the text index. */
   readonly search: MaybeCondition;
-  /** Whether the search names the blocks by their ids, as far as these tell. */
+  /** Whether the search names ids. */
   readonly isList: boolean;
   /** The index that the search has to use: SQLite's planner would pass it over. */
   readonly index: BlockIndex | undefined;
@@ -26,27 +27,28 @@ export interface BlockScope {
   readonly orderedBy: readonly string[];
   /** For counting them in the text index, where that alone finds them. */
   readonly textIndexCondition?: MaybeCondition;
-  /** How many they are, where finding them has told it. */
+  /** How many they are, where it is known already. */
   readonly count?: number | undefined;
 }
 
 interface FilterParts {
   readonly filter: UiFilter;
   readonly condition: MaybeCondition;
-  readonly textSearch?: TextSearch | undefined;
+  /** For finding the blocks that pass this filter. */
+  readonly search?: TextSearch | undefined;
 }
 
 export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
-  const lookups: readonly TextLookup[] = parts.flatMap(({ textSearch }) => textSearch?.lookup ?? []);
+  const lookups = parts.flatMap(({ search }) => search?.lookup ?? []);
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
-    search: allOf(parts.map(({ condition, textSearch }) => textSearch?.condition ?? condition)),
-    isList: parts.some(({ textSearch }) => textSearch?.isList),
+    search: allOf(parts.map(buildSearch)),
+    isList: parts.some(({ search }) => search?.ids),
     index: findIndex(parts),
     orderedBy: findOrders(parts),
     textIndexCondition: lookups.length === parts.length ? buildTextIndexCondition(lookups) : undefined,
-    count: parts.length === 1 ? lookups[0]?.ids?.length : undefined,
+    count: parts.length === 1 ? parts[0]?.search?.ids?.length : undefined,
   };
 }
 
@@ -71,13 +73,25 @@ export function blocksBy(index: BlockIndex | undefined): RawBuilder<unknown> {
 function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   const { field } = filter;
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
-  if (isBookmarkField(field)) return { filter, condition: buildBookmarkCondition(filter) };
+  if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
   // Spelled out, SQLite knows the indexes of entries by it.
   if (isAboutEntries(columnFilter)) return { filter: columnFilter, condition: sql`block.is_entry = 1` };
   const condition = buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
-  return { filter: columnFilter, condition, textSearch: buildTextSearch(db, columnFilter, condition) };
+  return { filter: columnFilter, condition, search: buildTextSearch(db, columnFilter, condition) };
+}
+
+/** Whether a bookmark passes takes long to tell, so that a list remembers it. */
+function buildBookmarkParts(db: QueryConnection, filter: UiFilter): FilterParts {
+  const condition = buildBookmarkCondition(filter);
+  if (!condition || !passesOnlyBookmarks(filter)) return { filter, condition };
+  const passing = sql<{ _id: number }>`SELECT _id FROM ${blocksBy("idx_block_bookmark")} WHERE ${condition}`;
+  return { filter, condition, search: { ids: listFewBlocks(db, passing) } };
+}
+
+function buildSearch({ condition, search }: FilterParts): MaybeCondition {
+  return search?.ids ? isAmong("block._id", search.ids) : (search?.condition ?? condition);
 }
 
 function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition {
@@ -88,7 +102,7 @@ function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition
 }
 
 function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
-  if (parts.some(({ textSearch }) => textSearch?.isList)) return undefined;
+  if (parts.some(({ search }) => search?.ids)) return undefined;
   const filters = parts.map(({ filter }) => filter);
   const has = (field: string, ...operators: readonly string[]) =>
     filters.some((filter) => filter.field === field && operators.includes(filter.operator));

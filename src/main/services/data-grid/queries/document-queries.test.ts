@@ -193,6 +193,23 @@ it("reads a document in the same order whether page by page or at once", () => {
   expect(atOnce).toEqual(idsOf(queryDocumentDescendants(vault, ROOT)));
 });
 
+it("reads a page far down a long document", () => {
+  vault.run(
+    `INSERT INTO block (_id, source_uid, content, sequence, ctime, mtime, datastore, container, root_id,
+       annotations_text, annotations_blocks, annotations_marks, id_path)
+     SELECT value, value, '', value, 1, 1, 1, 10, 10, '', '', '', '' FROM json_each(?)`,
+    JSON.stringify(Array.from({ length: 31_000 }, (_, index) => 100 + index)),
+  );
+  // Seven blocks stand before those that were added.
+  const pageAt = (offset: number, limit: number) => {
+    const page = queryDocumentDescendants(vault, ROOT, { offset, limit });
+    return [page.totalCount, ...idsOf(page)];
+  };
+  expect(pageAt(19_999, 3)).toEqual([31_007, 20_092, 20_093, 20_094]);
+  expect(pageAt(29_999, 2)).toEqual([31_007, 30_092, 30_093]);
+  expect(pageAt(31_006, 2)).toEqual([31_007, 31_099]);
+});
+
 it("lists the tops of all trees", () => {
   addBlock(20, null, { root_id: null });
   expect(queryRootDocuments(vault, 5).map(({ _id }) => _id)).toEqual([20, 10]);

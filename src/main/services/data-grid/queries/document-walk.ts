@@ -34,6 +34,7 @@ interface LineBlock {
 
 // From here on it is quicker to keep all siblings in memory than to look for each when its turn comes.
 const FAR_OFFSET = 20_000;
+const READ_AT_ONCE = 10_000;
 const CHILDREN = sql`block AS child INDEXED BY idx_block_container_sequence`;
 
 /** Defines `descendants`, which come in no particular order unless `end` says so. */
@@ -54,14 +55,22 @@ export function selectDocumentIds(
   walk: DocumentWalk,
   { limit, offset }: PageRange,
 ): number[] {
-  const range = sql`LIMIT ${limit} OFFSET ${offset}`;
   // The deepest block comes first, so that its siblings wait until all below it has been read.
-  const descendants =
-    limit >= 0 && offset + limit < FAR_OFFSET
-      ? defineNextDescendants(walk, sql`ORDER BY 2 DESC ${range}`)
-      : defineDescendants(walk, { end: sql`ORDER BY 2 DESC, 4, 1 ${range}` });
+  if (limit >= 0 && offset + limit < FAR_OFFSET) {
+    const next = defineNextDescendants(walk, sql`ORDER BY 2 DESC LIMIT ${limit} OFFSET ${offset}`);
+    return readIds(db, next);
+  }
+  // The way there is long: what follows is read along with the page, and remembered.
+  const start = offset - (offset % READ_AT_ONCE);
+  const count = limit < 0 ? limit : Math.ceil((offset + limit - start) / READ_AT_ONCE) * READ_AT_ONCE;
+  const end = sql`ORDER BY 2 DESC, 4, 1 LIMIT ${count} OFFSET ${start}`;
+  const ids = readIds(db, defineDescendants(walk, { end }));
+  return ids.slice(offset - start, limit < 0 ? undefined : offset - start + limit);
+}
+
+function readIds(db: QueryConnection, descendants: RawBuilder<unknown>): number[] {
   const query = sql<{ _id: number }>`WITH RECURSIVE ${descendants} SELECT _id FROM descendants`;
-  return db.all(query.compile(db.compose)).map(({ _id }) => _id);
+  return readSummary(db, query.compile(db.compose)).map(({ _id }) => _id);
 }
 
 /** Leads from each block to its first child and to its next sibling only. */

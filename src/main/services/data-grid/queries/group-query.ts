@@ -1,3 +1,4 @@
+import { CompiledQuery } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -5,6 +6,7 @@ import { BLOCK_ENTITY, type TableQueryConfig, UI_TO_STORAGE_FIELD_MAP } from "./
 import { DATASOURCE_ENTITY, DATASOURCE_UI_TO_STORAGE_FIELD_MAP } from "./datasource-list.ts";
 import { DATASTORE_ENTITY, DATASTORE_UI_TO_STORAGE_FIELD_MAP } from "./datastore-list.ts";
 import { buildGroupOrderByClause, buildGroupWhereClause } from "./group-clauses.ts";
+import { readSummary } from "./read-summary.ts";
 import { columnOf, toColumnFilters } from "./table-fields.ts";
 
 export interface GroupQuery {
@@ -51,11 +53,12 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
     );
   }
   const where = buildGroupWhereClause(mapFilters(filters, queried));
-  const groups = db.all<{ value: unknown; count: number }>(
+  const query = CompiledQuery.raw(
     `SELECT ${column} AS value, count(*) AS count FROM ${table.name} ${where.sql}
      GROUP BY ${column} ${buildGroupOrderByClause(groupSort, column)}`,
-    ...where.parameters,
-  );
+    [...where.parameters],
+  ) as CompiledQuery<{ value: unknown; count: number }>;
+  const groups = readSummary(db, query);
   return { groups, totalGroups: groups.length };
 }
 

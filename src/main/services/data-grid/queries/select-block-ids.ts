@@ -21,7 +21,7 @@ const TIME_INDEXES: Readonly<Record<string, BlockIndex>> = {
   ctime: "idx_block_ctime",
 };
 
-/** So many blocks are passed over by their ids while a single one is looked at. */
+/** So many entries of an index are read while a single block is looked at. */
 const PASSES_PER_LOOK = 20;
 
 /**
@@ -82,7 +82,7 @@ function selectInOrder(
  */
 function selectAmongFirst(
   db: QueryConnection,
-  { condition, search, isList }: BlockScope,
+  { condition, search, isList, index }: BlockScope,
   total: number,
   sorts: readonly UiSort[],
   page: Page,
@@ -92,7 +92,9 @@ function selectAmongFirst(
   if (!condition || !isTimeColumn(column)) return undefined;
   const blockCount = countRows(db, "block", undefined);
   const reach = Math.ceil((3 * (page.offset + page.limit) * blockCount) / total);
-  if (reach >= (isList ? total * PASSES_PER_LOOK : total)) return undefined;
+  // A list tells by the id whether a block passes, and the index by creation holds the other time too.
+  const looksSaved = (isList ? PASSES_PER_LOOK : 1) / (index === "idx_block_ctime" ? PASSES_PER_LOOK : 1);
+  if (reach >= total * looksSaved) return undefined;
   const time = sql.ref(`block.${column}`);
   const lastTime = sql`(
     SELECT ${time} FROM block ${where(page.start)}

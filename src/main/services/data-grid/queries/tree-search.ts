@@ -2,6 +2,7 @@ import { sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockCondition } from "./block-filters.ts";
+import { readSummary } from "./read-summary.ts";
 import { where } from "./ui-filters.ts";
 
 /** The blocks that pass the filters and all above them, by the block that holds them: null for the top level. */
@@ -14,7 +15,7 @@ export function findWithAncestors(db: QueryConnection, filters: readonly UiFilte
       UNION SELECT block._id, block.container FROM found CROSS JOIN block ON block._id = found.container)
     SELECT _id, container FROM found`;
   const byContainer = new Map<number | null, number[]>();
-  for (const { _id, container } of db.all(query.compile(db.compose))) {
+  for (const { _id, container } of readSummary(db, query.compile(db.compose))) {
     const siblings = byContainer.get(container);
     if (siblings) siblings.push(_id);
     else byContainer.set(container, [_id]);
