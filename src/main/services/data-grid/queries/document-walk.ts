@@ -2,6 +2,7 @@ import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DEEP_BLOCK_CONDITION, DEEP_BLOCK_LEVEL } from "../../../database/vault/schema/vault-indexes.ts";
 import { countRows } from "./count-rows.ts";
+import { readIdsAround } from "./read-ids-around.ts";
 import { readSummary } from "./read-summary.ts";
 
 /** Which blocks belong to a document. */
@@ -34,7 +35,6 @@ interface LineBlock {
 
 // From here on it is quicker to keep all siblings in memory than to look for each when its turn comes.
 const FAR_OFFSET = 20_000;
-const READ_AT_ONCE = 10_000;
 const CHILDREN = sql`block AS child INDEXED BY idx_block_container_sequence`;
 
 /** Defines `descendants`, which come in no particular order unless `end` says so. */
@@ -56,21 +56,18 @@ export function selectDocumentIds(
   { limit, offset }: PageRange,
 ): number[] {
   // The deepest block comes first, so that its siblings wait until all below it has been read.
-  if (limit >= 0 && offset + limit < FAR_OFFSET) {
-    const next = defineNextDescendants(walk, sql`ORDER BY 2 DESC LIMIT ${limit} OFFSET ${offset}`);
-    return readIds(db, next);
-  }
-  // The way there is long: what follows is read along with the page, and remembered.
-  const start = offset - (offset % READ_AT_ONCE);
-  const count = limit < 0 ? limit : Math.ceil((offset + limit - start) / READ_AT_ONCE) * READ_AT_ONCE;
-  const end = sql`ORDER BY 2 DESC, 4, 1 LIMIT ${count} OFFSET ${start}`;
-  const ids = readIds(db, defineDescendants(walk, { end }));
-  return ids.slice(offset - start, limit < 0 ? undefined : offset - start + limit);
+  const selectAll = (range: RawBuilder<unknown>) =>
+    selectIds(defineDescendants(walk, { end: sql`ORDER BY 2 DESC, 4, 1 ${range}` }));
+  if (limit >= 0 && offset + limit >= FAR_OFFSET) return readIdsAround(db, selectAll, { limit, offset });
+  const query =
+    limit < 0
+      ? selectAll(sql`LIMIT -1 OFFSET ${offset}`)
+      : selectIds(defineNextDescendants(walk, sql`ORDER BY 2 DESC LIMIT ${limit} OFFSET ${offset}`));
+  return db.all(query.compile(db.compose)).map(({ _id }) => _id);
 }
 
-function readIds(db: QueryConnection, descendants: RawBuilder<unknown>): number[] {
-  const query = sql<{ _id: number }>`WITH RECURSIVE ${descendants} SELECT _id FROM descendants`;
-  return readSummary(db, query.compile(db.compose)).map(({ _id }) => _id);
+function selectIds(descendants: RawBuilder<unknown>): RawBuilder<{ _id: number }> {
+  return sql`WITH RECURSIVE ${descendants} SELECT _id FROM descendants`;
 }
 
 /** Leads from each block to its first child and to its next sibling only. */

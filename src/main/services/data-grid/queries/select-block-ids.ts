@@ -6,6 +6,7 @@ import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { type BlockIndex, type BlockScope, blocksBy } from "./block-filters.ts";
 import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
+import { readIdsAround } from "./read-ids-around.ts";
 import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 import { inDirection } from "./ui-sorts.ts";
 
@@ -42,10 +43,12 @@ export function selectBlockIds(
   if (first && scope.orderedBy.includes(toBlockColumn(first.field))) {
     return selectInOrder(db, scope, complete, page);
   }
-  return (
-    selectAmongFirst(db, scope, total, complete, page) ??
-    selectIds(db, blocksBy(scope.index), scope.search, buildBlockOrder(complete), page)
-  );
+  const early = selectAmongFirst(db, scope, total, complete, page);
+  if (early) return early;
+  const condition = allOf([scope.search, page.start]);
+  const select = (range: RawBuilder<unknown>) =>
+    buildIdQuery(blocksBy(scope.index), condition, buildBlockOrder(complete), range);
+  return readIdsAround(db, select, page);
 }
 
 /** Follows an index that holds the blocks in order of time. */
@@ -63,9 +66,8 @@ function selectInOrder(
   if (isOrderOfIndex || page.offset === 0) return selectIds(db, source, condition, order, page);
   // To skip blocks takes far longer while those of the same time have to be sorted.
   const time = sql.ref(`block.${column}`);
-  const query = sql<{
-    time: number;
-  }>`SELECT ${time} AS time FROM ${source} ${where(allOf([condition, page.start]))}
+  const query = sql<{ time: number }>`
+    SELECT ${time} AS time FROM ${source} ${where(allOf([condition, page.start]))}
     ORDER BY ${inDirection(time, direction)} LIMIT 1 OFFSET ${page.offset}`;
   const first = db.get(query.compile(db.compose));
   if (!first) return [];
@@ -100,14 +102,8 @@ function selectAmongFirst(
     SELECT ${time} FROM block ${where(page.start)}
     ORDER BY ${inDirection(time, direction)} LIMIT 1 OFFSET ${reach})`;
   const isAmongFirst = sql<never>`${time} ${direction === "desc" ? sql`>=` : sql`<=`} ${lastTime}`;
-  const source = blocksBy(TIME_INDEXES[column]);
-  const ids = selectIds(
-    db,
-    source,
-    allOf([isAmongFirst, isList ? search : condition]),
-    buildBlockOrder(sorts),
-    page,
-  );
+  const passes = allOf([isAmongFirst, isList ? search : condition]);
+  const ids = selectIds(db, blocksBy(TIME_INDEXES[column]), passes, buildBlockOrder(sorts), page);
   return ids.length === page.limit ? ids : undefined;
 }
 
@@ -148,8 +144,16 @@ function selectIds(
   order: readonly RawBuilder<unknown>[],
   { limit, offset, start }: Page,
 ): number[] {
-  const query = sql<{ _id: number }>`
-    SELECT block._id FROM ${source} ${where(allOf([condition, start]))}
-    ORDER BY ${sql.join(order)} LIMIT ${limit} OFFSET ${offset}`;
+  const range = sql`LIMIT ${limit} OFFSET ${offset}`;
+  const query = buildIdQuery(source, allOf([condition, start]), order, range);
   return db.all(query.compile(db.compose)).map(({ _id }) => _id);
+}
+
+function buildIdQuery(
+  source: RawBuilder<unknown>,
+  condition: MaybeCondition,
+  order: readonly RawBuilder<unknown>[],
+  range: RawBuilder<unknown>,
+): RawBuilder<{ _id: number }> {
+  return sql`SELECT block._id FROM ${source} ${where(condition)} ORDER BY ${sql.join(order)} ${range}`;
 }

@@ -1,4 +1,4 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type {
   UiFilter,
   UiPagination,
@@ -13,6 +13,7 @@ import type {
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockOrder } from "./block-sorts.ts";
 import { loadBlocks } from "./load-blocks.ts";
+import { readIdsAround } from "./read-ids-around.ts";
 import { toUiBlocks } from "./to-ui-blocks.ts";
 import { withFolderCovers } from "./tree-covers.ts";
 import { completeTreeSorts } from "./tree-order.ts";
@@ -83,15 +84,14 @@ function selectSiblings(
   db: QueryConnection,
   { source, condition, order, parentRank }: Siblings,
   sorts: readonly UiSort[],
-  { limit, offset }: Page,
+  page: Page,
 ): PlacedBlock[] {
   const terms = buildBlockOrder(completeTreeSorts(sorts, order));
-  const query = sql<{ _id: number }>`
-    SELECT _id FROM ${source} ${where(condition)}
-    ORDER BY ${sql.join(terms)} LIMIT ${limit} OFFSET ${offset}`;
-  return db.all(query.compile(db.compose)).map(({ _id }, index) => ({
-    id: _id,
-    sortPath: [parentRank, offset + index].map(toSortable).join("."),
+  const select = (range: RawBuilder<unknown>) =>
+    sql<{ _id: number }>`SELECT _id FROM ${source} ${where(condition)} ORDER BY ${sql.join(terms)} ${range}`;
+  return readIdsAround(db, select, page).map((id, index) => ({
+    id,
+    sortPath: [parentRank, page.offset + index].map(toSortable).join("."),
   }));
 }
 
