@@ -27,7 +27,8 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
   checkFtsSorts(columnSorts);
   const { expression, normalizations } = buildFtsExpression(query, "operator");
-  const { ranked, totalCount } = findMatches(db, { expression, scope }, columnSorts, pagination);
+  const search = { expression, scope, isByDatastore: !filters.timeRange };
+  const { ranked, totalCount } = findMatches(db, search, columnSorts, pagination);
   const hasMore = pagination.offset + ranked.length < totalCount;
   return {
     data: toHits(db, ranked, expression, { snippetColumn, snippetTokens, highlightStart, highlightEnd }),

@@ -14,6 +14,8 @@ export interface BlockSearch {
   readonly expression: string;
   /** What else a block of `block` must be like. */
   readonly scope: MaybeCondition;
+  /** Whether the scope is about nothing but datastores. */
+  readonly isByDatastore?: boolean;
 }
 
 export interface RankedBlock {
@@ -58,7 +60,7 @@ export function findMatches(
 /** All matches, the best first; nothing where there are many. */
 function findFew(
   db: QueryConnection,
-  { expression, scope }: BlockSearch,
+  { expression, scope, isByDatastore }: BlockSearch,
 ): readonly RankedBlock[] | undefined {
   // Without the MATERIALIZED, SQLite ranks all matches, however many.
   const query = sql<RankedBlock>`
@@ -70,7 +72,9 @@ function findFew(
   if (matches.length === MANY_MATCHES) return undefined;
   if (!scope) return matches;
   const isInScope = allOf([isAmong("block._id", idsOf(matches)), scope]);
-  const inScope = sql<{ _id: number }>`SELECT block._id FROM block WHERE ${isInScope}`;
+  // The index spares a look at each block.
+  const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
+  const inScope = sql<{ _id: number }>`SELECT block._id FROM ${blocks} WHERE ${isInScope}`;
   const ids = new Set(idsOf(readSummary(db, inScope.compile(db.compose))));
   return matches.filter(({ _id }) => ids.has(_id));
 }
