@@ -1,18 +1,20 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import Database from "better-sqlite3";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { fillEarlyVault } from "../../database/vault/migrations/testing/early-vault.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
+import { STORED_INDEXES } from "../../database/vault/schema/outdated-vault-indexes.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { ensureActorsDatabase } from "../bootstrap/ensure-actors-database.ts";
 import { tempUserData } from "../bootstrap/testing/temp-user-data.ts";
 import { provideTestShell } from "../bootstrap/testing/test-shell.ts";
 import { MigrationPipelineStep } from "./migration-pipeline-step.ts";
 import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
-import { probeVaultDatabase, vaultDatabasePath } from "./probe-vault-database.ts";
+import { probeVaultDatabase, readDatabase, vaultDatabasePath } from "./probe-vault-database.ts";
 
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 
@@ -68,6 +70,22 @@ it("stops at a vault that cannot be upgraded, keeps the copies, and finishes onc
     vaultsWithDrift: 0,
   });
   await getMigrationReadinessBarrier().whenReady();
+});
+
+it("gives a vault of an earlier build the indexes that are defined now", async () => {
+  const dbPath = addVault("vault-1");
+  earlyVault(0, dbPath);
+  const findIndexes = () => readDatabase(dbPath, (vault) => vault.prepare(STORED_INDEXES).all());
+  await new MigrationPipelineStep(logger).run();
+  const current = findIndexes();
+  const vault = new Database(dbPath);
+  vault.exec(`DROP INDEX idx_block_nav_tree; DROP INDEX idx_block_mtime;
+    CREATE INDEX idx_block_mtime ON block(mtime, is_entry)`);
+  vault.close();
+
+  await new MigrationPipelineStep(logger).run();
+  expect(findIndexes()).toEqual(expect.arrayContaining(current));
+  expect(versionOf(dbPath)).toBe(CURRENT_VAULT_SCHEMA_VERSION);
 });
 
 it("changes nothing when the disk is too small for the copies", async () => {

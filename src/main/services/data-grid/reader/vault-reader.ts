@@ -1,5 +1,3 @@
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
@@ -10,8 +8,6 @@ import { SupersededError } from "./superseded-error.ts";
 const WORKER = new URL("../../../../workers/vault-reader-worker.ts", import.meta.url).href;
 // A new thread has to load, and to read the indexes of the vault anew.
 const IDLE_TIMEOUT_MS = 30 * 60_000;
-// Threads don't share that of the main part, and take twice as long to load without one.
-const COMPILE_CACHE = join(tmpdir(), "node-compile-cache");
 
 interface WaitingRead {
   readonly task: VaultReadTask;
@@ -29,7 +25,6 @@ export class VaultReader {
   constructor() {
     this.#thread = new Piscina({
       ...{ minThreads: 0, maxThreads: 1, idleTimeout: IDLE_TIMEOUT_MS },
-      env: { NODE_COMPILE_CACHE: COMPILE_CACHE, ...process.env },
     });
     this.#thread.on("message", (message) => {
       if (isLogRecord(message)) routeWorkerLogs("vault-reader", undefined, [message]);

@@ -2,6 +2,11 @@ import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { hasTable } from "../../../migration/table-changes.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS, blockFullTextStatements } from "../../schema/block-full-text.ts";
 import { createTable, createVaultIndexes, createVaultViews } from "../../schema/create-vault-schema.ts";
+import {
+  findOutdatedVaultIndexes,
+  STORED_INDEXES,
+  type StoredIndex,
+} from "../../schema/outdated-vault-indexes.ts";
 import { VAULT_TABLES } from "../../schema/vault-tables.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { analyze } from "../schema-changes.ts";
@@ -39,8 +44,8 @@ export const completeSchema = defineVaultMigration({
       const comesLater = table.name.startsWith("vault_context_package");
       if (!comesLater && table.name !== "project_member") createTable(connection, table);
     }
-    // It had fewer columns.
-    connection.run("DROP INDEX IF EXISTS idx_block_is_entry");
+    const outdated = findOutdatedVaultIndexes(connection.all<StoredIndex>(STORED_INDEXES));
+    for (const index of outdated) connection.run(`DROP INDEX IF EXISTS ${index}`);
     createVaultIndexes(connection);
     createVaultViews(connection);
     if (hasTable(connection, "fts_block")) replaceFullTextTriggers(connection);
