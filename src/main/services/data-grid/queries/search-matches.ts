@@ -34,10 +34,10 @@ interface PageRange {
   readonly offset: number;
 }
 
-/** Fewer matches are ranked all at once; with more, the index has to do more of the work. */
+/** Of fewer matches a list is made before they are sorted. */
 const MANY_MATCHES = 50_000;
-/** So many of the best are ranked at once, since a look at the next page would rank all matches anew. */
-const BEST_MATCHES = 1000;
+/** So many of the best are ranked for the first pages, since a look at the next page would rank all matches anew. */
+const FIRST_MATCHES = 1000;
 
 /** A page of the matches, the best first unless they are sorted. */
 export function findMatches(
@@ -46,45 +46,31 @@ export function findMatches(
   sorts: readonly UiSort[],
   page: PageRange,
 ): MatchPage {
+  if (sorts.length === 0) return explainFailure("search", () => findBest(db, search, page));
   const all = explainFailure("search", () => findFew(db, search));
   const totalCount = all?.length ?? countMatches(db, search);
-  const end = page.offset + page.limit;
-  const ranked = explainFailure("search", () =>
-    sorts.length > 0
-      ? selectSorted(db, search, all, totalCount, sorts, page)
-      : (all ?? selectBest(db, search, end)).slice(page.offset, end),
-  );
+  const ranked = explainFailure("search", () => selectSorted(db, search, all, totalCount, sorts, page));
   return { ranked, totalCount };
 }
 
-/** All matches, the best first; nothing where there are many. */
-function findFew(
-  db: QueryConnection,
-  { expression, scope, isByDatastore }: BlockSearch,
-): readonly RankedBlock[] | undefined {
-  // Without the MATERIALIZED, SQLite ranks all matches, however many.
-  const query = sql<RankedBlock>`
+function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: PageRange): MatchPage {
+  const end = offset + limit;
+  const count = end <= FIRST_MATCHES ? FIRST_MATCHES : Math.ceil(end / MANY_MATCHES) * MANY_MATCHES;
+  // Ranked and counted in one pass.
+  const query = sql<RankedBlock & { totalCount: number }>`
     WITH matches AS MATERIALIZED (
-      SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block
-      WHERE ${isFound({ expression, scope: undefined })} LIMIT ${MANY_MATCHES})
-    SELECT * FROM matches ORDER BY rank, _id`;
-  const matches = readSummary(db, query.compile(db.compose));
-  if (matches.length === MANY_MATCHES) return undefined;
-  if (!scope) return matches;
-  const isInScope = allOf([isAmong("block._id", idsOf(matches)), scope]);
-  // The index spares a look at each block.
-  const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
-  const inScope = sql<{ _id: number }>`SELECT block._id FROM ${blocks} WHERE ${isInScope}`;
-  const ids = new Set(idsOf(readSummary(db, inScope.compile(db.compose))));
-  return matches.filter(({ _id }) => ids.has(_id));
+      SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isFound(search)})
+    SELECT *, (SELECT count(*) FROM matches) AS totalCount FROM matches ORDER BY rank, _id LIMIT ${count}`;
+  const best = readSummary(db, query.compile(db.compose));
+  return { ranked: best.slice(offset, end), totalCount: best[0]?.totalCount ?? 0 };
 }
 
-function selectBest(db: QueryConnection, search: BlockSearch, count: number): readonly RankedBlock[] {
-  // With the plus, SQLite itself sorts the matches: FTS5 takes twice as long.
+/** All matches, unless there are many. */
+function findFew(db: QueryConnection, search: BlockSearch): readonly RankedBlock[] | undefined {
   const query = sql<RankedBlock>`
-    SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isFound(search)}
-    ORDER BY +fts_block.rank, fts_block.rowid LIMIT ${Math.ceil(count / BEST_MATCHES) * BEST_MATCHES}`;
-  return readSummary(db, query.compile(db.compose));
+    SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isFound(search)} LIMIT ${MANY_MATCHES}`;
+  const matches = readSummary(db, query.compile(db.compose));
+  return matches.length < MANY_MATCHES ? matches : undefined;
 }
 
 /** `all` matches are known unless there are many. */
@@ -119,10 +105,13 @@ function countMatches(db: QueryConnection, search: BlockSearch): number {
   return explainFailure("count", () => countRows(db, "fts_block", isFound(search)));
 }
 
-/** For a row of the index. Without the plus, SQLite would search anew for each block of the scope. */
-function isFound({ expression, scope }: BlockSearch): MaybeCondition {
+/** For a row of the index. */
+function isFound({ expression, scope, isByDatastore }: BlockSearch): MaybeCondition {
   const isMatch: SqlCondition = sql`fts_block MATCH ${expression}`;
-  const isInScope = scope && sql<never>`+fts_block.rowid IN (SELECT block._id FROM block WHERE ${scope})`;
+  // The index spares a look at each block.
+  const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
+  const isInScope =
+    scope && sql<never>`EXISTS (SELECT 1 FROM ${blocks} WHERE block._id = fts_block.rowid AND ${scope})`;
   return allOf([isMatch, isInScope, excludeProjectInternalRows(sql.ref("fts_block.rowid"))]);
 }
 
