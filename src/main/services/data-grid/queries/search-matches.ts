@@ -5,6 +5,7 @@ import { DatabaseAPIError } from "../../../database/database-errors.ts";
 import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { countRows } from "./count-rows.ts";
+import { findRarePhrase } from "./rare-phrase-matches.ts";
 import { readSummary } from "./read-summary.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
 import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
@@ -46,8 +47,12 @@ export function findMatches(
   sorts: readonly UiSort[],
   page: PageRange,
 ): MatchPage {
-  if (sorts.length === 0) return explainFailure("search", () => findBest(db, search, page));
-  const all = explainFailure("search", () => findFew(db, search));
+  const rare = explainFailure("search", () => findRarePhrase(db, search));
+  if (sorts.length === 0) {
+    if (!rare) return explainFailure("search", () => findBest(db, search, page));
+    return { ranked: rare.slice(page.offset, page.offset + page.limit), totalCount: rare.length };
+  }
+  const all = rare ?? explainFailure("search", () => findFew(db, search));
   const totalCount = all?.length ?? countMatches(db, search);
   const ranked = explainFailure("search", () => selectSorted(db, search, all, totalCount, sorts, page));
   return { ranked, totalCount };

@@ -1,0 +1,46 @@
+import { expect, it } from "vitest";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { findRarePhrase } from "./rare-phrase-matches.ts";
+import type { RankedBlock } from "./search-matches.ts";
+
+const TEXTS = [
+  ["The harbour, the old HARBOUR and the new harbour", ""],
+  ["A harbour", "harbour\nHarbour"],
+  ["harb our harbo bour", ""],
+  ["bananananas", ""],
+  ["a+b (c) [d] $1.00 ^x|y {2} \\n?*", ""],
+  ["a\0bcd\u{1f600} mil\u212A and \u017Fugar", "🚢 harbour 🚢"],
+  ["Milk and sugar, more milk", ""],
+  ["", ""],
+  ...Array.from({ length: 9 }, (_, index) => ["many ".repeat(index + 1), ""]),
+] as const;
+
+function fillVault(): QueryConnection {
+  const vault = tempVault();
+  addRow(vault, "datasource", { _id: 1 });
+  addRow(vault, "datastore", { _id: 1, datasource: 1 });
+  const json = { id_path: "[]", annotations_blocks: "", annotations_marks: "" };
+  for (const [content, property_text] of TEXTS) {
+    addRow(vault, "block", { datastore: 1, container: null, root_id: null, ...json, content, property_text });
+  }
+  return vault;
+}
+
+it("finds and ranks what FTS5 does", () => {
+  const vault = fillVault();
+  const phrases = ["harbour", "Harbour", "anana", "nana", "a+b (c) [d] $1.00 ^x|y {2} \\n?*", "abcd", "milk"];
+  for (const phrase of [...phrases, "sugar", "many", "nothing", "and sugar"]) {
+    const expression = `"${phrase}"`;
+    const expected = vault.all<RankedBlock>(
+      "SELECT rowid AS _id, rank FROM fts_block WHERE fts_block MATCH ? ORDER BY +rank, rowid",
+      expression,
+    );
+    const found = findRarePhrase(vault, { expression, scope: undefined });
+    expect(found, phrase).toEqual(expected.map(({ _id, rank }) => ({ _id, rank: expect.closeTo(rank, 12) })));
+  }
+});
+
+it.each(['"kaj"', '"harbour"*', '"harbour" "milk"', '"größe"'])("leaves %s to FTS5", (expression) => {
+  expect(findRarePhrase(fillVault(), { expression, scope: undefined })).toBeUndefined();
+});
