@@ -4,8 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { DatabaseAPIError } from "../../../database/database-errors.ts";
 import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { countRows } from "./count-rows.ts";
-import { findRarePhrase } from "./rare-phrase-matches.ts";
+import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
 import { readSummary } from "./read-summary.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
 import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
@@ -30,6 +29,11 @@ export interface MatchPage {
   readonly totalCount: number;
 }
 
+interface FoundBlock {
+  readonly _id: number;
+  readonly passes: number;
+}
+
 interface PageRange {
   readonly limit: number;
   readonly offset: number;
@@ -48,14 +52,9 @@ export function findMatches(
   page: PageRange,
 ): MatchPage {
   const rare = explainFailure("search", () => findRarePhrase(db, search));
-  if (sorts.length === 0) {
-    if (!rare) return explainFailure("search", () => findBest(db, search, page));
-    return { ranked: rare.slice(page.offset, page.offset + page.limit), totalCount: rare.length };
-  }
-  const all = rare ?? explainFailure("search", () => findFew(db, search));
-  const totalCount = all?.length ?? countMatches(db, search);
-  const ranked = explainFailure("search", () => selectSorted(db, search, all, totalCount, sorts, page));
-  return { ranked, totalCount };
+  if (sorts.length > 0) return findSorted(db, search, rare, sorts, page);
+  if (!rare) return explainFailure("search", () => findBest(db, search, page));
+  return { ranked: rare.slice(page.offset, page.offset + page.limit), totalCount: rare.length };
 }
 
 function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: PageRange): MatchPage {
@@ -64,60 +63,90 @@ function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: P
   // Ranked and counted in one pass.
   const query = sql<RankedBlock & { totalCount: number }>`
     WITH matches AS MATERIALIZED (
-      SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isFound(search)})
+      SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isMatch(search)} AND ${isInScope(search)})
     SELECT *, (SELECT count(*) FROM matches) AS totalCount FROM matches ORDER BY rank, _id LIMIT ${count}`;
   const best = readSummary(db, query.compile(db.compose));
   return { ranked: best.slice(offset, end), totalCount: best[0]?.totalCount ?? 0 };
 }
 
-/** All matches, unless there are many. */
-function findFew(db: QueryConnection, search: BlockSearch): readonly RankedBlock[] | undefined {
-  const query = sql<RankedBlock>`
-    SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isFound(search)} LIMIT ${MANY_MATCHES}`;
-  const matches = readSummary(db, query.compile(db.compose));
-  return matches.length < MANY_MATCHES ? matches : undefined;
+/** `rare` matches are known already. */
+function findSorted(
+  db: QueryConnection,
+  search: BlockSearch,
+  rare: readonly RankedBlock[] | undefined,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): MatchPage {
+  const few = rare ? undefined : explainFailure("search", () => findFew(db, search));
+  const all = rare ?? few?.filter(({ passes }) => passes);
+  const { matchCount, totalCount } = all
+    ? { matchCount: few?.length ?? all.length, totalCount: all.length }
+    : explainFailure("count", () => countMatches(db, search));
+  const ranked = explainFailure("search", () => {
+    const ids = selectSorted(db, search, all, totalCount, sorts, page);
+    const ranks = new Map((rare ?? rank(db, search, ids, matchCount)).map((match) => [match._id, match]));
+    return ids.flatMap((id) => ranks.get(id) ?? []);
+  });
+  return { ranked, totalCount };
 }
 
-/** `all` matches are known unless there are many. */
+/** What the index finds, unless it is much, and whether it passes the scope. */
+function findFew(db: QueryConnection, search: BlockSearch): readonly FoundBlock[] | undefined {
+  const query = sql<FoundBlock>`
+    SELECT fts_block.rowid AS _id, ${isInScope(search)} AS passes FROM fts_block
+    WHERE ${isMatch(search)} LIMIT ${MANY_MATCHES}`;
+  const found = readSummary(db, query.compile(db.compose));
+  return found.length < MANY_MATCHES ? found : undefined;
+}
+
+/** How many blocks the index finds, and how many of them pass the scope. */
+function countMatches(db: QueryConnection, search: BlockSearch): { matchCount: number; totalCount: number } {
+  const query = sql<{ matchCount: number; totalCount: number }>`
+    SELECT count(*) AS matchCount, total(${isInScope(search)}) AS totalCount FROM fts_block
+    WHERE ${isMatch(search)}`;
+  return readSummary(db, query.compile(db.compose))[0]!;
+}
+
 function selectSorted(
   db: QueryConnection,
-  { expression, scope }: BlockSearch,
-  all: readonly RankedBlock[] | undefined,
+  search: BlockSearch,
+  all: readonly { readonly _id: number }[] | undefined,
   totalCount: number,
   sorts: readonly UiSort[],
   page: PageRange,
-): RankedBlock[] {
-  const isMatch = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE fts_block MATCH ${expression})`;
+): number[] {
+  const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE ${isMatch(search)})`;
   const condition = all
     ? isAmong("block._id", idsOf(all))
-    : allOf([isMatch, scope, excludeProjectInternalRows()]);
+    : allOf([isFound, search.scope, excludeProjectInternalRows()]);
   const blocks = { condition, search: condition, isList: true, index: undefined, orderedBy: [] };
-  const ids = selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
-  const ranked = new Map((all ?? rank(db, expression, ids)).map((match) => [match._id, match]));
-  return ids.flatMap((id) => ranked.get(id) ?? []);
+  return selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
 }
 
-function rank(db: QueryConnection, expression: string, ids: readonly number[]): RankedBlock[] {
-  return db.all<RankedBlock>(
-    `SELECT rowid AS _id, rank FROM fts_block
-     WHERE fts_block MATCH ? AND +rowid IN (SELECT value FROM json_each(?))`,
-    expression,
-    JSON.stringify(ids),
-  );
+function rank(
+  db: QueryConnection,
+  search: BlockSearch,
+  ids: readonly number[],
+  matchCount: number,
+): readonly RankedBlock[] {
+  const query = sql<RankedBlock>`
+    SELECT rowid AS _id, rank FROM fts_block
+    WHERE ${isMatch(search)} AND +rowid IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+  return rankPhrase(db, search, ids, matchCount) ?? db.all(query.compile(db.compose));
 }
 
-function countMatches(db: QueryConnection, search: BlockSearch): number {
-  return explainFailure("count", () => countRows(db, "fts_block", isFound(search)));
+function isMatch({ expression }: BlockSearch): SqlCondition {
+  return sql`fts_block MATCH ${expression}`;
 }
 
 /** For a row of the index. */
-function isFound({ expression, scope, isByDatastore }: BlockSearch): MaybeCondition {
-  const isMatch: SqlCondition = sql`fts_block MATCH ${expression}`;
+function isInScope({ scope, isByDatastore }: BlockSearch): MaybeCondition {
   // The index spares a look at each block.
   const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
-  const isInScope =
-    scope && sql<never>`EXISTS (SELECT 1 FROM ${blocks} WHERE block._id = fts_block.rowid AND ${scope})`;
-  return allOf([isMatch, isInScope, excludeProjectInternalRows(sql.ref("fts_block.rowid"))]);
+  return allOf([
+    scope && sql<never>`EXISTS (SELECT 1 FROM ${blocks} WHERE block._id = fts_block.rowid AND ${scope})`,
+    excludeProjectInternalRows(sql.ref("fts_block.rowid")),
+  ]);
 }
 
 function idsOf(blocks: readonly { readonly _id: number }[]): number[] {

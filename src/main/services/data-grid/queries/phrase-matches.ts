@@ -13,6 +13,10 @@ interface FoundText {
   readonly isInScope: number;
 }
 
+interface FoundPhrase extends FoundText {
+  readonly count: number;
+}
+
 /** To read the texts of more blocks would take longer than to let the index rank them. */
 const MANY_CANDIDATES = 2000;
 const PIECE_LENGTH = 3;
@@ -32,22 +36,33 @@ const LOWEST_WEIGHT = 1e-6;
  * the long lists of all pieces of the phrase. The rarest of them lead to few blocks, whose texts tell the rest.
  */
 export function findRarePhrase(db: QueryConnection, search: BlockSearch): RankedBlock[] | undefined {
-  // Beyond ASCII, FTS5 has its own idea of what a small letter is.
-  const phrase = /^"([ !#-~]{4,})"$/.exec(search.expression)?.[1];
-  const candidates = phrase && findCandidates(db, phrase);
-  if (!candidates || candidates.length === MANY_CANDIDATES) return undefined;
-  const start = new RegExp(`(?=${phrase.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")})`, "giu");
-  const found = loadTexts(db, search, candidates).flatMap((block) => {
-    // The index passes over zero characters.
-    const texts = [block.content, block.property_text].map((text) => text.replaceAll("\0", ""));
-    const count = texts.reduce((sum, text) => sum + (text.match(start)?.length ?? 0), 0);
-    return count > 0 ? { ...block, count } : [];
-  });
-  const rank = createRanking(db, found.length);
-  return found
-    .filter(({ isInScope }) => isInScope)
-    .map(({ _id, count, sizes }) => ({ _id, rank: rank(count, sumOf(readNumbers(sizes))) }))
-    .toSorted((one, other) => one.rank - other.rank || one._id - other._id);
+  const phrase = readPhrase(search);
+  if (!phrase || phrase.length === PIECE_LENGTH) return undefined;
+  const candidates = findCandidates(db, phrase);
+  if (candidates.length === MANY_CANDIDATES) return undefined;
+  const found = countInTexts(loadTexts(db, search, candidates), phrase);
+  return rankFound(
+    db,
+    found.filter(({ isInScope }) => isInScope),
+    found.length,
+  );
+}
+
+/** The ranks of some of the matches, all of which are counted, of a search for one phrase; nothing for others. */
+export function rankPhrase(
+  db: QueryConnection,
+  search: BlockSearch,
+  ids: readonly number[],
+  matchCount: number,
+): RankedBlock[] | undefined {
+  const phrase = readPhrase(search);
+  if (!phrase) return undefined;
+  return rankFound(db, countInTexts(loadTexts(db, search, ids), phrase), matchCount);
+}
+
+/** Beyond ASCII, FTS5 has its own idea of what a small letter is. */
+function readPhrase({ expression }: BlockSearch): string | undefined {
+  return /^"([ !#-~]{3,})"$/.exec(expression)?.[1];
 }
 
 /** The blocks in which the rarest pieces of the phrase stand close together. */
@@ -79,20 +94,33 @@ function loadTexts(
   return db.all(query.compile(db.compose));
 }
 
+/** The blocks that hold the phrase, and how often. */
+function countInTexts(blocks: readonly FoundText[], phrase: string): FoundPhrase[] {
+  // Looking ahead finds places that overlap.
+  const start = new RegExp(`(?=${phrase.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")})`, "giu");
+  // The index passes over zero characters.
+  const countIn = (text: string) => text.replaceAll("\0", "").match(start)?.length ?? 0;
+  return blocks
+    .map((block) => ({ ...block, count: countIn(block.content) + countIn(block.property_text) }))
+    .filter(({ count }) => count > 0);
+}
+
 /** Ranks as FTS5 does (BM25): by how often the phrase stands in a block, how long that is, and how rare the phrase. */
-function createRanking(db: QueryConnection, matchCount: number): (count: number, size: number) => number {
+function rankFound(db: QueryConnection, found: readonly FoundPhrase[], matchCount: number): RankedBlock[] {
   const totals = db.get<{ block: Uint8Array }>(
     "SELECT block FROM fts_block_data WHERE id = ?",
     TOTALS_RECORD,
   );
-  const [rowCount = 0, ...sizes] = readNumbers(totals!.block);
-  const averageSize = sumOf(sizes) / rowCount;
+  const [rowCount = 0, ...totalSizes] = readNumbers(totals!.block);
+  const averageSize = sumOf(totalSizes) / rowCount;
   const rarity = Math.log((rowCount - matchCount + 0.5) / (matchCount + 0.5));
   const weight = rarity > 0 ? rarity : LOWEST_WEIGHT;
-  return (count, size) => {
-    const length = 1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * size) / averageSize;
-    return -weight * ((count * (SATURATION + 1)) / (count + SATURATION * length));
-  };
+  return found
+    .map(({ _id, count, sizes }) => {
+      const length = 1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * sumOf(readNumbers(sizes))) / averageSize;
+      return { _id, rank: -weight * ((count * (SATURATION + 1)) / (count + SATURATION * length)) };
+    })
+    .toSorted((one, other) => one.rank - other.rank || one._id - other._id);
 }
 
 /** SQLite's numbers of variable length: seven bits in each byte, the eighth says that more follow. */

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
-import { findRarePhrase } from "./rare-phrase-matches.ts";
+import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
 import type { RankedBlock } from "./search-matches.ts";
 
 const TEXTS = [
@@ -36,8 +36,11 @@ it("finds and ranks what FTS5 does", () => {
       "SELECT rowid AS _id, rank FROM fts_block WHERE fts_block MATCH ? ORDER BY +rank, rowid",
       expression,
     );
-    const found = findRarePhrase(vault, { expression, scope: undefined });
-    expect(found, phrase).toEqual(expected.map(({ _id, rank }) => ({ _id, rank: expect.closeTo(rank, 12) })));
+    const matches = expected.map(({ _id, rank }) => ({ _id, rank: expect.closeTo(rank, 12) }));
+    const search = { expression, scope: undefined };
+    expect(findRarePhrase(vault, search), phrase).toEqual(matches);
+    const some = expected.slice(1).map(({ _id }) => _id);
+    expect(rankPhrase(vault, search, some, expected.length), phrase).toEqual(matches.slice(1));
   }
 });
 
