@@ -14,6 +14,8 @@ export default defineConfig({
           testTimeout: 30_000,
           hookTimeout: 30_000,
           sequence: { groupOrder: 0 },
+          // As in the application: threads share compiled WebAssembly, and letting go of it can end the process.
+          execArgv: ["--no-wasm-code-gc"],
         },
       },
       {
