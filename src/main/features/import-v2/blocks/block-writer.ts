@@ -13,7 +13,7 @@ import {
 } from "./block-statistics.ts";
 import { BLOCKS_PER_REPORT, BlockWriteRun, type RunPlan } from "./block-write-run.ts";
 import type { BlockWriterConfig } from "./block-writer-config.ts";
-import { countDatastoreBlocks, countRegionBlocks } from "./count-blocks.ts";
+import { countBlocks } from "./count-blocks.ts";
 import { preloadExistingMappings } from "./preload-existing-mappings.ts";
 import { TypeIdResolver } from "./type-id-resolver.ts";
 
@@ -116,7 +116,7 @@ export class BlockWriter {
   #writeAtomic(sources: LevelSources, known: KnownPlaces): CountedRun {
     return this.#transact((vault) => {
       const run = this.#startRun(vault, sources, known);
-      const before = countDatastoreBlocks(vault, this.#config.datastoreId);
+      const before = countBlocks(vault, this.#config.datastoreId);
       for (let level = 1; level <= sources.maxLevel; level += 1) {
         for (const batch of this.#iterateLevelBatches(sources.getBlocksForLevel(level))) {
           run.write(batch);
@@ -138,7 +138,7 @@ export class BlockWriter {
   #writePerBatch(sources: LevelSources, known: KnownPlaces): CountedRun {
     const { dbClient, datastoreId } = this.#config;
     const run = this.#startRun(dbClient.db, sources, known);
-    const before = countDatastoreBlocks(dbClient.db, datastoreId);
+    const before = countBlocks(dbClient.db, datastoreId);
     for (let level = 1; level <= sources.maxLevel; level += 1) {
       for (const batch of this.#iterateLevelBatches(sources.getBlocksForLevel(level))) {
         withSqliteRetrySync(
@@ -155,8 +155,8 @@ export class BlockWriter {
 
   #countAfter(vault: QueryConnection, before: number): BlockCounts {
     const { datastoreId, regionScope } = this.#config;
-    const after = countDatastoreBlocks(vault, datastoreId);
-    return { before, after, region: regionScope && countRegionBlocks(vault, datastoreId, regionScope) };
+    const after = countBlocks(vault, datastoreId);
+    return { before, after, region: regionScope && countBlocks(vault, datastoreId, regionScope) };
   }
 
   #startRun(vault: QueryConnection, plan: RunPlan, known: KnownPlaces): BlockWriteRun {

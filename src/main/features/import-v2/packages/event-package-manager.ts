@@ -132,8 +132,16 @@ export class EventPackageManager {
       await rename(merging, committed);
     } catch (error) {
       // With its metadata, the folder would pass for a committed package.
-      await removeMergedFiles(merging).catch(() => {});
-      await rename(merging, committed).catch(() => {});
+      try {
+        await removeMergedFiles(merging);
+        await rename(merging, committed);
+      } catch (left) {
+        // The next opening of the datastore puts it back.
+        log.warn("Event folder could not be put back after a failed merge", {
+          merging,
+          error: messageOf(left),
+        });
+      }
       throw error;
     }
     // The package is in its place: what remains of the staged one is litter, no failure.

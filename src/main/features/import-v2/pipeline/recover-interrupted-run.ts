@@ -2,7 +2,7 @@ import { mkdir, readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
-import { countDatastoreBlocks, countRegionBlocks } from "../blocks/count-blocks.ts";
+import { countBlocks } from "../blocks/count-blocks.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { reconcileDatastoreCommitJournals } from "../packages/commit-journal-reconcile.ts";
 import { compactPredecessors } from "../packages/compaction.ts";
@@ -89,10 +89,7 @@ async function recordInterruptedEvent(
   const metadata = folder === undefined ? undefined : await readMetadata(folder);
   if (!metadata?.statistics || metadata.importId !== run.importId) return;
   const { importId, importType: eventType, sequence: eventSequence, datastoreGuid, statistics } = metadata;
-  const { regionScope } = input;
-  const blockCount = regionScope
-    ? countRegionBlocks(vault.db, datastoreId, regionScope)
-    : countDatastoreBlocks(vault.db, datastoreId);
+  const blockCount = countBlocks(vault.db, datastoreId, input.regionScope);
   restoreEvent(vault, run, metadata);
   await recordPackagedEvent(
     vault,

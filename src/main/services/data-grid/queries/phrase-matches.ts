@@ -13,7 +13,7 @@ interface FoundText {
   readonly isInScope: number;
 }
 
-interface FoundPhrase extends FoundText {
+interface FoundPhrase extends Pick<FoundText, "_id" | "sizes" | "isInScope"> {
   readonly count: number;
 }
 
@@ -40,7 +40,7 @@ export function findRarePhrase(db: QueryConnection, search: BlockSearch): Ranked
   if (!phrase || phrase.length === PIECE_LENGTH) return undefined;
   const candidates = findCandidates(db, phrase);
   if (candidates.length === MANY_CANDIDATES) return undefined;
-  const found = countInTexts(loadTexts(db, search, candidates), phrase);
+  const found = countInTexts(readTexts(db, search, candidates), phrase);
   return rankFound(
     db,
     found.filter(({ isInScope }) => isInScope),
@@ -57,7 +57,7 @@ export function rankPhrase(
 ): RankedBlock[] | undefined {
   const phrase = readPhrase(search);
   if (!phrase) return undefined;
-  return rankFound(db, countInTexts(loadTexts(db, search, ids), phrase), matchCount);
+  return rankFound(db, countInTexts(readTexts(db, search, ids), phrase), matchCount);
 }
 
 /** Beyond ASCII, FTS5 has its own idea of what a small letter is. */
@@ -81,28 +81,29 @@ function findCandidates(db: QueryConnection, phrase: string): number[] {
   return find.all(`NEAR(${rarest.join(" ")}, ${phrase.length - PIECE_LENGTH - 1})`, MANY_CANDIDATES, 0);
 }
 
-function loadTexts(
-  db: QueryConnection,
-  { scope }: BlockSearch,
-  ids: readonly number[],
-): readonly FoundText[] {
+/** One after the other, as a text may be long. */
+function readTexts(db: QueryConnection, { scope }: BlockSearch, ids: readonly number[]): Iterable<FoundText> {
   const query = sql<FoundText>`
     SELECT block._id, content, property_text, sz AS sizes,
       ${allOf([scope, excludeProjectInternalRows()])} AS isInScope
     FROM block JOIN fts_block_docsize ON fts_block_docsize.id = block._id
     WHERE ${isAmong("block._id", ids)}`;
-  return db.all(query.compile(db.compose));
+  const { sql: statement, parameters } = query.compile(db.compose);
+  return db.raw.prepare<unknown[], FoundText>(statement).iterate(...parameters);
 }
 
 /** The blocks that hold the phrase, and how often. */
-function countInTexts(blocks: readonly FoundText[], phrase: string): FoundPhrase[] {
+function countInTexts(blocks: Iterable<FoundText>, phrase: string): FoundPhrase[] {
   // Looking ahead finds places that overlap.
   const start = new RegExp(`(?=${phrase.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")})`, "giu");
   // The index passes over zero characters.
   const countIn = (text: string) => text.replaceAll("\0", "").match(start)?.length ?? 0;
-  return blocks
-    .map((block) => ({ ...block, count: countIn(block.content) + countIn(block.property_text) }))
-    .filter(({ count }) => count > 0);
+  const found: FoundPhrase[] = [];
+  for (const { content, property_text, ...block } of blocks) {
+    const count = countIn(content) + countIn(property_text);
+    if (count > 0) found.push({ ...block, count });
+  }
+  return found;
 }
 
 /** Ranks as FTS5 does (BM25): by how often the phrase stands in a block, how long that is, and how rare the phrase. */

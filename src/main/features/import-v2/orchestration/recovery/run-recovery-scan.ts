@@ -128,8 +128,8 @@ function reportPendingDatastores(
   tally: Tally,
 ): ReadonlySet<string> {
   const ids = interrupted.map(({ id }) => id);
-  const retryCounts = readOrNothing(() => readRecoveryRetryCounts(vault, ids));
-  const lastImportIds = readOrNothing(() => readLastRetryImportIds(vault, ids));
+  const retryCounts = readOrNothing(logger, () => readRecoveryRetryCounts(vault, ids));
+  const lastImportIds = readOrNothing(logger, () => readLastRetryImportIds(vault, ids));
   const told = new Set<string>();
   for (const { id, guid, name, datasourceName, source } of interrupted) {
     const importId = lastImportIds.get(id) ?? guid;
@@ -218,10 +218,14 @@ function envelope(executionId: string) {
   return { source: SOURCE, priority: "medium", correlationId: executionId, executionId };
 }
 
-function readOrNothing<Value>(read: () => ReadonlyMap<number, Value>): ReadonlyMap<number, Value> {
+function readOrNothing<Value>(
+  logger: NamedLogger,
+  read: () => ReadonlyMap<number, Value>,
+): ReadonlyMap<number, Value> {
   try {
     return read();
-  } catch {
+  } catch (error) {
+    logger.warn("What is known of earlier retries could not be read", { error: messageOf(error) });
     return new Map();
   }
 }
