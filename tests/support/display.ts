@@ -4,6 +4,8 @@ import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { until } from "./until.ts";
 
+const RESTING_MS = 1000;
+
 /** A desktop that nobody sees, with a window manager and a mouse. Whoever starts it calls `stop`. */
 export class Display {
   /** Otherwise the application can only be driven headless. */
@@ -35,6 +37,18 @@ export class Display {
 
   minimizeActiveWindow(): void {
     this.#act("getactivewindow", "windowminimize");
+  }
+
+  /** A new window jumps to its place when it is already in front. */
+  async waitUntilActiveWindowRests(): Promise<void> {
+    let seen: string | undefined;
+    let since = 0;
+    await until(() => {
+      const geometry = this.#act("getactivewindow", "getwindowgeometry", "--shell");
+      if (geometry !== seen) since = performance.now();
+      seen = geometry;
+      return performance.now() - since > RESTING_MS;
+    });
   }
 
   /** Waits until the window with this title has the keyboard; without a title, until none has it. */

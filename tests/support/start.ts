@@ -26,5 +26,6 @@ export async function startOnDisplay(): Promise<{ display: Display; application:
     document.title = title;
   }, MAIN_WINDOW_TITLE);
   await display.waitForActiveWindow(MAIN_WINDOW_TITLE);
+  await display.waitUntilActiveWindowRests();
   return { display, application, page };
 }
