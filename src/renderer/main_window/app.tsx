@@ -1,31 +1,49 @@
-import { useEffect } from "react";
-import { ActivityFeed } from "./activity-feed.tsx";
-import { announcePage } from "./announce-page.ts";
-import mark from "./assets/mark.svg";
-import { ErrorNotices } from "./error-notices.tsx";
-import { Toasts } from "./toasts.tsx";
+import { QueryClientProvider } from "@tanstack/react-query";
+import { Tooltip } from "radix-ui";
+import { Suspense, useEffect } from "react";
+import { announcePage } from "./bridge/announce-page.ts";
+import { Frame } from "./frame/frame.tsx";
+import { ScreenBoundary } from "./frame/screen-boundary.tsx";
+import { ErrorNotices } from "./notifications/error-notices.tsx";
+import { Toasts } from "./notifications/toasts.tsx";
+import { followShortcuts } from "./palette/shortcuts.ts";
+import { useAccount } from "./queries/account.ts";
+import { queryClient } from "./queries/query-client.ts";
+import { VaultContext } from "./queries/vault-context.ts";
+import { useActiveVault } from "./queries/vaults.ts";
+import { NoVault } from "./vaults/no-vault.tsx";
+import { Welcome } from "./welcome/welcome.tsx";
+
+const TOOLTIP_DELAY_MS = 500;
 
 export function App() {
   // Runs after the effects of its children, which subscribe to the pushed channels.
   useEffect(announcePage, []);
+  useEffect(followShortcuts, []);
   return (
-    <div className="flex h-full flex-col">
-      <header className="flex items-center gap-2.5 border-b border-border-subtle bg-surface-1 px-5 py-3">
-        <img src={mark} alt="" className="size-6" />
-        <span className="text-sm font-semibold tracking-wide">Kestrune</span>
-      </header>
-      <main className="flex min-h-0 flex-1 flex-col items-center overflow-y-auto px-6">
-        <section className="my-auto max-w-md py-12 text-center">
-          <img src={mark} alt="" className="mx-auto mb-6 size-16" />
-          <h1 className="text-2xl font-semibold tracking-tight">Your records, in one private place</h1>
-          <p className="mt-3 leading-relaxed text-text-secondary">
-            Everything you bring here stays on this computer. Your vault is still empty.
-          </p>
-        </section>
-        <ActivityFeed />
-      </main>
-      <ErrorNotices />
-      <Toasts />
-    </div>
+    <QueryClientProvider client={queryClient}>
+      <Tooltip.Provider delayDuration={TOOLTIP_DELAY_MS}>
+        <ScreenBoundary>
+          <Suspense>
+            <Interface />
+          </Suspense>
+        </ScreenBoundary>
+        <ErrorNotices />
+        <Toasts />
+      </Tooltip.Provider>
+    </QueryClientProvider>
+  );
+}
+
+function Interface() {
+  const { user } = useAccount();
+  const vault = useActiveVault();
+  if (!user.onboarded) return <Welcome />;
+  if (!vault) return <NoVault />;
+  // Nothing of one vault's screens stays when another is opened.
+  return (
+    <VaultContext value={vault} key={vault.id}>
+      <Frame />
+    </VaultContext>
   );
 }

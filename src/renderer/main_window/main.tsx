@@ -2,11 +2,14 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
 import { App } from "./app.tsx";
-import { bridge } from "./bridge.ts";
-import { followSystemTheme } from "./follow-system-theme.ts";
+import { followSystemTheme } from "./appearance/follow-system-theme.ts";
+import { bridge } from "./bridge/bridge.ts";
+import { followChanges } from "./queries/follow-changes.ts";
+import { queryClient } from "./queries/query-client.ts";
 import "./styles/main.css";
 
 followSystemTheme();
+followChanges(queryClient);
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
 createRoot(document.getElementById("root")!).render(

@@ -1,5 +1,5 @@
-import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
-import { useBusEvents } from "./use-bus-events.ts";
+import { SharedUiChannel } from "../../../../shared/channels/shared-ui.ts";
+import { useBusEvents } from "../bridge/use-bus-events.ts";
 
 const KEPT_EVENTS = 20;
 

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
-import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
-import { type PushedEvent, useBusEvents } from "./use-bus-events.ts";
+import { SharedUiChannel } from "../../../../shared/channels/shared-ui.ts";
+import { type PushedEvent, useBusEvents } from "../bridge/use-bus-events.ts";
 
 const SHOWN_NOTICES = 3;
 

@@ -1,4 +1,4 @@
-import type { WindowBridge } from "../../../shared/window-bridge.ts";
+import type { WindowBridge } from "../../../../shared/window-bridge.ts";
 
 declare global {
   interface Window {

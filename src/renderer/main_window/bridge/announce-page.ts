@@ -1,5 +1,5 @@
-import { BridgeChannel } from "../../../shared/channels/bridge.ts";
-import { LOGGING_CHANNELS } from "../../../shared/channels/logging.ts";
+import { BridgeChannel } from "../../../../shared/channels/bridge.ts";
+import { LOGGING_CHANNELS } from "../../../../shared/channels/logging.ts";
 import { bridge } from "./bridge.ts";
 
 /** Tells the main part that the interface listens, so that it sends what it held back. */

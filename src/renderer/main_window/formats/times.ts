@@ -1,0 +1,40 @@
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+const relative = new Intl.RelativeTimeFormat(undefined, { numeric: "auto" });
+const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
+const day = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
+const dayOfYear = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
+const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "long", timeStyle: "short" });
+
+type Time = number | Date;
+
+/** "14:05". */
+export const formatClock = (time: Time): string => clock.format(time);
+
+/** "3 Mar 2024". */
+export const formatDay = (time: Time): string => day.format(time);
+
+/** "3 March 2024 at 14:05". */
+export const formatMoment = (time: Time): string => moment.format(time);
+
+/** "just now", "5 minutes ago", "yesterday", then the date. */
+export function formatAgo(time: Time, now: number = Date.now()): string {
+  const ago = now - Number(time);
+  if (ago < MINUTE_MS && ago > -MINUTE_MS) return "just now";
+  if (Math.abs(ago) < HOUR_MS) return relative.format(-Math.round(ago / MINUTE_MS), "minute");
+  if (Math.abs(ago) < DAY_MS) return relative.format(-Math.round(ago / HOUR_MS), "hour");
+  if (Math.abs(ago) < 7 * DAY_MS) return relative.format(-Math.round(ago / DAY_MS), "day");
+  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  return isThisYear ? dayOfYear.format(time) : day.format(time);
+}
+
+/** "45 s", "3 min", "2 h 5 min". */
+export function formatDuration(durationMs: number): string {
+  if (durationMs < 1000) return "under a second";
+  if (durationMs < 1.5 * MINUTE_MS) return `${Math.round(durationMs / 1000)} s`;
+  const minutes = Math.round(durationMs / MINUTE_MS);
+  if (minutes < 60) return `${minutes} min`;
+  return minutes % 60 === 0 ? `${minutes / 60} h` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
+}

@@ -1,0 +1,54 @@
+import { Compass } from "lucide-react";
+import { lazy, Suspense } from "react";
+import { useStore } from "../bridge/store.ts";
+import { paletteStore } from "../palette/palette-state.ts";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { hrefTo, useRoute } from "../routing/route.ts";
+import { ScreenBoundary } from "./screen-boundary.tsx";
+import { ScreenSkeleton } from "./screen-skeleton.tsx";
+import { SCREENS } from "./screens.ts";
+import { Sidebar } from "./sidebar.tsx";
+import { StatusBar } from "./status-bar.tsx";
+import { useFrameCommands } from "./use-frame-commands.ts";
+
+const Palette = lazy(() => import("../palette/palette.tsx"));
+
+/** The sidebar, the screen of the route, and the status bar. */
+export function Frame() {
+  useFrameCommands();
+  const [part = ""] = useRoute().parts;
+  const CurrentScreen = SCREENS[part];
+  const isPaletteOpen = useStore(paletteStore) !== null;
+  return (
+    <div className="grid h-full grid-cols-[auto_minmax(0,1fr)] grid-rows-[minmax(0,1fr)_auto]">
+      <Sidebar />
+      <main className="min-h-0 min-w-0">
+        <ScreenBoundary key={part}>
+          <Suspense fallback={<ScreenSkeleton />}>{CurrentScreen ? <CurrentScreen /> : <Nowhere />}</Suspense>
+        </ScreenBoundary>
+      </main>
+      <div className="col-span-2">
+        <StatusBar />
+      </div>
+      {isPaletteOpen && (
+        <Suspense>
+          <Palette />
+        </Suspense>
+      )}
+    </div>
+  );
+}
+
+const Nowhere = () => (
+  <EmptyState
+    icon={Compass}
+    title="There is nothing here"
+    actions={
+      <a href={hrefTo("/")} className="text-text-link underline underline-offset-2">
+        Go home
+      </a>
+    }
+  >
+    The link that brought you here may come from another version of Kestrune.
+  </EmptyState>
+);

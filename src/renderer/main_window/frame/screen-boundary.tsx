@@ -1,0 +1,33 @@
+import { Component, type ReactNode } from "react";
+import { writeLog } from "../bridge/write-log.ts";
+import { Problem } from "../problems/problem.tsx";
+
+interface Props {
+  readonly children: ReactNode;
+}
+
+/** Keeps the frame when a screen fails, and lets the user try again. */
+export class ScreenBoundary extends Component<Props, { error: unknown }> {
+  override state = { error: null as unknown };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error };
+  }
+
+  override componentDidCatch(error: unknown): void {
+    writeLog("error", "A screen failed", { error });
+  }
+
+  override render(): ReactNode {
+    if (this.state.error === null) return this.props.children;
+    return (
+      <div className="mx-auto max-w-xl px-6 py-16">
+        <Problem
+          what="This screen could not be shown."
+          error={this.state.error}
+          onRetry={() => this.setState({ error: null })}
+        />
+      </div>
+    );
+  }
+}

@@ -1,0 +1,2 @@
+/** The running imports in the status bar. */
+export const ImportIndicator = () => null;

@@ -1,0 +1,2 @@
+/** Opens what the main part reported. */
+export const NotificationsButton = () => null;

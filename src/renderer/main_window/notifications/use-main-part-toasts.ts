@@ -1,0 +1,33 @@
+import { MainHandlesRendererChannel, type ToastUpdate } from "../../../../shared/channels/main-handles.ts";
+import { type HandlerToast, SystemRendererChannel } from "../../../../shared/channels/system.ts";
+import { ToastEventType, type ToastNotice } from "../../../../shared/channels/toast.ts";
+import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
+import { putToast, type ToastKind, toastStore } from "./notify.ts";
+
+const DEFAULT_DURATION_MS = 4_000;
+const KINDS: readonly string[] = ["info", "success", "warning", "error"] satisfies ToastKind[];
+
+/** Shows the main part's toasts, whichever way it sends them. */
+export function useMainPartToasts(): void {
+  usePushed<PushedEvent<ToastNotice>>(ToastEventType.SHOWN, ({ id, data }) => {
+    putToast({ id, kind: data.kind, message: data.message, duration: data.durationMs });
+  });
+  usePushed<HandlerToast>(SystemRendererChannel.TOAST, ({ id, type, message, duration }) => {
+    putToast({ id, kind: toKind(type), message, duration });
+  });
+  usePushed<ToastUpdate>(MainHandlesRendererChannel.TOAST_UPDATE, applyUpdate);
+}
+
+/** The toast may have left before its work is done: then it comes again. */
+function applyUpdate({ id, type, message, showProgressBar, progress }: ToastUpdate): void {
+  const earlier = toastStore.value.find((toast) => toast.id === id);
+  putToast({
+    id,
+    kind: type === undefined ? (earlier?.kind ?? "info") : toKind(type),
+    message: message ?? earlier?.message ?? "",
+    duration: earlier?.duration ?? DEFAULT_DURATION_MS,
+    progress: showProgressBar === false ? undefined : progress,
+  });
+}
+
+const toKind = (type: string): ToastKind => (KINDS.includes(type) ? (type as ToastKind) : "info");

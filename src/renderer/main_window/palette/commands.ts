@@ -1,0 +1,37 @@
+import type { LucideIcon } from "lucide-react";
+import { useEffect, useEffectEvent } from "react";
+import { Store } from "../bridge/store.ts";
+
+/** Something that the user can do from the palette, and by a shortcut if it has one. */
+export interface Command {
+  readonly id: string;
+  readonly title: string;
+  /** The heading under which the palette lists it. */
+  readonly group: string;
+  readonly icon?: LucideIcon;
+  /** Further words by which it is found. */
+  readonly keywords?: string;
+  /** Such as "Mod+Shift+I"; `Mod` is the control key, or the command key of a Mac. */
+  readonly shortcut?: string;
+  readonly run: () => void;
+}
+
+type CommandsByOwner = ReadonlyMap<object, readonly Command[]>;
+
+export const commandStore = new Store<CommandsByOwner>(new Map());
+
+/** Offers these commands while the component is shown. `run` always acts on its latest state. */
+export function useCommands(commands: readonly Command[]): void {
+  const run = useEffectEvent((id: string) => commands.find((command) => command.id === id)?.run());
+  const signature = JSON.stringify(commands);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the signature stands for the commands
+  useEffect(() => {
+    const owner = {};
+    const offered = commands.map((command) => ({ ...command, run: () => run(command.id) }));
+    commandStore.set((owners) => new Map(owners).set(owner, offered));
+    return () =>
+      commandStore.set((owners) => new Map([...owners].filter(([registered]) => registered !== owner)));
+  }, [signature]);
+}
+
+export const listCommands = (owners: CommandsByOwner): readonly Command[] => [...owners.values()].flat();

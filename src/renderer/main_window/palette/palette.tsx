@@ -1,0 +1,4 @@
+/** Finds every command, screen, source and block from the keyboard. */
+export default function Palette() {
+  return null;
+}

@@ -1,0 +1,49 @@
+import { X } from "lucide-react";
+import { Dialog as Base } from "radix-ui";
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+import { IconButton } from "./icon-button.tsx";
+
+const WIDTHS = { small: "max-w-md", normal: "max-w-xl", large: "max-w-3xl" };
+
+interface DialogProps {
+  readonly title: string;
+  readonly description?: ReactNode;
+  readonly width?: keyof typeof WIDTHS;
+  readonly onClose: () => void;
+  /** Buttons, the one that goes on last. */
+  readonly actions?: ReactNode;
+  readonly children?: ReactNode;
+}
+
+/** Shown as long as it is rendered. Escape and a click beside it close it. */
+export function Dialog({ title, description, width = "normal", onClose, actions, children }: DialogProps) {
+  return (
+    <Base.Root open onOpenChange={(open) => open || onClose()}>
+      <Base.Portal>
+        <Base.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/35 dark:bg-black/55" />
+        <Base.Content
+          {...(description ? {} : { "aria-describedby": undefined })}
+          className={cx(
+            "fixed top-1/2 left-1/2 z-40 flex max-h-[calc(100vh-2rem)] w-[calc(100vw-2rem)] -translate-1/2 animate-fade flex-col rounded-xl border border-border-subtle bg-surface-0 shadow-floating outline-none dark:bg-surface-1",
+            WIDTHS[width],
+          )}
+        >
+          <header className="flex items-start justify-between gap-4 px-5 pt-4 pb-3">
+            <div className="min-w-0">
+              <Base.Title className="text-lg font-semibold">{title}</Base.Title>
+              {description && (
+                <Base.Description asChild>
+                  <div className="mt-1 text-text-secondary">{description}</div>
+                </Base.Description>
+              )}
+            </div>
+            <IconButton icon={X} label="Close" onClick={onClose} className="-mr-1.5" />
+          </header>
+          {children && <div className="min-h-0 flex-1 overflow-y-auto px-5 py-1">{children}</div>}
+          {actions && <footer className="flex flex-wrap justify-end gap-2 px-5 pt-4 pb-5">{actions}</footer>}
+        </Base.Content>
+      </Base.Portal>
+    </Base.Root>
+  );
+}

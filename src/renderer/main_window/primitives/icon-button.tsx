@@ -1,0 +1,30 @@
+import type { LucideIcon } from "lucide-react";
+import type { ComponentProps } from "react";
+import { cx } from "./cx.ts";
+import { Tooltip } from "./tooltip.tsx";
+
+interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
+  readonly icon: LucideIcon;
+  /** What it does: its name for screen readers, and its tooltip. */
+  readonly label: string;
+  readonly shortcut?: string;
+  readonly side?: "top" | "right" | "bottom" | "left";
+}
+
+export function IconButton({ icon: Icon, label, shortcut, side, className, ...button }: IconButtonProps) {
+  return (
+    <Tooltip text={label} shortcut={shortcut} side={side}>
+      <button
+        type="button"
+        aria-label={label}
+        {...button}
+        className={cx(
+          "inline-flex size-7 shrink-0 items-center justify-center rounded-md text-text-secondary transition-colors duration-100 hover:bg-surface-3/70 hover:text-text-primary active:bg-surface-3 disabled:opacity-40 aria-pressed:bg-surface-3 aria-pressed:text-text-primary",
+          className,
+        )}
+      >
+        <Icon aria-hidden className="size-4" />
+      </button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,87 @@
+import type { LucideIcon } from "lucide-react";
+import { ContextMenu, DropdownMenu } from "radix-ui";
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+import { Shortcut } from "./shortcut.tsx";
+
+export interface MenuItem {
+  readonly label: string;
+  readonly icon?: LucideIcon;
+  readonly shortcut?: string;
+  readonly danger?: boolean;
+  readonly disabled?: boolean;
+  readonly onSelect: () => void;
+}
+
+/** Groups are divided by a line; empty ones are left out. */
+export type MenuGroups = readonly (readonly MenuItem[])[];
+
+interface MenuProps {
+  readonly groups: MenuGroups;
+  readonly align?: "start" | "center" | "end";
+  /** One button. */
+  readonly children: ReactNode;
+}
+
+const PANEL =
+  "z-50 min-w-48 max-w-80 animate-appear rounded-lg border border-border-default bg-surface-0 p-1 shadow-floating dark:bg-surface-2";
+
+/** Opens below its button. */
+export function Menu({ groups, align = "end", children }: MenuProps) {
+  return (
+    <DropdownMenu.Root>
+      <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content align={align} sideOffset={4} collisionPadding={8} className={PANEL}>
+          <Groups of={DropdownMenu} groups={groups} />
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  );
+}
+
+/** Opens where its element is clicked with the right button, or by the menu key. */
+export function RightClickMenu({ groups, children }: Omit<MenuProps, "align">) {
+  return (
+    <ContextMenu.Root>
+      <ContextMenu.Trigger asChild>{children}</ContextMenu.Trigger>
+      <ContextMenu.Portal>
+        <ContextMenu.Content collisionPadding={8} className={PANEL}>
+          <Groups of={ContextMenu} groups={groups} />
+        </ContextMenu.Content>
+      </ContextMenu.Portal>
+    </ContextMenu.Root>
+  );
+}
+
+type MenuParts = Pick<typeof DropdownMenu, "Group" | "Item" | "Separator"> | typeof ContextMenu;
+
+function Groups({ of: parts, groups }: { of: MenuParts; groups: MenuGroups }) {
+  const { Group, Item, Separator } = parts as typeof DropdownMenu;
+  const filled = groups.filter((group) => group.length > 0);
+  return filled.map((group, index) => (
+    <Group key={group[0]!.label}>
+      {index > 0 && <Separator className="mx-1 my-1 h-px bg-border-subtle" />}
+      {group.map(({ label, icon: Icon, shortcut, danger, disabled, onSelect }) => (
+        <Item
+          key={label}
+          disabled={disabled}
+          onSelect={onSelect}
+          className={cx(
+            "flex items-center gap-2.5 rounded-md px-2 py-1.5 outline-none data-disabled:opacity-45 data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3",
+            danger && "text-error-foreground",
+          )}
+        >
+          {Icon && (
+            <Icon
+              aria-hidden
+              className={cx("size-4 shrink-0", danger ? "opacity-80" : "text-text-tertiary")}
+            />
+          )}
+          <span className="min-w-0 flex-1 truncate">{label}</span>
+          {shortcut && <Shortcut keys={shortcut} />}
+        </Item>
+      ))}
+    </Group>
+  ));
+}

@@ -1,0 +1,39 @@
+import { RotateCw, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "../primitives/button.tsx";
+import { explainProblem } from "./explain-problem.ts";
+
+interface ProblemProps {
+  /** What could not be done: "The import could not be started." */
+  readonly what: string;
+  readonly error: unknown;
+  readonly onRetry?: () => void;
+  /** Other ways out. */
+  readonly actions?: ReactNode;
+}
+
+/** An error in the place of what it prevented: what happened, why, and what to do now. */
+export function Problem({ what, error, onRetry, actions }: ProblemProps) {
+  const { reason, remedy } = explainProblem(error);
+  return (
+    <div role="alert" className="flex items-start gap-3 rounded-lg bg-accent-destructive/8 p-3.5">
+      <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error-foreground" />
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">{what}</p>
+        <p className="mt-0.5 break-words text-text-secondary">
+          {reason} {remedy}
+        </p>
+        {(onRetry || actions) && (
+          <div className="mt-3 flex flex-wrap gap-2">
+            {onRetry && (
+              <Button size="small" icon={RotateCw} onClick={onRetry}>
+                Try again
+              </Button>
+            )}
+            {actions}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}

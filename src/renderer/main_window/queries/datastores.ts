@@ -1,0 +1,29 @@
+import { type UseQueryResult, useQuery } from "@tanstack/react-query";
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "./query-family.ts";
+import { useVault } from "./vault-context.ts";
+
+const MOST_DATASTORES = 1000;
+
+/** All datastores of the vault by name, whatever their state. */
+export function useDatastores(): UseQueryResult<readonly UiDatastore[]> {
+  const { id: database } = useVault();
+  const request: DataGridQueryRequest = {
+    database,
+    entity: "datastores",
+    filters: [],
+    sorts: [{ field: "name", direction: "asc" }],
+    pagination: { limit: MOST_DATASTORES, offset: 0 },
+  };
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, database, "datastores"],
+    queryFn: async () =>
+      (await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request)).data,
+  });
+}

@@ -1,0 +1,8 @@
+/** The first element of every query's key: what changes together is fetched again together. */
+export const QueryFamily = {
+  /** The user and the global settings. */
+  ACCOUNT: "account",
+  VAULTS: "vaults",
+  /** Whatever is read out of a vault: datastores, blocks, counts, activity. Its keys go on with the vault's id. */
+  CONTENT: "content",
+} as const;

@@ -1,0 +1,19 @@
+import { useQuery, useSuspenseQuery } from "@tanstack/react-query";
+import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "./query-family.ts";
+
+/** The vault whose content the window shows, if there is one. */
+export const useActiveVault = (): VaultInfo | null =>
+  useSuspenseQuery({
+    queryKey: [QueryFamily.VAULTS, "active"],
+    queryFn: () => ask<{ vault: VaultInfo | null }>(VaultIpcChannel.GET_ACTIVE_VAULT),
+  }).data.vault;
+
+export const useVaults = (userId: string) =>
+  useQuery({
+    queryKey: [QueryFamily.VAULTS, "of-user", userId],
+    queryFn: async () =>
+      (await ask<{ vaults: VaultInfo[] }>(VaultIpcChannel.GET_USER_VAULTS, { userId })).vaults,
+  });

@@ -1,0 +1,2 @@
+/** In place of the frame while no vault is active. */
+export const NoVault = () => null;
