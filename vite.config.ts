@@ -1,9 +1,12 @@
+import { resolve } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 
+const PAGES = resolve(import.meta.dirname, "src/renderer");
+
 export default defineConfig({
-  root: "src/renderer",
+  root: PAGES,
   // Pages are addressed by their file's path, so their assets are found beside them.
   base: "./",
   plugins: [react(), tailwindcss()],
@@ -12,8 +15,8 @@ export default defineConfig({
     emptyOutDir: true,
     rolldownOptions: {
       input: {
-        main_window: "src/renderer/main_window/index.html",
-        migration: "src/renderer/migration/migration-progress.html",
+        main_window: resolve(PAGES, "main_window/index.html"),
+        migration: resolve(PAGES, "migration/migration-progress.html"),
       },
     },
   },

@@ -11,6 +11,7 @@ export async function startApplication(): Promise<void> {
     const load = () => import("./core/initialize-application.ts");
     const shell = await createDesktopShell({
       prepare: applyE2EUserDataOverride,
+      developmentOrigin: findDevelopmentOrigin(),
       // Any earlier, loading would keep this process too busy to start the browser.
       onWaitingForBrowser: () => void load().catch(() => {}),
     });
@@ -25,4 +26,10 @@ export async function startApplication(): Promise<void> {
     console.error(isMeantForUsers ? error.message : error);
     process.exit(1);
   }
+}
+
+/** Of the server that builds the window's pages as they are changed. */
+function findDevelopmentOrigin(): string | undefined {
+  const isDevelopment = process.env.NODE_ENV === "development";
+  return isDevelopment ? URL.parse(process.env.MAIN_WINDOW_DEV_SERVER_URL ?? "")?.origin : undefined;
 }
