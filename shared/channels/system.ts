@@ -25,6 +25,8 @@ export const SystemIpcChannel = {
 export const SystemRendererChannel = {
   /** A `HandlerToast`. */
   TOAST: "toast",
+  /** An event whose data holds the new `UpdateStatus` as `status`. */
+  UPDATE_STATUS: "ui:update-status",
 } as const;
 
 export interface HandlerToast {

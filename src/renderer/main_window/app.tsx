@@ -4,7 +4,6 @@ import { Suspense, useEffect } from "react";
 import { announcePage } from "./bridge/announce-page.ts";
 import { Frame } from "./frame/frame.tsx";
 import { ScreenBoundary } from "./frame/screen-boundary.tsx";
-import { ErrorNotices } from "./notifications/error-notices.tsx";
 import { Toasts } from "./notifications/toasts.tsx";
 import { followShortcuts } from "./palette/shortcuts.ts";
 import { useAccount } from "./queries/account.ts";
@@ -28,7 +27,6 @@ export function App() {
             <Interface />
           </Suspense>
         </ScreenBoundary>
-        <ErrorNotices />
         <Toasts />
       </Tooltip.Provider>
     </QueryClientProvider>

@@ -4,12 +4,16 @@ import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
 import { App } from "./app.tsx";
 import { followSystemTheme } from "./appearance/follow-system-theme.ts";
 import { bridge } from "./bridge/bridge.ts";
+import { followFailures } from "./notifications/failures.ts";
 import { followChanges } from "./queries/follow-changes.ts";
 import { queryClient } from "./queries/query-client.ts";
+import { followLinks } from "./routing/follow-links.ts";
 import "./styles/main.css";
 
 followSystemTheme();
 followChanges(queryClient);
+followFailures();
+followLinks();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
 createRoot(document.getElementById("root")!).render(

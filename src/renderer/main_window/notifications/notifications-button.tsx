@@ -1,2 +1,71 @@
-/** Opens what the main part reported. */
-export const NotificationsButton = () => null;
+import { Bell, CircleAlert, FolderOpen, Trash2 } from "lucide-react";
+import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import { ask } from "../bridge/ask.ts";
+import { useStore } from "../bridge/store.ts";
+import { formatAgo, formatMoment } from "../formats/times.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Popover } from "../primitives/popover.tsx";
+import { failureStore, forgetFailures, markFailuresRead } from "./failures.ts";
+import { notify } from "./notify.ts";
+
+const openLogs = () =>
+  ask(ShellIpcChannel.OPEN_LOG_DIRECTORY).catch(() =>
+    notify("error", "The folder of the logs could not be opened."),
+  );
+
+/** Opens what the main part reported since the window opened. */
+export function NotificationsButton() {
+  const { list, unread } = useStore(failureStore);
+  const label = unread > 0 ? `Notifications, ${unread} new` : "Notifications";
+  return (
+    <Popover
+      label="Notifications"
+      side="top"
+      className="w-96 p-0"
+      onOpenChange={(open) => open || markFailuresRead()}
+      trigger={
+        <button
+          type="button"
+          aria-label={label}
+          title={label}
+          className="relative flex size-6 items-center justify-center rounded hover:bg-surface-3 hover:text-text-primary"
+        >
+          <Bell aria-hidden className="size-3.5" />
+          {unread > 0 && (
+            <span className="absolute top-0.5 right-0.5 size-2 rounded-full bg-accent-destructive" />
+          )}
+        </button>
+      }
+    >
+      <header className="flex items-center justify-between border-b border-border-subtle py-1.5 pr-2 pl-3.5">
+        <h2 className="font-semibold">Notifications</h2>
+        <div>
+          <IconButton icon={FolderOpen} label="Open the log files" onClick={openLogs} />
+          <IconButton icon={Trash2} label="Clear" disabled={list.length === 0} onClick={forgetFailures} />
+        </div>
+      </header>
+      {list.length === 0 ? (
+        <p className="px-6 py-8 text-center text-text-tertiary">Nothing went wrong.</p>
+      ) : (
+        <ol className="max-h-96 overflow-y-auto">
+          {list.map(({ id, message, timestamp }) => (
+            <li
+              key={id}
+              className="flex items-start gap-2.5 px-3.5 py-2.5 not-last:border-b not-last:border-border-subtle"
+            >
+              <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error-foreground" />
+              <p className="min-w-0 flex-1 break-words">{message}</p>
+              <time
+                dateTime={new Date(timestamp).toISOString()}
+                title={formatMoment(timestamp)}
+                className="shrink-0 text-xs text-text-tertiary"
+              >
+                {formatAgo(timestamp)}
+              </time>
+            </li>
+          ))}
+        </ol>
+      )}
+    </Popover>
+  );
+}

@@ -1,14 +1,18 @@
-import { useEffect, useEffectEvent } from "react";
+import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert, X } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "../bridge/store.ts";
+import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
 import { Progress } from "../primitives/progress.tsx";
-import { dismissToast, type Toast, toastStore } from "./notify.ts";
+import { dismissToast, type Toast, type ToastKind, toastStore } from "./notify.ts";
 import { useMainPartToasts } from "./use-main-part-toasts.ts";
 
-const DOT_COLORS: Readonly<Record<Toast["kind"], string>> = {
-  info: "bg-accent-info",
-  success: "bg-accent-success",
-  warning: "bg-accent-warning",
-  error: "bg-accent-destructive",
+const SIGNS: Readonly<Record<ToastKind, readonly [LucideIcon, color: string]>> = {
+  info: [Info, "text-accent-info"],
+  success: [CircleCheck, "text-accent-success"],
+  warning: [TriangleAlert, "text-accent-warning"],
+  error: [CircleAlert, "text-accent-destructive"],
 };
 
 /** Short notices, which leave by themselves. */
@@ -16,28 +20,56 @@ export function Toasts() {
   useMainPartToasts();
   const toasts = useStore(toastStore);
   return (
-    <div role="status" className="fixed right-4 bottom-10 z-50 flex w-80 flex-col gap-2">
+    <section
+      aria-label="Notices"
+      aria-live="polite"
+      className="pointer-events-none fixed right-4 bottom-10 z-50 flex w-88 max-w-[calc(100vw-2rem)] flex-col gap-2"
+    >
       {toasts.map((toast) => (
         <ToastCard key={toast.id} toast={toast} />
       ))}
-    </div>
+    </section>
   );
 }
 
 function ToastCard({ toast }: { toast: Toast }) {
-  const { id, kind, message, progress } = toast;
+  const { id, kind, message, progress, action } = toast;
+  const [isHeld, setHeld] = useState(false);
   const end = useEffectEvent(() => dismissToast(id));
   useEffect(() => {
+    if (isHeld) return;
     const timer = setTimeout(() => end(), toast.duration);
     return () => clearTimeout(timer);
-  }, [toast]);
+  }, [toast, isHeld]);
+  const [Icon, color] = SIGNS[kind];
   return (
-    <div className="flex animate-appear items-start gap-3 rounded-lg border border-border-default bg-surface-0 p-3 shadow-floating dark:bg-surface-2">
-      <span className={`mt-1.5 size-2 shrink-0 rounded-full ${DOT_COLORS[kind]}`} />
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only stays for as long as somebody reads it
+    <div
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+      onFocus={() => setHeld(true)}
+      onBlur={() => setHeld(false)}
+      className="pointer-events-auto flex animate-appear items-start gap-2.5 rounded-lg border border-border-default bg-surface-0 py-2.5 pr-2 pl-3 shadow-floating dark:bg-surface-2"
+    >
+      <Icon aria-hidden className={cx("mt-0.5 size-4 shrink-0", color)} />
       <div className="min-w-0 flex-1">
         <p className="break-words">{message}</p>
-        {progress !== undefined && <Progress label={message} value={progress} className="mt-2" />}
+        {progress !== undefined && <Progress label={message} value={progress} className="mt-2 mb-1" />}
       </div>
+      {action && (
+        <Button
+          size="small"
+          kind="quiet"
+          className="-my-1 font-medium text-text-link"
+          onClick={() => {
+            action.run();
+            dismissToast(id);
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
+      <IconButton icon={X} label="Dismiss" className="-my-1" onClick={() => dismissToast(id)} />
     </div>
   );
 }

@@ -1,0 +1,14 @@
+import { expect, it, vi } from "vitest";
+
+vi.stubGlobal("window", { kestrune: {} });
+const { toFailure } = await import("./failures.ts");
+
+it.each([
+  [{ error: { message: "The disk is full" }, message: "Import failed" }, "The disk is full"],
+  [{ error: "No such file" }, "No such file"],
+  [{ message: "Something odd" }, "Something odd"],
+  [{ error: {} }, "Something went wrong."],
+  [null, "Something went wrong."],
+])("finds the message in %j", (data, message) => {
+  expect(toFailure({ id: "1", type: "x", timestamp: 5, data }).message).toBe(message);
+});

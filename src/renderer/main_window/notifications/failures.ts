@@ -1,0 +1,53 @@
+import { SharedUiChannel } from "../../../../shared/channels/shared-ui.ts";
+import { bridge } from "../bridge/bridge.ts";
+import { Store } from "../bridge/store.ts";
+import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { notify } from "./notify.ts";
+
+/** An error that the main part reported by itself. */
+export interface Failure {
+  readonly id: string;
+  /** The event's name. */
+  readonly type: string;
+  readonly timestamp: number;
+  readonly message: string;
+}
+
+export interface Failures {
+  /** Newest first. */
+  readonly list: readonly Failure[];
+  /** Those that came since the user last looked. */
+  readonly unread: number;
+}
+
+const KEPT_FAILURES = 50;
+const NONE: Failures = { list: [], unread: 0 };
+
+/** Imports and deletions say themselves what went wrong. */
+const TOLD_ELSEWHERE = /^(import:|update:|reparse:|datastore\.|vault:)/;
+
+export const failureStore = new Store<Failures>(NONE);
+
+export function followFailures(): void {
+  bridge.on<PushedEvent>(SharedUiChannel.NOTIFICATIONS_ERROR, (event) => {
+    const failure = toFailure(event);
+    const { list, unread } = failureStore.value;
+    // The same failure may come by several ways, and again and again.
+    const isRepeated = list[0]?.message === failure.message && list[0].type === failure.type;
+    if (isRepeated) return failureStore.set({ list: [failure, ...list.slice(1)], unread });
+    failureStore.set({ list: [failure, ...list].slice(0, KEPT_FAILURES), unread: unread + 1 });
+    if (!TOLD_ELSEWHERE.test(event.type)) notify("error", failure.message);
+  });
+}
+
+export const markFailuresRead = (): void => failureStore.set((failures) => ({ ...failures, unread: 0 }));
+export const forgetFailures = (): void => failureStore.set(NONE);
+
+export function toFailure({ id, type, timestamp, data }: PushedEvent): Failure {
+  const details = (typeof data === "object" && data !== null ? data : {}) as Record<string, unknown>;
+  const { error } = details;
+  const nested =
+    typeof error === "object" && error !== null ? (error as { message?: unknown }).message : error;
+  const message = [nested, details.message].find((text) => typeof text === "string" && text !== "");
+  return { id, type, timestamp, message: typeof message === "string" ? message : "Something went wrong." };
+}

@@ -1,0 +1,17 @@
+import type { UpdateStatus } from "../../../../shared/channels/system.ts";
+
+/** The state of the update in a few words. */
+export function describeUpdate(status: UpdateStatus): string {
+  switch (status.phase) {
+    case "idle":
+      return "Up to date as far as known";
+    case "checking":
+      return "Looking for updates";
+    case "downloading":
+      return status.version ? `Downloading version ${status.version}` : "Downloading an update";
+    case "ready":
+      return `Version ${status.version} is ready`;
+    case "error":
+      return `The update failed: ${status.message}`;
+  }
+}
