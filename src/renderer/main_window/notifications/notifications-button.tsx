@@ -21,7 +21,8 @@ export function NotificationsButton() {
     <Popover
       label="Notifications"
       side="top"
-      className="w-96 p-0"
+      flush
+      className="w-96"
       onOpenChange={(open) => open || markFailuresRead()}
       trigger={
         <button

@@ -10,13 +10,15 @@ interface PopoverProps {
   readonly align?: "start" | "center" | "end";
   readonly side?: "top" | "right" | "bottom" | "left";
   readonly className?: string;
+  /** The content goes to the edges. */
+  readonly flush?: boolean;
   readonly open?: boolean;
   readonly onOpenChange?: (open: boolean) => void;
   readonly children: ReactNode;
 }
 
 /** A small panel beside its button, for what a menu can't hold. */
-export function Popover({ trigger, label, className, children, ...popover }: PopoverProps) {
+export function Popover({ trigger, label, className, flush, children, ...popover }: PopoverProps) {
   return (
     <Base.Root open={popover.open} onOpenChange={popover.onOpenChange}>
       <Base.Trigger asChild>{trigger}</Base.Trigger>
@@ -28,7 +30,8 @@ export function Popover({ trigger, label, className, children, ...popover }: Pop
           sideOffset={6}
           collisionPadding={8}
           className={cx(
-            "z-40 max-h-(--radix-popover-content-available-height) animate-appear overflow-y-auto rounded-lg border border-border-default bg-surface-0 p-3 shadow-floating outline-none dark:bg-surface-2",
+            "z-40 max-h-(--radix-popover-content-available-height) animate-appear overflow-y-auto rounded-lg border border-border-default bg-surface-0 shadow-floating outline-none dark:bg-surface-2",
+            !flush && "p-3",
             className,
           )}
         >
