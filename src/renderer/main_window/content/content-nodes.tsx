@@ -1,0 +1,159 @@
+import type { ComponentType, ReactNode } from "react";
+import { CodeBlock } from "./code/code-block.tsx";
+import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts";
+import { ContentLink, PlainAddress } from "./links/content-link.tsx";
+import { StoredMedia } from "./media/stored-media.tsx";
+
+interface ElementProps {
+  readonly element: ContentElement;
+}
+
+type Shown = (element: ContentElement, key: number) => ReactNode;
+
+/** Draws a tree of content. Whatever isn't known is drawn as its text. */
+export const ContentNodes = ({ nodes }: { nodes: readonly ContentNode[] }) => show(nodes);
+
+// Plain functions: a document holds thousands of paragraphs, and components would cost more than what they draw.
+const show = (nodes: readonly ContentNode[]): ReactNode =>
+  nodes.length === 1 && typeof nodes[0] === "string" ? nodes[0] : nodes.map(showNode);
+
+function showNode(node: ContentNode, key: number): ReactNode {
+  if (typeof node === "string") return node;
+  const types = node.kind === "mark" ? MARKS : BLOCKS;
+  const shown = types.get(node.type);
+  if (shown) return shown(node, key);
+  return node.kind === "mark" ? <span key={key}>{show(node.children)}</span> : showParagraph(node, key);
+}
+
+const showParagraph: Shown = ({ children }, key) =>
+  children.every(isRunningText) ? <p key={key}>{show(children)}</p> : <div key={key}>{show(children)}</div>;
+
+const isRunningText = (node: ContentNode): boolean =>
+  typeof node === "string" || (node.kind === "mark" && node.children.every(isRunningText));
+
+/** Below the headings of the screen. */
+const HEADINGS = ["h3", "h3", "h4", "h5", "h6", "h6"] as const;
+
+const showHeading: Shown = ({ attributes, children }, key) => {
+  const level = Math.min(6, Math.max(1, Number(attributes.level) || 1));
+  const Heading = HEADINGS[level - 1]!;
+  return (
+    <Heading key={key} data-level={level}>
+      {show(children)}
+    </Heading>
+  );
+};
+
+const showOrderedList: Shown = ({ attributes, children }, key) => (
+  <ol key={key} start={Number(attributes.order) || undefined} data-loose={attributes.isLoose === true}>
+    {show(children)}
+  </ol>
+);
+
+const showListItem: Shown = ({ attributes, children }, key) =>
+  attributes.markerType === "checkbox" ? (
+    <li key={key} className="content-task">
+      <input type="checkbox" checked={attributes.isChecked === true} readOnly tabIndex={-1} />
+      {show(children)}
+    </li>
+  ) : (
+    <li key={key}>{show(children)}</li>
+  );
+
+const showTable: Shown = ({ attributes, children }, key) => {
+  const align = Array.isArray(attributes.align) ? attributes.align : [];
+  const hasHeaders = Array.isArray(attributes.align) || attributes.hasHeaders === true;
+  const rows = children.map((row) =>
+    typeof row === "object" && row.type === "table_row" ? row.children : [row],
+  );
+  return (
+    <div key={key} className="content-table">
+      <table>
+        <tbody>
+          {rows.map((cells, rowIndex) => {
+            const Cell = hasHeaders && rowIndex === 0 ? "th" : "td";
+            return (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the rows never change places
+              <tr key={rowIndex}>
+                {cells.map((cell, column) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change places
+                  <Cell key={column} data-align={align[column] ?? undefined}>
+                    {show(typeof cell === "object" && cell.type === "table_cell" ? cell.children : [cell])}
+                  </Cell>
+                ))}
+              </tr>
+            );
+          })}
+        </tbody>
+      </table>
+    </div>
+  );
+};
+
+const showCode: Shown = (element, key) => (
+  <CodeBlock key={key} element={element}>
+    {show(element.children)}
+  </CodeBlock>
+);
+
+const showBy =
+  (Shown: ComponentType<ElementProps>): Shown =>
+  (element, key) => <Shown key={key} element={element} />;
+
+const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
+  ["heading", showHeading],
+  ["blockquote", ({ children }, key) => <blockquote key={key}>{show(children)}</blockquote>],
+  [
+    "bullet_list",
+    ({ attributes, children }, key) => (
+      <ul key={key} data-loose={attributes.isLoose === true}>
+        {show(children)}
+      </ul>
+    ),
+  ],
+  ["ordered_list", showOrderedList],
+  ["list_item", showListItem],
+  ["table", showTable],
+  ["fence", showCode],
+  ["code_block", showCode],
+  ["thematic_break", (_, key) => <hr key={key} />],
+  ["horizontal_rule", (_, key) => <hr key={key} />],
+  ["media", showBy(StoredMedia)],
+  ["image", showBy(StoredMedia)],
+  ["evernote_media", showBy(StoredMedia)],
+]);
+
+const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
+  ["strong", ({ children }, key) => <strong key={key}>{show(children)}</strong>],
+  ["emphasis", ({ children }, key) => <em key={key}>{show(children)}</em>],
+  ["delete", ({ children }, key) => <del key={key}>{show(children)}</del>],
+  ["underline", ({ children }, key) => <u key={key}>{show(children)}</u>],
+  ["superscript", ({ children }, key) => <sup key={key}>{show(children)}</sup>],
+  ["subscript", ({ children }, key) => <sub key={key}>{show(children)}</sub>],
+  ["code_inline", ({ children }, key) => <code key={key}>{show(children)}</code>],
+  [
+    "highlight",
+    ({ children }, key) => (
+      <mark key={key} className="content-highlight">
+        {show(children)}
+      </mark>
+    ),
+  ],
+  ["search_match", ({ children }, key) => <mark key={key}>{show(children)}</mark>],
+  [
+    "link",
+    ({ attributes, children }, key) => (
+      <ContentLink key={key} attributes={attributes} text={children.map(textOf).join("")}>
+        {show(children)}
+      </ContentLink>
+    ),
+  ],
+  [
+    "plain_address",
+    ({ attributes, children }, key) => (
+      <PlainAddress key={key} url={String(attributes.url)}>
+        {show(children)}
+      </PlainAddress>
+    ),
+  ],
+]);

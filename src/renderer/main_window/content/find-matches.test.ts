@@ -1,0 +1,14 @@
+import { expect, it } from "vitest";
+import { findMatches } from "./find-matches.ts";
+
+it.each([
+  ["words in any order", "dough sour", ["Sour", "dough"]],
+  ["a phrase over a line break", '"sour dough"', ["Sour\ndough"]],
+  ["the beginning of a word", "ris*", ["ris"]],
+  ["no operators and nothing unwanted", "Sour AND rises NOT dough", ["Sour", "rises"]],
+  ["signs that mean something in patterns", "(1+1)", []],
+  ["nothing at all", "  ", []],
+])("finds %s", (_, search, expected) => {
+  const text = "Sour\ndough rises";
+  expect(findMatches(text, search).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
+});

@@ -1,0 +1,16 @@
+import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
+import { askToDo } from "../../bridge/ask.ts";
+import { notify } from "../../notifications/notify.ts";
+import { explainProblem } from "../../problems/explain-problem.ts";
+
+const PROTOCOLS = ["http:", "https:", "mailto:"];
+
+/** Whether the browser or the mail program may get it. */
+export const canOpenAddress = (url: string): boolean => PROTOCOLS.includes(URL.parse(url)?.protocol ?? "");
+
+/** Shows a web page in the user's browser, or begins a letter. */
+export function openAddress(url: string): void {
+  askToDo(ShellIpcChannel.OPEN_URL, { url }).catch((error: unknown) =>
+    notify("error", `The link could not be opened. ${explainProblem(error).reason}`),
+  );
+}
