@@ -1,0 +1,28 @@
+import { expect, it } from "vitest";
+import { takeExcerpt } from "./excerpt.ts";
+
+const write = (text: string, search: string) =>
+  takeExcerpt(text, search)
+    .map((piece) => (piece.isMatch ? `[${piece.text}]` : piece.text))
+    .join("");
+
+const FILLER = "Nothing is told here that anybody looks for. ".repeat(20);
+
+it("marks what was searched for in a short text", () => {
+  expect(write("The old\n harbour, and HARBOURS.", 'harbour "the old" NOT sea')).toBe(
+    "[The old] [harbour], and [HARBOUR]S.",
+  );
+  expect(write("No match", "harbour")).toBe("No match");
+});
+
+it("shows where most of the words stand together, from word to word", () => {
+  const text = `A harbour. ${FILLER}Between the lighthouse and the harbour lies a path. ${FILLER}`;
+  const excerpt = write(text, "harbour lighthouse");
+  expect(excerpt).toMatch(/^… .*\bBetween the \[lighthouse\] and the \[harbour\] lies a path\. .*[a-z.] …$/);
+  expect(excerpt.length).toBeLessThan(260);
+});
+
+it("cuts texts without blanks", () => {
+  const text = `${"文".repeat(500)}港口${"字".repeat(500)}`;
+  expect(write(text, "港口")).toMatch(/^… 文+\[港口\]字+ …$/);
+});

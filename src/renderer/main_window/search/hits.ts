@@ -1,0 +1,75 @@
+import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { findMatches } from "../content/find-matches.ts";
+import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
+
+/** What a search found, without the texts that aren't shown. */
+export interface Hit {
+  readonly _id: number;
+  readonly rootId: number | null;
+  readonly datastoreId: number;
+  readonly datasourceName: string;
+  readonly sourceName: string;
+  /** The conversation, note or file that it belongs to. */
+  readonly document: { readonly _id: number; readonly title: readonly Piece[] };
+  /** Found in the document's title rather than in its text. */
+  readonly isTitle: boolean;
+  readonly excerpt: readonly Piece[];
+  /** Such as "user": whose words they are. */
+  readonly role?: string;
+  /** Milliseconds since the epoch; none where the source told none. */
+  readonly time?: number;
+  /** What was found in what the source says about the text. */
+  readonly properties: readonly { readonly key: string; readonly value: readonly Piece[] }[];
+}
+
+const LONGEST_TITLE = 160;
+const MARKER = /\uFFFC/g;
+
+export function toHits(
+  found: FtsSearchResponse["data"],
+  ancestors: readonly UiBlock[],
+  highlight: string,
+): Hit[] {
+  const known = new Map(ancestors.map((block) => [keyOf(block.datastoreId, block.sourceUid), block]));
+  return found.map(({ row, matchedColumns, propertyMatches }) => {
+    const above = row.idPath.flatMap((sourceUid) => known.get(keyOf(row.datastoreId, sourceUid)) ?? []);
+    const path = [...above, row];
+    const document = path.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path[0]!;
+    const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
+    return {
+      _id: row._id,
+      rootId: row.rootId,
+      datastoreId: row.datastoreId,
+      datasourceName: row.datasourceName,
+      sourceName: row.datastoreName,
+      document: { _id: document._id, title: markMatches(titleOf(document), highlight) },
+      isTitle: document === row,
+      excerpt: takeExcerpt(readableText(row, highlight), highlight),
+      role: path.map(roleOf).findLast(Boolean),
+      time: Number(row.createdTime) || undefined,
+      properties: isInText
+        ? []
+        : propertyMatches.map(({ key, value }) => ({ key, value: takeExcerpt(value, highlight) })),
+    };
+  });
+}
+
+/** The text as it is read, unless the match lies in its formatting. */
+function readableText({ content, offsetContent }: UiBlock, highlight: string): string {
+  const text = offsetContent.text.replace(MARKER, " ").trim();
+  return text && findMatches(text, highlight).length > 0 ? text : content;
+}
+
+function titleOf({ content }: UiBlock): string {
+  const [line = ""] = content.trim().split("\n", 1);
+  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
+}
+
+function roleOf({ metadata }: UiBlock): string | undefined {
+  const { entity } = metadata as { entity?: { properties?: { role?: unknown } } };
+  const role = entity?.properties?.role;
+  return typeof role === "string" ? role : undefined;
+}
+
+const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;
