@@ -15,7 +15,7 @@ export async function ask<Answer>(channel: string, payload?: unknown): Promise<A
   const answer = await bridge.request(channel, payload).catch((error: unknown) => {
     throw new RequestError(channel, error instanceof Error ? error.message : String(error));
   });
-  if (!isRecord(answer) || answer.type !== channel || !isRecord(answer.metadata)) return answer as Answer;
+  if (!isRecord(answer) || !isEnvelope(answer, channel)) return answer as Answer;
   if (answer.success === false || answer.accepted === false) throw toRequestError(channel, answer);
   return ("data" in answer ? answer.data : answer) as Answer;
 }
@@ -29,6 +29,11 @@ export async function askToDo<Answer extends { success: boolean }>(
   if (outcome.success) return outcome;
   const { error, errorCode } = outcome;
   throw new RequestError(channel, typeof error === "string" ? error : "", errorCode, { ...outcome });
+}
+
+// Subsystems whose failures have codes of their own write "direct" in place of the channel.
+function isEnvelope({ type, metadata }: Record<string, unknown>, channel: string): boolean {
+  return (type === channel || type === "direct") && isRecord(metadata);
 }
 
 function toRequestError(channel: string, answer: Record<string, unknown>): RequestError {

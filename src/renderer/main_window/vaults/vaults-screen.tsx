@@ -1,5 +1,116 @@
+import { Ellipsis, FolderOpen, FolderSymlink, Pencil, Plus, Trash2 } from "lucide-react";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import { useStore } from "../bridge/store.ts";
+import { countOf } from "../formats/numbers.ts";
+import { formatAgo, formatMoment } from "../formats/times.ts";
+import { Badge } from "../primitives/badge.tsx";
+import { Button } from "../primitives/button.tsx";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { useAccount } from "../queries/account.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { useVaults } from "../queries/vaults.ts";
+import { FolderPath } from "./folder-path.tsx";
+import { openFolder } from "./folders.ts";
+import { FoundVaults } from "./found-vaults.tsx";
+import { switchVault, vaultSwitch } from "./switch-vault.ts";
+import { openVaultDialog } from "./vault-dialog-state.ts";
+import { useVaultSize } from "./vault-size.ts";
 
 export default function VaultsScreen() {
-  return <Screen title="Vaults">{null}</Screen>;
+  const { data: vaults, error, refetch } = useVaults(useAccount().user.id);
+  return (
+    <Screen
+      title="Vaults"
+      description="Each vault is a store of its own. Nothing is shared between them."
+      actions={
+        <Button icon={Plus} onClick={() => openVaultDialog({ kind: "create" })}>
+          New vault
+        </Button>
+      }
+    >
+      {error && !vaults && (
+        <Problem what="Your vaults could not be listed." error={error} onRetry={refetch} />
+      )}
+      <ul className="divide-y divide-border-subtle border-y border-border-subtle">
+        {vaults?.map((vault) => (
+          <VaultRow key={vault.id} vault={vault} />
+        ))}
+      </ul>
+      {!vaults && !error && <Skeleton className="h-20" />}
+      <FoundVaults />
+    </Screen>
+  );
+}
+
+function VaultRow({ vault }: { vault: VaultInfo }) {
+  const isActive = useVault().id === vault.id;
+  const change = useStore(vaultSwitch);
+  const isOpening = change?.to.id === vault.id && !change.problem;
+  const open = () => openFolder(vault.dataPath);
+  return (
+    <li className="flex items-center gap-4 py-3.5">
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-2">
+          <h2 className="truncate text-base font-semibold">{vault.name}</h2>
+          {isActive && <Badge tone="success">Open</Badge>}
+        </div>
+        <p className="text-text-secondary">
+          <VaultSize vaultId={vault.id} />
+          {vault.lastAccessedAt && (
+            <span title={formatMoment(vault.lastAccessedAt)}>
+              {" "}
+              · last opened {formatAgo(vault.lastAccessedAt)}
+            </span>
+          )}
+        </p>
+        <button
+          type="button"
+          aria-label={`Open the folder of ${vault.name}`}
+          onClick={open}
+          className="mt-0.5 flex max-w-full rounded text-text-tertiary hover:text-text-link hover:underline"
+        >
+          <FolderPath path={vault.dataPath} />
+        </button>
+      </div>
+      {!isActive && (
+        <Button busy={isOpening} aria-label={`Open ${vault.name}`} onClick={() => switchVault(vault)}>
+          Open
+        </Button>
+      )}
+      <Menu
+        groups={[
+          [
+            { label: "Rename", icon: Pencil, onSelect: () => openVaultDialog({ kind: "rename", vault }) },
+            { label: "Open folder", icon: FolderOpen, onSelect: open },
+            {
+              label: "Move folder",
+              icon: FolderSymlink,
+              onSelect: () => openVaultDialog({ kind: "folder", vault }),
+            },
+          ],
+          [
+            {
+              label: "Delete",
+              icon: Trash2,
+              danger: true,
+              onSelect: () => openVaultDialog({ kind: "delete", vault }),
+            },
+          ],
+        ]}
+      >
+        <IconButton icon={Ellipsis} label={`More about ${vault.name}`} />
+      </Menu>
+    </li>
+  );
+}
+
+function VaultSize({ vaultId }: { vaultId: string }) {
+  const { data: size } = useVaultSize(vaultId);
+  if (!size) return "Counting";
+  if (size.totalDatastores === 0) return "Empty";
+  return `${countOf(size.totalDatastores, "source")}, ${countOf(size.totalBlocks, "block")}`;
 }

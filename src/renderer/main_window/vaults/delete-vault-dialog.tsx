@@ -1,0 +1,71 @@
+import { RadioGroup } from "radix-ui";
+import { useId, useState } from "react";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import { notify } from "../notifications/notify.ts";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { closeVaultDialog } from "./vault-dialog-state.ts";
+import { deleteVault, refetchVaults } from "./vault-requests.ts";
+import { useSourceCount } from "./vault-size.ts";
+
+export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
+  const [deleteFiles, setDeleteFiles] = useState(false);
+  const { data: sourceCount } = useSourceCount(vault.id);
+  const remove = async () => {
+    await deleteVault({ vaultId: vault.id, deleteFiles });
+    // Before the list changes: the frame and its dialogs go with the active vault.
+    closeVaultDialog();
+    await refetchVaults();
+    notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
+  };
+  return (
+    <ConfirmDialog
+      title={`Delete “${vault.name}”?`}
+      consequence="Scheduled imports into it end either way."
+      danger={deleteFiles}
+      confirmLabel={deleteFiles ? "Delete vault" : "Remove from list"}
+      typeToConfirm={deleteFiles && sourceCount !== 0 ? vault.name : undefined}
+      failure="The vault could not be deleted."
+      onConfirm={remove}
+      onClose={closeVaultDialog}
+    >
+      <RadioGroup.Root
+        aria-label="What to delete"
+        value={deleteFiles ? "everything" : "entry"}
+        onValueChange={(value) => setDeleteFiles(value === "everything")}
+        className="mb-4 flex flex-col gap-3"
+      >
+        <Choice value="entry" label="Remove it from the list">
+          Its records and files stay on this computer. You can add it again under Vaults.
+        </Choice>
+        <Choice value="everything" label="Delete everything in it">
+          Its records, searches and imported files are deleted for good. Your own files in its folder stay,
+          and so do the exports from which you imported.
+        </Choice>
+      </RadioGroup.Root>
+    </ConfirmDialog>
+  );
+}
+
+function Choice({ value, label, children }: { value: string; label: string; children: string }) {
+  const id = useId();
+  return (
+    <div className="flex gap-2.5">
+      <RadioGroup.Item
+        id={id}
+        value={value}
+        aria-describedby={`${id}-hint`}
+        className="mt-0.5 flex size-4 shrink-0 items-center justify-center rounded-full border border-border-strong data-[state=checked]:border-accent-primary data-[state=checked]:bg-accent-primary"
+      >
+        <RadioGroup.Indicator className="size-1.5 rounded-full bg-surface-0" />
+      </RadioGroup.Item>
+      <div>
+        <label htmlFor={id} className="font-medium">
+          {label}
+        </label>
+        <p id={`${id}-hint`} className="text-text-secondary">
+          {children}
+        </p>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { useMutation } from "@tanstack/react-query";
+import { type ReactNode, useId } from "react";
+import { Button } from "../primitives/button.tsx";
+import { FolderPath } from "./folder-path.tsx";
+import { chooseFolder } from "./folders.ts";
+
+interface FolderFieldProps {
+  readonly label: string;
+  readonly path: string | null;
+  /** Shown while there is no path. */
+  readonly placeholder?: string;
+  readonly hint?: ReactNode;
+  /** Offered once another folder was chosen. */
+  readonly onReset?: () => void;
+  readonly onChoose: (path: string) => void;
+}
+
+/** A folder that the user chooses in the system's dialog. */
+export function FolderField({ label, path, placeholder, hint, onReset, onChoose }: FolderFieldProps) {
+  const id = useId();
+  const choice = useMutation({ mutationFn: chooseFolder, onSuccess: (chosen) => chosen && onChoose(chosen) });
+  return (
+    <fieldset className="flex min-w-0 flex-col gap-1.5" aria-describedby={`${id}-hint`}>
+      <legend className="mb-1.5 font-medium">{label}</legend>
+      <div className="flex items-center gap-2">
+        <div className="flex h-8 min-w-0 flex-1 items-center rounded-md bg-surface-2 px-2.5 text-text-secondary">
+          {path ? <FolderPath path={path} /> : placeholder}
+        </div>
+        <Button busy={choice.isPending} onClick={() => choice.mutate()}>
+          Choose folder
+        </Button>
+      </div>
+      <div id={`${id}-hint`} className="text-xs text-text-tertiary">
+        {choice.isError ? (
+          <p role="alert" className="text-error-foreground">
+            {choice.error.message}
+          </p>
+        ) : (
+          hint
+        )}
+        {onReset && (
+          <button
+            type="button"
+            onClick={onReset}
+            className="mt-1 rounded text-text-link underline underline-offset-2"
+          >
+            Keep the present folder
+          </button>
+        )}
+      </div>
+    </fieldset>
+  );
+}

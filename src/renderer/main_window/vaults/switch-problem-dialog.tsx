@@ -1,0 +1,92 @@
+import type { ReactNode } from "react";
+import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import { ask } from "../bridge/ask.ts";
+import { Button } from "../primitives/button.tsx";
+import { Dialog } from "../primitives/dialog.tsx";
+import { FolderPath } from "./folder-path.tsx";
+import { forgetSwitch, switchVault, type VaultSwitch } from "./switch-vault.ts";
+import { openVaultDialog } from "./vault-dialog-state.ts";
+import { refetchVaults } from "./vault-requests.ts";
+
+interface SwitchProblemDialogProps {
+  readonly to: VaultInfo;
+  readonly problem: NonNullable<VaultSwitch["problem"]>;
+}
+
+/** Why a vault could not be opened, and the ways on. */
+export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogProps) {
+  const close = () => {
+    forgetSwitch();
+    void refetchVaults();
+  };
+  const retry = (
+    <Button kind="primary" onClick={() => switchVault(vault)}>
+      Try again
+    </Button>
+  );
+  const findFolder = (
+    <Button
+      onClick={() => {
+        forgetSwitch();
+        openVaultDialog({ kind: "folder", vault, opens: true });
+      }}
+    >
+      Find its folder
+    </Button>
+  );
+  const showLogs = <Button onClick={() => ask(ShellIpcChannel.OPEN_LOG_DIRECTORY)}>Show the log</Button>;
+
+  const show = (title: string, explanation: ReactNode, actions?: ReactNode) => (
+    <Dialog
+      title={title}
+      width="small"
+      description={explanation}
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={close}>Close</Button>
+          {actions}
+        </>
+      }
+    />
+  );
+  switch (problem.failure) {
+    case "unavailable":
+      return show(
+        `The folder of “${vault.name}” can’t be reached`,
+        <>
+          <FolderPath path={vault.dataPath} />
+          <p className="mt-2">
+            If it is on a drive or a network that isn’t connected, connect it and try again. If you have moved
+            it, say where it is now.
+          </p>
+        </>,
+        <>
+          {findFolder}
+          {retry}
+        </>,
+      );
+    case "not-found":
+      return show(
+        `“${vault.name}” is no longer on your list`,
+        "It was deleted or removed meanwhile. If its records are still on this computer, you can add it again under Vaults.",
+      );
+    case "orphaned":
+      return show(
+        `“${vault.name}” has no owner`,
+        "The profile that it belonged to was removed. Restart Kestrune, which then gives it to you.",
+      );
+    case "migration-failed":
+      return show(
+        `“${vault.name}” could not be brought up to date`,
+        `It was made by another version of Kestrune, and its database could not be opened. Its records are still there. Restart Kestrune and try again. ${problem.message}`,
+        <>
+          {showLogs}
+          {retry}
+        </>,
+      );
+    case "unknown":
+      return show(`“${vault.name}” could not be opened`, problem.message || "Nobody knows why.", retry);
+  }
+}

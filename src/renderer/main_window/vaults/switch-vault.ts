@@ -1,0 +1,52 @@
+import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import type { VaultActivation } from "../../../main/services/vault/vault-channel-config.ts";
+import { ask } from "../bridge/ask.ts";
+import { Store } from "../bridge/store.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { goTo, parseRoute } from "../routing/route.ts";
+
+export type SwitchFailure = NonNullable<VaultActivation["error"]> | "unknown";
+
+export interface VaultSwitch {
+  readonly to: VaultInfo;
+  /** Present once it has failed. */
+  readonly problem?: { readonly failure: SwitchFailure; readonly message: string };
+}
+
+/** The vault that is being opened, or could not be. */
+export const vaultSwitch = new Store<VaultSwitch | null>(null);
+
+export const forgetSwitch = (): void => vaultSwitch.set(null);
+
+/** Opens another vault in the window. What prevents it is told in a dialog. */
+export async function switchVault(to: VaultInfo): Promise<void> {
+  const isRunning = vaultSwitch.value && !vaultSwitch.value.problem;
+  if (isRunning) return;
+  vaultSwitch.set({ to });
+  const { success, vault, error, details } = await activate(to);
+  if (!success || !vault) {
+    vaultSwitch.set({ to, problem: { failure: error ?? "unknown", message: details?.message ?? "" } });
+    return;
+  }
+  leaveContent();
+  await queryClient.cancelQueries({ queryKey: [QueryFamily.VAULTS] });
+  queryClient.setQueryData([QueryFamily.VAULTS, "active"], { vault });
+  forgetSwitch();
+  void queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
+}
+
+async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {
+  try {
+    return await ask<VaultActivation>(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId });
+  } catch (error) {
+    return { success: false, details: { message: error instanceof Error ? error.message : String(error) } };
+  }
+}
+
+/** What the route names within a screen belongs to the vault that is left. */
+function leaveContent(): void {
+  const [screen = ""] = parseRoute(window.location.hash).parts;
+  if (screen !== "settings") goTo(`/${screen}`, {}, { replace: true });
+}

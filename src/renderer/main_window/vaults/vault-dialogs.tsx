@@ -1,0 +1,30 @@
+import { useStore } from "../bridge/store.ts";
+import { ClaimVaultDialog } from "./claim-vault-dialog.tsx";
+import { CreateVaultDialog } from "./create-vault-dialog.tsx";
+import { DeleteVaultDialog } from "./delete-vault-dialog.tsx";
+import { RenameVaultDialog } from "./rename-vault-dialog.tsx";
+import { SwitchProblemDialog } from "./switch-problem-dialog.tsx";
+import { vaultSwitch } from "./switch-vault.ts";
+import { vaultDialog } from "./vault-dialog-state.ts";
+import { VaultFolderDialog } from "./vault-folder-dialog.tsx";
+
+/** Whatever dialog about vaults is open. */
+export function VaultDialogs() {
+  const dialog = useStore(vaultDialog);
+  const change = useStore(vaultSwitch);
+  if (change?.problem) return <SwitchProblemDialog to={change.to} problem={change.problem} />;
+  switch (dialog?.kind) {
+    case "create":
+      return <CreateVaultDialog />;
+    case "rename":
+      return <RenameVaultDialog vault={dialog.vault} />;
+    case "folder":
+      return <VaultFolderDialog vault={dialog.vault} opens={dialog.opens} />;
+    case "delete":
+      return <DeleteVaultDialog vault={dialog.vault} />;
+    case "claim":
+      return <ClaimVaultDialog found={dialog.found} />;
+    case undefined:
+      return null;
+  }
+}

@@ -1,0 +1,67 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import { notify } from "../notifications/notify.ts";
+import { FolderField } from "./folder-field.tsx";
+import { FolderPath } from "./folder-path.tsx";
+import { holdsVaultFiles, openFolder } from "./folders.ts";
+import { switchVault } from "./switch-vault.ts";
+import { closeVaultDialog } from "./vault-dialog-state.ts";
+import { VaultFormDialog } from "./vault-form-dialog.tsx";
+import { setVaultFolder } from "./vault-requests.ts";
+import { useSourceCount } from "./vault-size.ts";
+
+interface VaultFolderDialogProps {
+  readonly vault: VaultInfo;
+  readonly opens?: boolean;
+}
+
+/** Tells Kestrune where a vault's files are now. The user moves them, since they can be many and on other drives. */
+export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
+  const [folder, setFolder] = useState<string | null>(null);
+  const { data: sourceCount = 0 } = useSourceCount(vault.id);
+  const { data: isMoved } = useQuery({
+    queryKey: ["folder-holds-vault", folder],
+    queryFn: () => holdsVaultFiles(folder!),
+    enabled: folder !== null,
+    staleTime: 0,
+  });
+  const isWithoutFiles = isMoved === false && sourceCount > 0;
+  const save = async () => {
+    const moved = await setVaultFolder({ vaultId: vault.id, newPath: folder! });
+    closeVaultDialog();
+    if (opens) await switchVault(moved);
+    else notify("success", `“${vault.name}” now uses its new folder`);
+  };
+  return (
+    <VaultFormDialog
+      title={`Move the folder of “${vault.name}”`}
+      submitLabel={isWithoutFiles ? "Use this folder anyway" : "Use this folder"}
+      isReady={folder !== null}
+      failure="The folder could not be changed."
+      onSubmit={save}
+    >
+      <ol className="flex list-decimal flex-col gap-4 pl-4 marker:text-text-tertiary">
+        <li className="pl-1">
+          <p>Move everything in this folder to its new place.</p>
+          <button
+            type="button"
+            onClick={() => openFolder(vault.dataPath)}
+            className="mt-1 flex max-w-full rounded text-text-link underline underline-offset-2"
+          >
+            <FolderPath path={vault.dataPath} />
+          </button>
+        </li>
+        <li className="pl-1">
+          <FolderField label="Tell Kestrune where it is now" path={folder} onChoose={setFolder} />
+        </li>
+      </ol>
+      {isWithoutFiles && (
+        <p role="status" className="rounded-lg bg-warning p-3 text-warning-foreground">
+          The vault’s files are not in this folder. Until they are, its attachments and originals can’t be
+          shown.
+        </p>
+      )}
+    </VaultFormDialog>
+  );
+}

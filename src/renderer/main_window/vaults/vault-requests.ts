@@ -1,0 +1,37 @@
+import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import type {
+  CreateVaultRequest,
+  DeleteVaultRequest,
+  UpdateVaultPathRequest,
+  VaultChange,
+  VaultDeletion,
+} from "../../../main/services/vault/vault-channel-config.ts";
+import { askToDo } from "../bridge/ask.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+
+export const createVault = (request: CreateVaultRequest) => change(VaultIpcChannel.CREATE_VAULT, request);
+
+export const renameVault = (request: { vaultId: string; newName: string }) =>
+  change(VaultIpcChannel.RENAME_VAULT, request);
+
+/** Moves no file. */
+export const setVaultFolder = (request: UpdateVaultPathRequest) =>
+  change(VaultIpcChannel.UPDATE_VAULT_PATH, request);
+
+/** Puts a vault on the user's list that is on none. */
+export const claimVault = (request: { vaultId: string; name: string; userId: string }) =>
+  change(VaultIpcChannel.CLAIM_ORPHANED, request);
+
+export const deleteVault = (request: DeleteVaultRequest) =>
+  askToDo<VaultDeletion>(VaultIpcChannel.DELETE_VAULT, request);
+
+export const refetchVaults = () => queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
+
+async function change(channel: string, request: object): Promise<VaultInfo> {
+  const { vault } = await askToDo<VaultChange>(channel, request);
+  if (!vault) throw new Error("Kestrune did not say what became of the vault.");
+  await refetchVaults();
+  return vault;
+}

@@ -1,0 +1,69 @@
+import { useMutation } from "@tanstack/react-query";
+import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
+import type { User } from "../../../main/services/users/user.ts";
+import { askToDo } from "../bridge/ask.ts";
+import { notify } from "../notifications/notify.ts";
+import { Button } from "../primitives/button.tsx";
+import type { Account } from "../queries/account.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { goTo } from "../routing/route.ts";
+import { welcomeDraft } from "./welcome-draft.ts";
+import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
+
+/** All occasions on which the application itself uses the internet. */
+const OCCASIONS = [
+  ["Updates", "It looks for a new version when you ask, or by itself once you switch that on."],
+  ["Services that you connect", "If you sign in to one, Kestrune talks to that service and to nobody else."],
+  ["Links", "Links in your records open in your browser when you click them. Nothing is loaded before."],
+] as const;
+
+export function PrivacyStep({ onBack }: WelcomeStepProps) {
+  const lookAround = useMutation({
+    mutationFn: () => finish("/"),
+    onError: (error) => notify("error", `The welcome could not be ended. ${error.message}`),
+  });
+  return (
+    <WelcomeForm
+      title="What leaves this computer"
+      introduction="Nothing, unless you say so. There is no account, no copy in a cloud, and no usage statistics."
+      submitLabel="Import your first export"
+      failure="The welcome could not be ended."
+      onSubmit={() => finish("/imports/new")}
+      onBack={onBack}
+      otherWay={
+        <Button size="large" busy={lookAround.isPending} onClick={() => lookAround.mutate()}>
+          Look around first
+        </Button>
+      }
+    >
+      <section>
+        <h2 className="font-medium">When Kestrune goes online</h2>
+        <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-6 gap-y-2.5">
+          {OCCASIONS.map(([occasion, explanation]) => (
+            <div key={occasion} className="contents">
+              <dt>{occasion}</dt>
+              <dd className="text-text-secondary">{explanation}</dd>
+            </div>
+          ))}
+        </dl>
+      </section>
+      <p className="text-text-secondary">
+        Since nobody else has your records, nobody else can bring them back: include your vault in your
+        backups.
+      </p>
+    </WelcomeForm>
+  );
+}
+
+/** From here on the frame is shown, at this place. */
+async function finish(path: string): Promise<void> {
+  const onboarding = { onboarded: true, onboarded_at: Date.now() };
+  const { data: user } = await askToDo<{ success: boolean; data: User }>(
+    SettingsLegacyIpcChannel.SET_ONBOARDING,
+    onboarding,
+  );
+  goTo(path, {}, { replace: true });
+  queryClient.setQueryData<Account>([QueryFamily.ACCOUNT], (account) => account && { ...account, user });
+  welcomeDraft.set({});
+}
