@@ -1,21 +1,168 @@
+import { TriangleAlert } from "lucide-react";
+import { lazy, type MouseEvent, Suspense, useEffect, useState } from "react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { useStore } from "../bridge/store.ts";
+import { formatShortCount } from "../formats/numbers.ts";
+import { cx } from "../primitives/cx.ts";
+import { RightClickMenu } from "../primitives/menu.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { Spinner } from "../primitives/spinner.tsx";
 import { useDatastores } from "../queries/datastores.ts";
-import { hrefTo } from "../routing/route.ts";
+import { hrefTo, useRoute } from "../routing/route.ts";
+import { DatastoreIcon } from "./datastore-icon.tsx";
+import { followDeletions } from "./deletions.ts";
+import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { useRovingFocus } from "./roving-focus.ts";
+import { sourceMenu, sourceQuestion } from "./source-menu.ts";
+import { type SourceState, useSourceState } from "./source-state.ts";
+import { useSourceCommands } from "./use-source-commands.ts";
 
-/** The datastores, as the sidebar lists them. */
+const SourceDialogs = lazy(() => import("./source-dialogs.tsx"));
+
+/** With fewer, a glance finds what one looks for. */
+const FILTERED_FROM = 12;
+
+/** The sources of the vault, in the sidebar. It is always there, and so are the dialogs about sources. */
 export function SourceList() {
-  const { data: datastores = [] } = useDatastores();
+  const { data: datastores, isPending } = useDatastores();
+  const question = useStore(sourceQuestion);
+  useSourceCommands(datastores ?? []);
+  useEffect(followDeletions, []);
   return (
-    <ul>
-      {datastores.map(({ guid, name }) => (
-        <li key={guid}>
-          <a
-            href={hrefTo(`/browse/${guid}`)}
-            className="block truncate rounded-md px-2 py-1 hover:bg-sidebar-accent"
-          >
-            {name}
-          </a>
-        </li>
-      ))}
-    </ul>
+    <>
+      {isPending && <PendingRows />}
+      {datastores?.length === 0 && (
+        <p className="px-2 py-1 text-text-tertiary collapsed:hidden">What you import is listed here.</p>
+      )}
+      {datastores && datastores.length > 0 && <Sources datastores={datastores} />}
+      {question && (
+        <Suspense>
+          <SourceDialogs question={question} onClose={() => sourceQuestion.set(null)} />
+        </Suspense>
+      )}
+    </>
   );
 }
+
+function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
+  const [filter, setFilter] = useState("");
+  const [clicked, setClicked] = useState<UiDatastore>();
+  const counts = useEntryCounts();
+  const { parts } = useRoute();
+  const hereId = parts[0] === "browse" || parts[0] === "sources" ? Number(parts[1]) : undefined;
+  const hasFilter = datastores.length >= FILTERED_FROM;
+  const wanted = hasFilter ? filter.trim().toLowerCase() : "";
+  const shown = datastores.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const { itemProps, onKeyDown } = useRovingFocus(
+    shown.map(({ _id }) => _id),
+    hereId,
+  );
+
+  const chooseClicked = (event: MouseEvent) => {
+    const id = (event.target as Element).closest<HTMLElement>("[data-source]")?.dataset.source;
+    const datastore = shown.find(({ _id }) => String(_id) === id);
+    if (datastore) setClicked(datastore);
+    else event.preventDefault();
+  };
+
+  return (
+    <>
+      {hasFilter && (
+        <div className="sticky -top-0.5 z-10 bg-sidebar pb-1 collapsed:hidden">
+          <input
+            type="search"
+            aria-label="Filter sources"
+            placeholder="Filter"
+            value={filter}
+            onChange={(event) => setFilter(event.target.value)}
+            className="h-7 w-full rounded-md bg-transparent px-2 placeholder:text-text-tertiary hover:bg-sidebar-accent focus:bg-surface-0 dark:focus:bg-surface-1"
+          />
+        </div>
+      )}
+      <RightClickMenu groups={clicked ? sourceMenu(clicked) : []}>
+        <ul onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
+          {shown.map((datastore) => (
+            <li
+              key={datastore.guid}
+              data-source={datastore._id}
+              className="[contain-intrinsic-size:auto_1.75rem] [content-visibility:auto]"
+            >
+              <Source
+                datastore={datastore}
+                entryCount={counts?.get(datastore._id)}
+                isHere={datastore._id === hereId}
+                focus={itemProps(datastore._id)}
+              />
+            </li>
+          ))}
+        </ul>
+      </RightClickMenu>
+      {shown.length === 0 && (
+        <p role="status" className="px-2 py-1 text-text-tertiary collapsed:hidden">
+          No source is called that.
+        </p>
+      )}
+    </>
+  );
+}
+
+interface SourceProps {
+  readonly datastore: UiDatastore;
+  readonly entryCount: number | undefined;
+  readonly isHere: boolean;
+  readonly focus: object;
+}
+
+function Source({ datastore, entryCount, isHere, focus }: SourceProps) {
+  const { _id, name } = datastore;
+  const state = useSourceState(datastore);
+  const isGoing = state?.kind === "deleting" || state?.kind === "half-deleted";
+  const note = state?.label ?? (entryCount !== undefined && describeEntries(datastore, entryCount));
+  return (
+    <a
+      {...focus}
+      href={hrefTo(isGoing ? `/sources/${_id}` : `/browse/${_id}`)}
+      aria-current={isHere ? "page" : undefined}
+      title={note ? `${name}\n${note}` : name}
+      className={cx(
+        "relative flex h-7 items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary focus-visible:-outline-offset-2 collapsed:h-8 collapsed:justify-center",
+        isHere && "bg-sidebar-accent font-medium text-sidebar-active!",
+        isGoing && "opacity-60",
+      )}
+    >
+      <DatastoreIcon datastore={datastore} />
+      <span className="min-w-0 flex-1 truncate collapsed:sr-only">{name}</span>
+      {state ? (
+        <StateSign state={state} />
+      ) : (
+        entryCount !== undefined && (
+          <span className="text-xs font-normal text-text-tertiary tabular-nums collapsed:hidden">
+            <span aria-hidden>{formatShortCount(entryCount)}</span>
+            <span className="sr-only">{note}</span>
+          </span>
+        )
+      )}
+    </a>
+  );
+}
+
+const StateSign = ({ state: { kind, label } }: { state: SourceState }) => (
+  <span className="collapsed:absolute collapsed:right-0.5 collapsed:bottom-0 collapsed:rounded-full collapsed:bg-sidebar">
+    {kind === "deleting" || kind === "importing" ? (
+      <Spinner className="size-3.5 text-text-tertiary" />
+    ) : (
+      <TriangleAlert aria-hidden className="size-3.5 text-accent-warning" />
+    )}
+    <span className="sr-only">{label}</span>
+  </span>
+);
+
+const PENDING_WIDTHS = ["w-32", "w-24", "w-36"];
+
+const PendingRows = () => (
+  <div role="status" aria-label="Loading sources" className="flex flex-col gap-3 px-2 py-1.5">
+    {PENDING_WIDTHS.map((width) => (
+      <Skeleton key={width} className={cx("h-4 max-w-full", width)} />
+    ))}
+  </div>
+);

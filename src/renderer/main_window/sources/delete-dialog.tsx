@@ -1,0 +1,76 @@
+import { useState } from "react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { countOf } from "../formats/numbers.ts";
+import { CheckboxField } from "../primitives/checkbox.tsx";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { deleteSource, deleteSources } from "./deletions.ts";
+import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+
+interface DeleteDialogProps {
+  readonly datastores: readonly UiDatastore[];
+  readonly onClose: () => void;
+}
+
+const MOST_NAMES = 6;
+
+export function DeleteDialog({ datastores, onClose }: DeleteDialogProps) {
+  const vault = useVault();
+  const [deleteFiles, setDeleteFiles] = useState(true);
+  const single = datastores.length === 1 ? datastores[0] : undefined;
+  const count = countOf(datastores.length, "source");
+  const others = datastores.length - MOST_NAMES;
+  return (
+    <ConfirmDialog
+      title={single ? `Delete “${single.name}”?` : `Delete ${count}?`}
+      consequence={<Consequence datastores={datastores} />}
+      confirmLabel={single ? "Delete source" : `Delete ${count}`}
+      failure={single ? "The source could not be deleted." : "The sources could not be deleted."}
+      onConfirm={() =>
+        single
+          ? deleteSource(vault.id, single, deleteFiles)
+          : deleteSources(vault.id, datastores, deleteFiles)
+      }
+      onClose={onClose}
+    >
+      <div className="flex flex-col gap-4 pb-1">
+        {!single && (
+          <ul className="flex flex-col gap-1 text-text-secondary">
+            {datastores.slice(0, MOST_NAMES).map(({ guid, name }) => (
+              <li key={guid} className="truncate">
+                {name}
+              </li>
+            ))}
+            {others > 0 && <li className="text-text-tertiary">and {countOf(others, "other")}</li>}
+          </ul>
+        )}
+        <CheckboxField
+          label="Also delete the copies of imported files"
+          hint="The vault keeps them so that a source can be rebuilt. The originals that you imported stay where they are."
+          checked={deleteFiles}
+          onChange={setDeleteFiles}
+        />
+      </div>
+    </ConfirmDialog>
+  );
+}
+
+function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
+  const counts = useEntryCounts();
+  const blocks = countOf(
+    datastores.reduce((sum, { blockCount }) => sum + blockCount, 0),
+    "block",
+  );
+  const [first] = datastores;
+  const entryCount = first && counts?.get(first._id);
+  const what =
+    datastores.length === 1 && first && entryCount
+      ? `${describeEntries(first, entryCount)} with ${blocks}`
+      : blocks;
+  return (
+    <p>
+      {what} will be removed from this vault, with their place in collections and search. This can’t be
+      undone.
+    </p>
+  );
+}

@@ -1,0 +1,108 @@
+import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type {
+  BulkDeleteAcknowledgment,
+  BulkDeleteItemResult,
+  DeleteDatastoreResponse,
+} from "../../../main/services/datastore/datastore-requests.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
+import { bridge } from "../bridge/bridge.ts";
+import { RequestError } from "../bridge/request-error.ts";
+import { Store } from "../bridge/store.ts";
+import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { countOf } from "../formats/numbers.ts";
+import { notify } from "../notifications/notify.ts";
+import { explainProblem } from "../problems/explain-problem.ts";
+import { type Deletions, followDeletion, NO_DELETIONS } from "./follow-deletion.ts";
+
+/** What is being deleted now, whatever screen is shown. */
+export const deletionStore = new Store<Deletions>(NO_DELETIONS);
+
+const FOLLOWED = [
+  DatastoreEventType.DELETE_STARTED,
+  DatastoreEventType.DELETE_PROGRESS,
+  DatastoreEventType.DELETE_COMPLETED,
+  DatastoreEventType.DELETE_FAILED,
+  DatastoreEventType.BULK_DELETE_PROGRESS,
+  DatastoreEventType.BULK_DELETE_COMPLETED,
+  DatastoreEventType.BULK_DELETE_FAILED,
+];
+
+/** Keeps the store up to date until the answer is called. */
+export function followDeletions(): () => void {
+  const ends = FOLLOWED.map((type) =>
+    bridge.on<PushedEvent>(type, ({ data }) =>
+      deletionStore.set((deletions) => followDeletion(deletions, type, data)),
+    ),
+  );
+  ends.push(bridge.on<PushedEvent>(DatastoreEventType.BULK_DELETE_COMPLETED, tellBulkResult));
+  ends.push(bridge.on<PushedEvent>(DatastoreEventType.BULK_DELETE_FAILED, tellBulkFailure));
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+/** Done as soon as the deletion has begun: a large one takes minutes. What goes wrong later is told by a toast. */
+export async function deleteSource(
+  vaultId: string,
+  { _id, guid, name }: UiDatastore,
+  deleteFiles: boolean,
+): Promise<void> {
+  let hasStarted = false;
+  let stopListening = () => {};
+  const started = new Promise<void>((resolve) => {
+    stopListening = bridge.on<PushedEvent>(DatastoreEventType.DELETE_STARTED, ({ data }) => {
+      const { datastoreGuid, blocked } = data as { datastoreGuid?: string; blocked?: true };
+      if (datastoreGuid !== guid || blocked) return;
+      hasStarted = true;
+      resolve();
+    });
+  });
+  const outcome = askToDo<DeleteDatastoreResponse>(DatastoreIpcChannel.DELETE_DATASTORE, {
+    id: _id,
+    vaultId,
+    deleteFiles,
+  });
+  outcome.then(
+    () => notify("success", `Deleted “${name}”`),
+    (error: unknown) =>
+      hasStarted && notify("error", `“${name}” could not be deleted. ${explainProblem(error).reason}`),
+  );
+  try {
+    await Promise.race([outcome, started]);
+  } finally {
+    stopListening();
+  }
+}
+
+/** One after the other, in the background. */
+export async function deleteSources(
+  vaultId: string,
+  datastores: readonly UiDatastore[],
+  deleteFiles: boolean,
+): Promise<void> {
+  const datastoreGuids = datastores.map(({ guid }) => guid);
+  const { accepted, message } = await ask<BulkDeleteAcknowledgment>(DatastoreIpcChannel.BULK_DELETE, {
+    vaultId,
+    datastoreGuids,
+    deleteFiles,
+  });
+  if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
+  deletionStore.set((deletions) => ({ ...deletions, queued: new Set(datastoreGuids) }));
+}
+
+function tellBulkResult({ data }: PushedEvent): void {
+  const { totalDeleted, results } = data as { totalDeleted: number; results: BulkDeleteItemResult[] };
+  const [failed, ...others] = results.filter(({ success }) => !success);
+  if (totalDeleted > 0) notify("success", `Deleted ${countOf(totalDeleted, "source")}`);
+  if (!failed) return;
+  const what = `“${failed.name}”${others.length > 0 ? ` and ${countOf(others.length, "other")}` : ""}`;
+  const { reason } = explainProblem(
+    new RequestError(DatastoreIpcChannel.BULK_DELETE, failed.error ?? "", failed.errorCode),
+  );
+  notify("error", `${what} could not be deleted. ${reason}`);
+}
+
+function tellBulkFailure({ data }: PushedEvent): void {
+  notify("error", `The sources could not be deleted. ${(data as { error: string }).error}`);
+}

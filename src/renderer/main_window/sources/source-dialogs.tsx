@@ -1,0 +1,16 @@
+import { DeleteDialog } from "./delete-dialog.tsx";
+import { RenameDialog } from "./rename-dialog.tsx";
+import type { SourceQuestion } from "./source-menu.ts";
+
+interface SourceDialogsProps {
+  readonly question: SourceQuestion;
+  readonly onClose: () => void;
+}
+
+/** What lists of sources ask before they change one. */
+export default function SourceDialogs({ question: { kind, datastores }, onClose }: SourceDialogsProps) {
+  const [first] = datastores;
+  if (!first) return null;
+  if (kind === "delete") return <DeleteDialog datastores={datastores} onClose={onClose} />;
+  return <RenameDialog datastore={first} onClose={onClose} />;
+}

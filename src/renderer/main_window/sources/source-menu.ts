@@ -1,0 +1,39 @@
+import { BookOpen, Info, PencilLine, RefreshCw, Trash2 } from "lucide-react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { Store } from "../bridge/store.ts";
+import type { MenuGroups } from "../primitives/menu.tsx";
+import { goTo } from "../routing/route.ts";
+
+/** What the user is asked about sources, wherever they chose it. */
+export interface SourceQuestion {
+  readonly kind: "rename" | "delete";
+  readonly datastores: readonly UiDatastore[];
+}
+
+export const sourceQuestion = new Store<SourceQuestion | null>(null);
+
+export const askToDelete = (datastores: readonly UiDatastore[]): void =>
+  sourceQuestion.set({ kind: "delete", datastores });
+
+/** What can be done with a source from every list that shows it. */
+export function sourceMenu(datastore: UiDatastore): MenuGroups {
+  const { _id, status } = datastore;
+  const isGoing = status === "deleting";
+  return [
+    [
+      { label: "Read", icon: BookOpen, disabled: isGoing, onSelect: () => goTo(`/browse/${_id}`) },
+      { label: "Details", icon: Info, onSelect: () => goTo(`/sources/${_id}`) },
+    ],
+    [
+      {
+        ...{ label: "Rename", icon: PencilLine, disabled: isGoing },
+        onSelect: () => sourceQuestion.set({ kind: "rename", datastores: [datastore] }),
+      },
+      {
+        ...{ label: "Update with a new export", icon: RefreshCw, disabled: isGoing },
+        onSelect: () => goTo("/imports/new", { source: _id }),
+      },
+    ],
+    [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => askToDelete([datastore]) }],
+  ];
+}

@@ -1,0 +1,25 @@
+import { BookOpen, Info } from "lucide-react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { type Command, useCommands } from "../palette/commands.ts";
+import { goTo } from "../routing/route.ts";
+import { kindOf } from "./datasource-kinds.ts";
+
+/** Every source can be opened from the palette. */
+export function useSourceCommands(datastores: readonly UiDatastore[]): void {
+  useCommands(datastores.filter(({ status }) => status !== "deleting").flatMap(toCommands));
+}
+
+function toCommands({ _id, name, datasourceName }: UiDatastore): Command[] {
+  const group = "Sources";
+  const keywords = kindOf(datasourceName).name;
+  return [
+    {
+      ...{ id: `read-${_id}`, title: `Read ${name}`, group, keywords, icon: BookOpen },
+      run: () => goTo(`/browse/${_id}`),
+    },
+    {
+      ...{ id: `details-${_id}`, title: `Details of ${name}`, group, keywords, icon: Info },
+      run: () => goTo(`/sources/${_id}`),
+    },
+  ];
+}
