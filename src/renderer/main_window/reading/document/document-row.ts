@@ -1,0 +1,180 @@
+import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import { type AnnotatedContent, BLOCK_MARKER } from "../../content/content-tree.ts";
+
+/** What of a stored block its reader needs. */
+export interface DocumentRow {
+  readonly id: number;
+  /** 0 for the block that the document begins with. */
+  readonly depth: number;
+  /** From the beginning of the document down to the block itself. */
+  readonly line: readonly number[];
+  readonly content: AnnotatedContent;
+  readonly hasText: boolean;
+  /** The pictures and files of the content alone. */
+  readonly attachments: AnnotatedContent | null;
+  /** The text as its source wrote it, mostly Markdown. */
+  readonly source: string;
+  /** Milliseconds since the epoch, where the source knows it. */
+  readonly time: number | null;
+  /** What the text is, such as "heading", where its source tells. */
+  readonly textType: string;
+  /** Of a heading, or of an item in nested lists. */
+  readonly level: number;
+  /** It stands apart from the text before it. */
+  readonly isApart: boolean;
+  readonly speaker: Speaker | null;
+  /** What a reader opens only when it interests him, such as reasoning: its name. */
+  readonly aside: string | null;
+  /** An assistant ended its answer with it. */
+  readonly isAnswered: boolean;
+  /** A conversation, or whatever else describes itself to its source. */
+  readonly entity: string;
+  readonly model: string;
+}
+
+/** Who says something in a conversation. */
+export interface Speaker {
+  readonly side: "self" | "assistant" | "other";
+  readonly name: string;
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** Stand for a turn that has no text of its own. */
+const NO_TEXT = /^<(user|assistant)_message>$/;
+
+const ASIDES: readonly (readonly [tag: string, name: string])[] = [
+  ["thinking", "Thought about it"],
+  ["search-reasoning", "Searched the web"],
+  ["web-search", "Searched the web"],
+  ["code-request", "Ran code"],
+  ["code-execution", "Ran code"],
+  ["file-search", "Searched files"],
+  ["dalle-request", "Made a picture"],
+  ["dalle", "Made a picture"],
+  ["canvas", "Edited a document"],
+  ["token-budget", "Checked its budget"],
+  ["user-system", "Your instructions"],
+  ["system", "Instructions"],
+];
+
+export function toDocumentRow(block: TreeRow): DocumentRow {
+  const metadata = parseRecord(block.metadata);
+  const entity = recordOf(metadata.entity);
+  const properties = recordOf(entity.properties);
+  const shape = listOf(metadata.shape).map(String);
+  const isTurn = shape[1] === "turn" && metadata.entity !== undefined;
+  const content = readContent(block, metadata);
+  const attachments = pickAttachments(content);
+  const speaker = isTurn ? readSpeaker(shape, entity, properties) : null;
+  return {
+    id: block._id,
+    depth: block.depth,
+    line: block.sort_path.split("/").map((part) => Number(part.split(":")[1])),
+    content,
+    hasText: !NO_TEXT.test(block.content) && content.text.replaceAll(BLOCK_MARKER, "").trim() !== "",
+    attachments,
+    source: block.content,
+    time: block.ctime || null,
+    textType: textOf(metadata.blockType),
+    level: Number(metadata.depth) || 0,
+    isApart: metadata.gapBefore !== false,
+    speaker,
+    aside: readAside(metadata, shape, isTurn, attachments !== null),
+    isAnswered: speaker?.side === "assistant" && recordOf(metadata.original).end_turn === true,
+    entity: textOf(entity.type),
+    model: textOf(properties.model),
+  };
+}
+
+/** The blocks of quotes and lines hold what stands in them, without what they are. */
+function readContent(block: TreeRow, { blockType }: Fields): AnnotatedContent {
+  const blocks = parseList(block.annotations_blocks);
+  const marks = parseList(block.annotations_marks);
+  // What hasn't been annotated yet is shown as it was written.
+  const text = block.annotations_text || block.content;
+  return blockType === "blockquote" ? quote({ text, blocks, marks }) : { text, blocks, marks };
+}
+
+function quote({ text, blocks, marks }: AnnotatedContent): AnnotatedContent {
+  const inner = blocks.map((block) => {
+    const parents = listOf(recordOf(block).parents);
+    return { ...recordOf(block), parents: ["blockquote", ...parents] };
+  });
+  const shifted = marks.map((mark) => {
+    const range = textOf(mark, "range").replace(/\d+/g, (place) => String(Number(place) + 1));
+    return { ...recordOf(mark), range };
+  });
+  return {
+    text: BLOCK_MARKER + text,
+    blocks: [{ type: "blockquote", parents: [] }, ...inner],
+    marks: shifted,
+  };
+}
+
+function pickAttachments({ blocks }: AnnotatedContent): AnnotatedContent | null {
+  const files = blocks.filter((block) => recordOf(block).type === "media");
+  return files.length > 0 ? { text: BLOCK_MARKER.repeat(files.length), blocks: files, marks: [] } : null;
+}
+
+function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker {
+  const name = textOf(properties.sender_name) || textOf(properties.speaker) || textOf(properties.sender);
+  if (subtype === "user" || shape[3] === "user" || properties.is_from_me === true) {
+    return { side: "self", name: "You" };
+  }
+  if (subtype === "assistant" || shape[3] === "assistant" || shape[3] === "tool") {
+    return { side: "assistant", name: textOf(properties.model) || "Assistant" };
+  }
+  return { side: "other", name: name || "Somebody" };
+}
+
+/** What the assistant and its tools say to each other, reasoning, and the text of attached files. */
+function readAside(
+  { entity, display_metadata, processed_data, original }: Fields,
+  shape: readonly string[],
+  isTurn: boolean,
+  hasAttachments: boolean,
+): string | null {
+  if (recordOf(entity).subtype === "attachment") return textOf(processed_data, "fileName") || "Attached file";
+  if (!isTurn) return null;
+  const { shouldDisplay, should_display } = recordOf(display_metadata);
+  const role = shape[3] ?? "";
+  const isQuiet = shouldDisplay === false || should_display === false;
+  const isBackstage = ["tool", "system", "user-system"].includes(role) && !hasAttachments;
+  const known = ASIDES.find(([tag]) => shape.includes(tag, 3));
+  const isReasoning = known !== undefined && ["thinking", "token-budget"].includes(known[0]);
+  if (!isQuiet && !isBackstage && !isReasoning) return null;
+  if (known) return known[1];
+  const tool = textOf(processed_data, "toolName") || textOf(recordOf(original).author, "name");
+  return tool ? `Used ${tool}` : role === "user" ? "Not shown in the conversation" : "Used a tool";
+}
+
+function parseRecord(text: string | null): Fields {
+  try {
+    return recordOf(JSON.parse(text ?? "{}"));
+  } catch {
+    return {};
+  }
+}
+
+function parseList(text: string): readonly unknown[] {
+  try {
+    return listOf(JSON.parse(text || "[]"));
+  } catch {
+    return [];
+  }
+}
+
+function recordOf(value: unknown): Fields {
+  return typeof value === "object" && value !== null ? (value as Fields) : {};
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** The value, or a member of it, if it is a text. */
+function textOf(value: unknown, member?: string): string {
+  const text = member === undefined ? value : recordOf(value)[member];
+  return typeof text === "string" ? text : "";
+}

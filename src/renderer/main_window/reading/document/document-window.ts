@@ -1,0 +1,164 @@
+import { Store } from "../../bridge/store.ts";
+import type { Arrangement, PlacedRow } from "./arrange-rows.ts";
+import { estimateHeight, UNKNOWN_HEIGHT } from "./estimate-height.ts";
+import { HeightMap } from "./height-map.ts";
+
+/** Where a block begins, in pixels below the upper edge of what is seen. */
+export interface ReadingPlace {
+  readonly id: number;
+  readonly offset: number;
+}
+
+export interface Range {
+  readonly first: number;
+  readonly last: number;
+}
+
+/** What stands in the page: some rows, and the room of all others. */
+export interface DrawnRows extends Range {
+  readonly rows: readonly { readonly index: number; readonly place: PlacedRow | undefined }[];
+  readonly above: number;
+  readonly below: number;
+}
+
+/** How many screens are drawn above and below the visible one, and how near their ends may come. */
+const DRAWN_SCREENS = 1;
+const NEAR_SCREENS = 0.4;
+
+const NOTHING: DrawnRows = { first: 0, last: -1, rows: [], above: 0, below: 0 };
+
+/**
+ * Draws only what is near the visible part of a document. The rows stand in the normal flow between two spacers: so the
+ * browser itself keeps the text in its place while heights above it become known.
+ */
+export class DocumentWindow {
+  readonly drawn = new Store<DrawnRows>(NOTHING);
+  /** What the reader sees. */
+  readonly visible = new Store<Range>({ first: 0, last: 0 });
+  readonly #measured = new Map<number, number>();
+  #arrangement: Arrangement = { places: [], hidden: new Uint8Array(), endless: [] };
+  #heights = new HeightMap(new Float64Array());
+  #scroller: HTMLElement | null = null;
+  #pinned: ReadingPlace | null = null;
+  #place: ReadingPlace | null = null;
+  readonly #observer = new ResizeObserver((entries) => {
+    for (const { target, borderBoxSize } of entries) this.#measure(target, borderBoxSize[0]!.blockSize);
+    this.settle();
+  });
+
+  /** Where the reader is. */
+  get place(): ReadingPlace | null {
+    return this.#place;
+  }
+
+  /** For the element that scrolls. */
+  readonly attach = (scroller: HTMLElement | null) => {
+    if (!scroller) return;
+    this.#scroller = scroller;
+    this.#observer.observe(scroller);
+    scroller.addEventListener("scroll", this.#follow, { passive: true });
+    for (const type of MOVES) scroller.addEventListener(type, this.#release, { passive: true });
+    return () => {
+      this.#scroller = null;
+      this.#observer.disconnect();
+      scroller.removeEventListener("scroll", this.#follow);
+      for (const type of MOVES) scroller.removeEventListener(type, this.#release);
+    };
+  };
+
+  /** For the element of each row, which names its `data-index` and, once it is known, its `data-block`. */
+  readonly attachRow = (row: HTMLElement | null) => {
+    if (!row) return;
+    this.#observer.observe(row);
+    return () => this.#observer.unobserve(row);
+  };
+
+  /** Takes over what has been fetched, opened or closed. `isMoved` if blocks changed their places. */
+  arrange(arrangement: Arrangement, isMoved: boolean): void {
+    if (isMoved) this.#pinned ??= this.#place;
+    const { places, hidden } = arrangement;
+    this.#arrangement = arrangement;
+    this.#heights = new HeightMap(
+      Float64Array.from(hidden, (isHidden, index) => {
+        const place = places[index];
+        if (isHidden) return 0;
+        return place ? (this.#measured.get(place.row.id) ?? estimateHeight(place)) : UNKNOWN_HEIGHT;
+      }),
+    );
+    this.#draw();
+  }
+
+  /** Scrolls to a block. It stays there, whatever loads around it, until the reader moves himself. */
+  show(place: ReadingPlace): void {
+    this.#pinned = place;
+    this.#draw();
+    this.settle();
+  }
+
+  /** To be called whenever the drawn rows have changed in the page. */
+  readonly settle = (): void => {
+    if (!this.#scroller) return;
+    if (this.#pinned) this.#keepInPlace(this.#scroller, this.#pinned);
+    this.#follow();
+  };
+
+  readonly #release = (): void => {
+    this.#pinned = null;
+  };
+
+  readonly #follow = (): void => {
+    const { first, last } = this.#rangeWith(NEAR_SCREENS);
+    const { drawn } = this;
+    if (first < drawn.value.first || last > drawn.value.last) this.#draw();
+    const visible = this.#rangeWith(0);
+    if (visible.first !== this.visible.value.first || visible.last !== this.visible.value.last) {
+      this.visible.set(visible);
+    }
+    const row = this.#arrangement.places[visible.first]?.row;
+    if (row) this.#place = { id: row.id, offset: this.#heights.topOf(visible.first) - this.#top };
+  };
+
+  #draw(): void {
+    const { first, last } = this.#rangeWith(DRAWN_SCREENS);
+    const { places, hidden } = this.#arrangement;
+    const rows: DrawnRows["rows"][number][] = [];
+    for (let index = first; index <= last && index < places.length; index += 1) {
+      if (!hidden[index]) rows.push({ index, place: places[index] });
+    }
+    const above = this.#heights.topOf(first);
+    const below = this.#heights.total - this.#heights.topOf(last + 1);
+    this.drawn.set({ first, last, rows, above, below });
+  }
+
+  #rangeWith(screens: number): Range {
+    const height = this.#scroller?.clientHeight ?? 0;
+    return {
+      first: this.#heights.indexAt(Math.max(0, this.#top - screens * height)),
+      last: this.#heights.indexAt(this.#top + (1 + screens) * height),
+    };
+  }
+
+  /** Where the reader will be once the rows are drawn. */
+  get #top(): number {
+    const pinned = this.#pinned;
+    const index = pinned ? this.#arrangement.places.findIndex((place) => place?.row.id === pinned.id) : -1;
+    return index >= 0 ? this.#heights.topOf(index) - pinned!.offset : (this.#scroller?.scrollTop ?? 0);
+  }
+
+  #keepInPlace(scroller: HTMLElement, { id, offset }: ReadingPlace): void {
+    const row = scroller.querySelector(`[data-block="${id}"]`);
+    if (!row) return;
+    const current = row.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+    if (Math.abs(current - offset) >= 1) scroller.scrollTop += current - offset;
+  }
+
+  #measure(element: Element, height: number): void {
+    const { index, block } = (element as HTMLElement).dataset;
+    if (index === undefined || !element.isConnected) return;
+    if (block) this.#measured.set(Number(block), height);
+    this.#heights.set(Number(index), height);
+  }
+}
+
+/** How a reader moves by himself. */
+const MOVES = ["wheel", "pointerdown", "touchstart", "keydown"] as const;
