@@ -1,5 +1,89 @@
+import { LayoutDashboard, RotateCcw } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { useStore } from "../bridge/store.ts";
+import { useCommands } from "../palette/commands.ts";
+import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { useSources } from "./dashboard-queries.ts";
+import { FirstStep } from "./first-step.tsx";
+import { TileGrid } from "./tile-grid.tsx";
+import { restorePlaces } from "./tile-layout.ts";
+import { STANDARD_PLACES, tilePlaces } from "./tiles.ts";
+import { useSize } from "./use-size.ts";
 
+const ArrangingGrid = lazy(() => import("./arranging-grid.tsx"));
+
+/** Narrower tiles would show too little beside each other. */
+const NARROWEST_GRID_PX = 720;
+
+/** The vault at a glance, and the ways into it. */
 export default function DashboardScreen() {
-  return <Screen title="Home">{null}</Screen>;
+  const vault = useVault();
+  const { data: sources } = useSources();
+  const [container, { width }] = useSize<HTMLDivElement>();
+  const [isArranging, setIsArranging] = useState(false);
+  const places = restorePlaces(useStore(tilePlaces), STANDARD_PLACES);
+  const isNarrow = width < NARROWEST_GRID_PX;
+  const isEmpty = sources?.items.length === 0;
+  const canArrange = !isNarrow && !isEmpty;
+  useCommands(
+    canArrange
+      ? [
+          {
+            id: "arrange-home",
+            title: isArranging ? "Stop arranging the tiles" : "Arrange the tiles",
+            group: "Home",
+            icon: LayoutDashboard,
+            run: () => setIsArranging(!isArranging),
+          },
+        ]
+      : [],
+  );
+  const grid = <TileGrid places={places} isNarrow={isNarrow} />;
+  return (
+    <Screen
+      title={vault.name}
+      actions={
+        canArrange &&
+        (isArranging ? (
+          <>
+            <Button kind="quiet" icon={RotateCcw} onClick={() => tilePlaces.set(STANDARD_PLACES)}>
+              Put tiles back
+            </Button>
+            <Button kind="primary" onClick={() => setIsArranging(false)}>
+              Done
+            </Button>
+          </>
+        ) : (
+          <Button kind="quiet" icon={LayoutDashboard} onClick={() => setIsArranging(true)}>
+            Arrange
+          </Button>
+        ))
+      }
+    >
+      <div ref={container}>
+        {!sources && <TilesOnTheirWay />}
+        {isEmpty && <FirstStep />}
+        {sources &&
+          !isEmpty &&
+          width > 0 &&
+          (isArranging && canArrange ? (
+            <Suspense fallback={grid}>
+              <ArrangingGrid places={places} width={width} onChange={tilePlaces.set} />
+            </Suspense>
+          ) : (
+            grid
+          ))}
+      </div>
+    </Screen>
+  );
 }
+
+const TilesOnTheirWay = () => (
+  <div role="status" aria-label="Loading" className="flex flex-col gap-4">
+    <Skeleton className="h-26 rounded-xl" />
+    <Skeleton className="h-86 rounded-xl" />
+  </div>
+);

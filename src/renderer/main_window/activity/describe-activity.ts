@@ -1,0 +1,65 @@
+import {
+  Activity,
+  ArchiveRestore,
+  Download,
+  type LucideIcon,
+  RefreshCw,
+  ScanText,
+  Trash2,
+  Upload,
+} from "lucide-react";
+import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
+
+interface ActivityKind {
+  /** As the filter calls it. */
+  readonly label: string;
+  readonly icon: LucideIcon;
+  readonly describe: (event: ActivityFeedEvent) => string;
+}
+
+const blocks = (count: number) => countOf(count, "block");
+
+/** What the vault keeps a record of, by the name of the event. */
+export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
+  import: {
+    label: "Imports",
+    icon: Download,
+    describe: ({ addedBlocks }) => `Imported ${blocks(addedBlocks)}`,
+  },
+  update: { label: "Updates", icon: RefreshCw, describe: describeUpdate },
+  delete: {
+    label: "Deletions",
+    icon: Trash2,
+    describe: ({ deletedBlocks }) => `Deleted ${blocks(deletedBlocks)}`,
+  },
+  reparse: {
+    label: "Texts read again",
+    icon: ScanText,
+    describe: ({ reparsedBlocks }) => `Read the text of ${blocks(reparsedBlocks)} again`,
+  },
+  export: {
+    label: "Exports",
+    icon: Upload,
+    describe: ({ exportedBlocks, filesCreated }) =>
+      `Exported ${blocks(exportedBlocks)} to ${countOf(filesCreated, "file")}`,
+  },
+  rehydration: {
+    label: "Restored vaults",
+    icon: ArchiveRestore,
+    describe: () => "Rebuilt the vault from its files",
+  },
+};
+
+const OTHER: ActivityKind = { label: "Other", icon: Activity, describe: ({ summary }) => summary };
+
+export const activityKindOf = (type: string): ActivityKind => ACTIVITY_KINDS[type] ?? OTHER;
+
+function describeUpdate({ addedBlocks, changedBlocks, deletedBlocks }: ActivityFeedEvent): string {
+  const changes = [
+    ...(addedBlocks > 0 ? [`${formatCount(addedBlocks)} added`] : []),
+    ...(changedBlocks > 0 ? [`${formatCount(changedBlocks)} changed`] : []),
+    ...(deletedBlocks > 0 ? [`${formatCount(deletedBlocks)} deleted`] : []),
+  ];
+  return changes.length === 0 ? "Updated, nothing had changed" : `Updated: ${changes.join(", ")}`;
+}
