@@ -1,12 +1,8 @@
-import type { ComponentType, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { CodeBlock } from "./code/code-block.tsx";
 import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
-import { StoredMedia } from "./media/stored-media.tsx";
-
-interface ElementProps {
-  readonly element: ContentElement;
-}
+import { Media } from "./media/media.tsx";
 
 type Shown = (element: ContentElement, key: number) => ReactNode;
 
@@ -26,7 +22,13 @@ function showNode(node: ContentNode, key: number): ReactNode {
 }
 
 const showParagraph: Shown = ({ children }, key) =>
-  children.every(isRunningText) ? <p key={key}>{show(children)}</p> : <div key={key}>{show(children)}</div>;
+  children.every(isRunningText) ? (
+    <p key={key}>{show(children)}</p>
+  ) : (
+    <div key={key} className="content-text">
+      {show(children)}
+    </div>
+  );
 
 const isRunningText = (node: ContentNode): boolean =>
   typeof node === "string" || (node.kind === "mark" && node.children.every(isRunningText));
@@ -96,9 +98,7 @@ const showCode: Shown = (element, key) => (
   </CodeBlock>
 );
 
-const showBy =
-  (Shown: ComponentType<ElementProps>): Shown =>
-  (element, key) => <Shown key={key} element={element} />;
+const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
 const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["heading", showHeading],
@@ -118,9 +118,9 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["code_block", showCode],
   ["thematic_break", (_, key) => <hr key={key} />],
   ["horizontal_rule", (_, key) => <hr key={key} />],
-  ["media", showBy(StoredMedia)],
-  ["image", showBy(StoredMedia)],
-  ["evernote_media", showBy(StoredMedia)],
+  ["media", showMedia],
+  ["image", showMedia],
+  ["evernote_media", showMedia],
 ]);
 
 const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([

@@ -1,26 +1,11 @@
-import type { MouseEvent, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { useAccount } from "../../queries/account.ts";
-import { canOpenAddress, openAddress } from "./open-address.ts";
+import { AddressLink } from "./address-link.tsx";
 
 /** An address that the text itself shows, and that becomes a link when the user wants it so. */
 export function PlainAddress({ url, children }: { url: string; children: ReactNode }) {
   const { settings } = useAccount();
   return settings.renderRawUri === false ? children : <AddressLink url={url}>{children}</AddressLink>;
-}
-
-/** Opens outside of the window. The tooltip tells where it leads, whatever its text pretends. */
-export const AddressLink = ({ url, children }: { url: string; children: ReactNode }) =>
-  canOpenAddress(url) ? (
-    <a href={url} title={url} onClick={openLink} onAuxClick={openLink}>
-      {children}
-    </a>
-  ) : (
-    children
-  );
-
-function openLink(event: MouseEvent<HTMLAnchorElement>): void {
-  event.preventDefault();
-  if (event.button < 2) openAddress(event.currentTarget.href);
 }
 
 interface ContentLinkProps {

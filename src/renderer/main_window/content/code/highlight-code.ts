@@ -1,0 +1,13 @@
+import hljs from "highlight.js/lib/core";
+import { type CodeToken, readTokens } from "./code-tokens.ts";
+import { findLanguage } from "./languages.ts";
+
+/** The code in coloured pieces; nothing for languages that aren't known. */
+export async function highlightCode(code: string, info: string): Promise<readonly CodeToken[] | undefined> {
+  const language = findLanguage(info);
+  if (!language) return undefined;
+  if (!hljs.getLanguage(language.name)) {
+    hljs.registerLanguage(language.name, (await language.load()).default);
+  }
+  return readTokens(hljs.highlight(code, { language: language.name, ignoreIllegals: true }).value);
+}

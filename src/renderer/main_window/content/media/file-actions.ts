@@ -1,0 +1,38 @@
+import { Download, ExternalLink, FolderOpen } from "lucide-react";
+import { MainHandlesIpcChannel } from "../../../../../shared/channels/main-handles.ts";
+import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
+import type { SaveFileAnswer } from "../../../../main/window/main-handles/fs-save-file.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
+import { notify } from "../../notifications/notify.ts";
+import type { MenuItem } from "../../primitives/menu.tsx";
+import { explainProblem } from "../../problems/explain-problem.ts";
+import type { StoredFile } from "./stored-file.ts";
+
+/** What can be done with a file outside of the window. */
+export function fileActions({ path, target }: StoredFile, name: string): MenuItem[] {
+  return [
+    {
+      label: "Open in its program",
+      icon: ExternalLink,
+      onSelect: () => attempt("opened", askToDo(ShellIpcChannel.OPEN_FILE, { target })),
+    },
+    {
+      label: "Show in folder",
+      icon: FolderOpen,
+      onSelect: () => attempt("shown", askToDo(ShellIpcChannel.REVEAL, { target })),
+    },
+    { label: "Save a copy…", icon: Download, onSelect: () => attempt("saved", saveCopy(path, name)) },
+  ];
+}
+
+async function saveCopy(path: string, defaultName: string): Promise<void> {
+  const answer = await ask<SaveFileAnswer>(MainHandlesIpcChannel.SAVE_FILE, { path, defaultName });
+  if (answer.success) notify("success", `Saved a copy of ${defaultName}`);
+  else if (!answer.canceled) throw new Error(answer.message);
+}
+
+function attempt(done: string, work: Promise<unknown>): void {
+  work.catch((error: unknown) =>
+    notify("error", `The file could not be ${done}. ${explainProblem(error).reason}`),
+  );
+}

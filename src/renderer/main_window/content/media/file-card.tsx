@@ -1,0 +1,73 @@
+import { Ellipsis, File, FileImage, FileMusic, FileText, FileVideo, type LucideIcon } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { formatBytes } from "../../formats/numbers.ts";
+import { Button } from "../../primitives/button.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
+import { Lightbox } from "./lightbox.tsx";
+import { describeKind, type MediaFile, type MediaKind } from "./media-file.ts";
+
+const PdfViewer = lazy(() => import("../../pdf/pdf-viewer.tsx"));
+
+const ICONS: Readonly<Record<MediaKind, LucideIcon>> = {
+  picture: FileImage,
+  video: FileVideo,
+  sound: FileMusic,
+  pdf: FileText,
+  file: File,
+};
+
+interface FileCardProps {
+  readonly file: MediaFile;
+  readonly address?: string | undefined;
+  readonly actions?: MenuGroups;
+  readonly isMissing?: boolean;
+  /** Shows the file in the card's place. */
+  readonly onShow?: (() => void) | undefined;
+}
+
+/** Names a file, and offers what can be done with it. */
+export function FileCard({ file, address, actions = [], isMissing, onShow }: FileCardProps) {
+  const [isReading, setReading] = useState(false);
+  const Icon = ICONS[file.kind];
+  const [open] = actions[0] ?? [];
+  const facts = [
+    describeKind(file),
+    file.sizeBytes && formatBytes(file.sizeBytes),
+    isMissing && "not in the vault",
+  ];
+  return (
+    <div className="content-file">
+      <Icon aria-hidden className="size-5 shrink-0 text-text-tertiary" />
+      <div className="min-w-0 flex-1">
+        <div className="truncate font-medium" title={file.name}>
+          {file.name}
+        </div>
+        <div className="truncate text-xs text-text-tertiary">{facts.filter(Boolean).join(" · ")}</div>
+      </div>
+      {!isMissing && (
+        <>
+          {file.kind === "pdf" ? (
+            <Button size="small" disabled={!address} onClick={() => setReading(true)}>
+              Read
+            </Button>
+          ) : (
+            <Button size="small" disabled={!onShow && !open} onClick={onShow ?? open?.onSelect}>
+              {onShow ? "Show" : "Open"}
+            </Button>
+          )}
+          <Menu groups={actions}>
+            <IconButton icon={Ellipsis} label={`More actions for ${file.name}`} disabled={!open} />
+          </Menu>
+        </>
+      )}
+      {isReading && address && (
+        <Lightbox name={file.name} actions={actions} onClose={() => setReading(false)}>
+          <Suspense>
+            <PdfViewer address={address} />
+          </Suspense>
+        </Lightbox>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import type { z } from "zod";
+import type { MediaRenderingSchema } from "../../../../main/services/settings/media-rendering.ts";
+import type { MediaFile } from "./media-file.ts";
+
+export type MediaRendering = z.infer<typeof MediaRenderingSchema>;
+
+interface MediaRule {
+  readonly enabled: boolean;
+  readonly allowedTypes?: readonly unknown[] | null | undefined;
+  readonly maxSize?: number | null | undefined;
+}
+
+/** The setting knows some kinds of sources by names of its own. */
+const SETTING_NAMES: Readonly<Record<string, string>> = {
+  "roam-research": "roam",
+  markdown: "textFolders",
+  "x-twitter": "twitter",
+  filesystem: "filesystemInventory",
+};
+const MOST_BYTES = 10 * 1024 * 1024;
+
+const nameInSetting = (datasourceName: string): string => SETTING_NAMES[datasourceName] ?? datasourceName;
+
+/** Whether the user wants to see such a file of such a source without asking for it. */
+export function isShownAtOnce(
+  rendering: MediaRendering | undefined,
+  datasourceName: string,
+  { mimeType, sizeBytes = 0 }: Pick<MediaFile, "mimeType" | "sizeBytes">,
+): boolean {
+  const rule: MediaRule | undefined =
+    rendering?.datasources[nameInSetting(datasourceName)] ?? rendering?.default;
+  if (!rule?.enabled) return false;
+  const { allowedTypes, maxSize } = rule;
+  const isAllowed = (pattern: unknown) =>
+    pattern === "*/*" || pattern === mimeType || pattern === `${mimeType.split("/", 1)[0]}/*`;
+  return (allowedTypes?.some(isAllowed) ?? true) && sizeBytes <= (maxSize || MOST_BYTES);
+}
+
+/** The setting with this kind of source switched on. */
+export function withMediaShown(rendering: MediaRendering, datasourceName: string): MediaRendering {
+  const name = nameInSetting(datasourceName);
+  const rule = rendering.datasources[name] ?? { paths: [], allowedTypes: ["image/*", "video/*"] };
+  return { ...rendering, datasources: { ...rendering.datasources, [name]: { ...rule, enabled: true } } };
+}

@@ -1,0 +1,3 @@
+export default function PdfViewer({ address }: { address: string }) {
+  return <div>{address}</div>;
+}
