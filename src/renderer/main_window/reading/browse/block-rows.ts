@@ -1,0 +1,112 @@
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+  FindPositionRequest,
+  PositionResponse,
+  QueryGroupsRequest,
+  TreeChildrenRequest,
+  TreeChildrenResponse,
+  TreeScopePositionRequest,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import type { TreeScopePosition, UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
+import { ask } from "../../bridge/ask.ts";
+import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
+
+export interface BlockList {
+  /** The vault. */
+  readonly database: string;
+  readonly filters: readonly UiFilter[];
+  readonly sorts: readonly UiSort[];
+}
+
+/** Blocks that hold others can be opened. */
+export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<UiTreeBlock> {
+  const scopeKind = parentId === null ? "top-level" : "children";
+  const scope = { ...list, entity: "blocks", scopeKind, parentIds: [parentId] } as const;
+  return {
+    async read(offset, limit) {
+      const request: TreeChildrenRequest = {
+        ...scope,
+        pagination: { offset, limit },
+        view: `browse-tree-${parentId}`,
+      };
+      const page = await ask<TreeChildrenResponse>(DataGridIpcChannel.QUERY_TREE_CHILDREN, request);
+      return { rows: page.data, total: page.totalCount };
+    },
+    async find(targetId) {
+      const request: TreeScopePositionRequest = { ...scope, targetId, pageSize: PagedRows.PAGE };
+      const place = await ask<TreeScopePosition>(DataGridIpcChannel.FIND_TREE_SCOPE_POSITION, request);
+      return place.found ? place.offset : undefined;
+    },
+    below: ({ _id, treeHasChildren }) => (treeHasChildren ? treeRows(list, _id) : undefined),
+  };
+}
+
+/** All blocks that pass the filters, whatever holds them. */
+export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBlock> {
+  return {
+    async read(offset, limit) {
+      const request: DataGridQueryRequest = {
+        ...list,
+        entity: "blocks",
+        pagination: { offset, limit },
+        view,
+      };
+      const page = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+      return { rows: page.data, total: page.totalCount };
+    },
+    async find(id) {
+      const request: FindPositionRequest = { ...list, entity: "blocks", blockId: String(id) };
+      const place = await ask<PositionResponse>(DataGridIpcChannel.FIND_POSITION, request);
+      return place.found ? place.offset : undefined;
+    },
+  };
+}
+
+/** Stands above the blocks that share a value. */
+export interface GroupRow {
+  readonly _id: string;
+  readonly value: unknown;
+  readonly count: number;
+}
+
+export type TableRow = UiBlock | GroupRow;
+
+export const isGroup = (row: TableRow): row is GroupRow => "count" in row;
+
+/** The values of a field, each of which can be opened to see its blocks. */
+export function groupedRows(list: BlockList, groupField: string): RowSource<TableRow> {
+  const readGroups = async () => {
+    const request: QueryGroupsRequest = {
+      ...{ database: list.database, entity: "blocks", filters: [...list.filters], view: "browse-groups" },
+      ...{ groupField, groupSort: "count-desc" },
+    };
+    const { groups } = await ask<{ groups: readonly Omit<GroupRow, "_id">[] }>(
+      DataGridIpcChannel.QUERY_GROUPS,
+      request,
+    );
+    return groups.map((group): GroupRow => ({ ...group, _id: `${groupField}: ${group.value}` }));
+  };
+  return {
+    async read(offset, limit) {
+      const groups = await readGroups();
+      return { rows: groups.slice(offset, offset + limit), total: groups.length };
+    },
+    async find(id) {
+      const place = (await readGroups()).findIndex(({ _id }) => _id === id);
+      return place < 0 ? undefined : place;
+    },
+    below(group) {
+      if (!isGroup(group)) return undefined;
+      const { value, _id } = group;
+      const filter =
+        value === null
+          ? { field: groupField, operator: "isNull" }
+          : { field: groupField, operator: "eq", value };
+      return flatRows({ ...list, filters: [...list.filters, filter] }, `browse-table ${_id}`);
+    },
+  };
+}

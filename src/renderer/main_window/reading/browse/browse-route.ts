@@ -1,0 +1,100 @@
+import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import { remembered } from "../../bridge/remembered.ts";
+import { goTo, useRoute } from "../../routing/route.ts";
+
+/** What the fragment says about browsing. */
+export interface BrowseRoute {
+  /** None: all sources. */
+  readonly datastoreId: number | undefined;
+  /** The document that is open. */
+  readonly rootId: number | undefined;
+  /** Where in it one is. */
+  readonly at: number | undefined;
+  /** The list goes over all sources, whatever is open. */
+  readonly isAll: boolean;
+  readonly isTable: boolean;
+  /** What the listed entries hold. */
+  readonly filter: string;
+  /** The days from which and up to which entries are listed: "2024-03-01", or empty. */
+  readonly from: string;
+  readonly to: string;
+  readonly params: Readonly<Record<string, string>>;
+}
+
+export function useBrowseRoute(): BrowseRoute {
+  const { parts, params } = useRoute();
+  const [datastoreId, rootId] = parts.slice(1).map(toId);
+  return {
+    ...{ datastoreId, rootId, params },
+    at: params.at === undefined ? undefined : toId(params.at),
+    isAll: datastoreId === undefined || params.in === "all",
+    isTable: params.view === "table",
+    filter: params.filter ?? "",
+    from: params.from ?? "",
+    to: params.to ?? "",
+  };
+}
+
+type Params = Readonly<Record<string, string | number | undefined>>;
+
+/** Changes what is shown of the place where one is. Typing and the like leave no steps behind. */
+export function changeView(
+  { datastoreId, rootId, params }: BrowseRoute,
+  change: Params,
+  replace = true,
+): void {
+  goTo(pathTo(datastoreId, rootId), { ...params, ...change }, { replace });
+}
+
+/** Opens a document beside the list as it is. */
+export function openEntry({ params, filter, isAll }: BrowseRoute, datastoreId: number, id: number): void {
+  goTo(pathTo(datastoreId, id), {
+    ...params,
+    ...{ at: undefined, view: undefined, q: filter || undefined, in: isAll ? "all" : undefined },
+  });
+}
+
+/** Back to the list alone. */
+export function closeEntry({ datastoreId, isAll, params }: BrowseRoute): void {
+  goTo(pathTo(isAll ? undefined : datastoreId), { ...params, at: undefined, q: undefined, in: undefined });
+}
+
+export type EntryOrder = "edited" | "edited-first" | "created" | "title" | "source";
+
+export const ENTRY_ORDERS: Readonly<Record<EntryOrder, { label: string; sorts: readonly UiSort[] }>> = {
+  edited: { label: "Latest first", sorts: [{ field: "editedTime", direction: "desc" }] },
+  "edited-first": { label: "Oldest first", sorts: [{ field: "editedTime", direction: "asc" }] },
+  created: { label: "Latest begun first", sorts: [{ field: "createdTime", direction: "desc" }] },
+  title: { label: "By title", sorts: [{ field: "content", direction: "asc" }] },
+  source: { label: "As in the source", sorts: [] },
+};
+
+export const entryOrder = remembered<EntryOrder>("browse-order", "edited");
+
+/** Narrows a list to what holds the text and was edited within these days. */
+export function toFilters({ filter, from, to }: Pick<BrowseRoute, "filter" | "from" | "to">): UiFilter[] {
+  const field = "editedTime";
+  const since = from ? startOfDay(from) : undefined;
+  const until = to ? startOfDay(to, 1) : undefined;
+  return [
+    ...(filter.trim() ? [{ field: "content", operator: "contains", value: filter.trim() }] : []),
+    ...(since !== undefined ? [{ field, operator: "gte", value: since }] : []),
+    ...(until !== undefined ? [{ field, operator: "lt", value: until }] : []),
+  ];
+}
+
+/** Where the reader lives. */
+export function startOfDay(day: string, daysLater = 0): number | undefined {
+  const [year, month, date] = day.split("-").map(Number) as [number, number, number];
+  const time = new Date(year, month - 1, date + daysLater).getTime();
+  return Number.isNaN(time) ? undefined : time;
+}
+
+function pathTo(datastoreId?: number, rootId?: number): string {
+  return ["/browse", datastoreId, rootId].filter((part) => part !== undefined).join("/");
+}
+
+function toId(part: string): number | undefined {
+  const id = Number(part);
+  return Number.isInteger(id) ? id : undefined;
+}

@@ -1,0 +1,137 @@
+import { ArrowLeft, List, MousePointerClick, Table2 } from "lucide-react";
+import { useRef } from "react";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { useStore } from "../../bridge/store.ts";
+import { useCommands } from "../../palette/commands.ts";
+import { Button } from "../../primitives/button.tsx";
+import { cx } from "../../primitives/cx.ts";
+import { EmptyState } from "../../primitives/empty-state.tsx";
+import { Screen } from "../../primitives/screen.tsx";
+import { Segments } from "../../primitives/segments.tsx";
+import { kindOf } from "../../sources/datasource-kinds.ts";
+import { DocumentView } from "../document/document-view.tsx";
+import { useBlockPath } from "./block-path.ts";
+import { type BrowseRoute, changeView, closeEntry, entryOrder } from "./browse-route.ts";
+import { EntryList } from "./entry-list.tsx";
+import { FilterField } from "./filter-field.tsx";
+import { ListOptions } from "./list-options.tsx";
+import { listWidth, PaneDivider } from "./pane-divider.tsx";
+
+interface BrowseViewProps {
+  readonly route: BrowseRoute;
+  /** None: all sources. */
+  readonly datastore: UiDatastore | undefined;
+}
+
+const VIEWS = [
+  { value: "list", label: "List", icon: List },
+  { value: "table", label: "Table", icon: Table2 },
+] as const;
+
+const MAILS: readonly string[] = ["mbox", "outlook-pst"];
+
+export function BrowseView({ route, datastore }: BrowseViewProps) {
+  const title = route.isAll || !datastore ? "All sources" : datastore.name;
+  const setView = (view: string) => changeView(route, { view: view === "table" ? view : undefined }, false);
+  useCommands([
+    {
+      id: "browse-view",
+      title: route.isTable ? "Show as a list" : "Show as a table",
+      group: "Browse",
+      icon: route.isTable ? List : Table2,
+      run: () => setView(route.isTable ? "list" : "table"),
+    },
+  ]);
+  return (
+    <Screen
+      title={title}
+      width="full"
+      actions={
+        <Segments label="View" value={route.isTable ? "table" : "list"} options={VIEWS} onChange={setView} />
+      }
+    >
+      <Reader route={route} datastore={datastore} />
+    </Screen>
+  );
+}
+
+/** The list, and beside it the open document. Where there is no room for both, they take turns. */
+function Reader({ route, datastore }: BrowseViewProps) {
+  const { rootId, at } = route;
+  const order = useStore(entryOrder);
+  const width = useStore(listWidth);
+  const filterInput = useRef<HTMLInputElement>(null);
+  const path = useBlockPath(at ?? rootId);
+  // A block inside a folder belongs to its note or file, not to all that the folder holds.
+  const entry = path?.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path?.[0];
+  const documentId = at === undefined ? rootId : path && (entry?._id ?? rootId);
+  const [entryName, entryNames] = datastore ? kindOf(datastore.datasourceName).entry : ["entry", "entries"];
+  const openPath = path?.slice(0, path.indexOf(entry!) + 1).map(({ _id }) => _id);
+  useCommands([
+    {
+      id: "browse-filter",
+      title: "Filter the list",
+      group: "Browse",
+      shortcut: "Mod+L",
+      run: () => filterInput.current?.select(),
+    },
+  ]);
+  return (
+    <div className="@container flex h-full">
+      <section
+        aria-label="List"
+        style={{ "--list-width": `${width}px` } as object}
+        className={cx(
+          "flex h-full w-full shrink-0 flex-col @3xl:w-(--list-width)",
+          rootId !== undefined && "@max-3xl:hidden",
+        )}
+      >
+        <div className="flex items-center gap-1 px-3 py-2">
+          <FilterField
+            label="Filter"
+            input={filterInput}
+            value={route.filter}
+            onChange={(filter) => changeView(route, { filter })}
+            onLeave={() => document.querySelector<HTMLElement>("[role=tree]")?.focus()}
+          />
+          <ListOptions route={route} />
+        </div>
+        <div className="min-h-0 flex-1">
+          <EntryList
+            route={route}
+            order={order}
+            openPath={openPath}
+            hasNotes={route.isAll || MAILS.includes(datastore?.datasourceName ?? "")}
+          />
+        </div>
+      </section>
+      <div className="hidden @3xl:contents">
+        <PaneDivider />
+      </div>
+      <section
+        aria-label="Document"
+        className={cx("flex h-full min-w-0 flex-1 flex-col", rootId === undefined && "@max-3xl:hidden")}
+      >
+        {rootId !== undefined && (
+          <div className="border-b border-border-subtle px-3 py-1.5 @3xl:hidden">
+            <Button kind="quiet" size="small" icon={ArrowLeft} onClick={() => closeEntry(route)}>
+              All {entryNames}
+            </Button>
+          </div>
+        )}
+        <div className="min-h-0 flex-1">
+          {documentId !== undefined && (
+            <DocumentView datastoreId={route.datastoreId!} rootId={documentId} at={at} />
+          )}
+          {rootId === undefined && (
+            <EmptyState icon={MousePointerClick} title={`Choose ${articleOf(entryName)} ${entryName}`}>
+              It opens here, beside the list.
+            </EmptyState>
+          )}
+        </div>
+      </section>
+    </div>
+  );
+}
+
+const articleOf = (word: string): string => (/^[aeiou]/.test(word) ? "an" : "a");

@@ -1,0 +1,318 @@
+import { Inbox, SearchX } from "lucide-react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useMemo,
+  useRef,
+  useSyncExternalStore,
+} from "react";
+import type { UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
+import { Button } from "../../primitives/button.tsx";
+import { EmptyState } from "../../primitives/empty-state.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { useVault } from "../../queries/vault-context.ts";
+import { titleOf } from "../../search/hits.ts";
+import { treeRows } from "./block-rows.ts";
+import {
+  type BrowseRoute,
+  changeView,
+  ENTRY_ORDERS,
+  type EntryOrder,
+  openEntry,
+  toFilters,
+} from "./browse-route.ts";
+import { EntryRow } from "./entry-row.tsx";
+import { MonthMarks } from "./month-marks.ts";
+import { NewRows } from "./new-rows.tsx";
+import type { RowId } from "./paged-rows.ts";
+import { RowLayout } from "./row-layout.ts";
+import { RowTree } from "./row-tree.ts";
+import { useActiveRow } from "./use-active-row.ts";
+import { type ShownList, useRowTree } from "./use-row-tree.ts";
+import { useRowWindow } from "./use-row-window.ts";
+import { walkRows } from "./walk-rows.ts";
+
+const ROW_HEIGHT = 32;
+const ROW_HEIGHT_WITH_NOTE = 48;
+const MONTH_HEIGHT = 30;
+const TYPE_AHEAD_MS = 700;
+const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
+
+const monthName = new Intl.DateTimeFormat(undefined, { month: "long", year: "numeric" });
+
+interface EntryListProps {
+  readonly route: BrowseRoute;
+  readonly order: EntryOrder;
+  /** The way from the top to the entry that is open. */
+  readonly openPath: readonly RowId[] | undefined;
+  /** Whether its rows say more than a title. */
+  readonly hasNotes: boolean;
+  readonly scroller?: RefObject<HTMLDivElement | null>;
+}
+
+/** Conversations, notes, files: what a source, or all of them, consist of. */
+export function EntryList({ route, order, openPath, hasNotes }: EntryListProps) {
+  const { id: database } = useVault();
+  const { sorts } = ENTRY_ORDERS[order];
+  const scope = route.isAll ? [] : [{ field: "datastoreId", operator: "eq", value: route.datastoreId }];
+  const filters = [NAVIGATION, ...scope, ...toFilters(route)];
+  const isFiltered = filters.length > 1 + scope.length;
+  const list = useRowTree<UiTreeBlock>(`entries ${JSON.stringify([filters, sorts])}`, () => {
+    // What is found inside of folders should be seen.
+    const openFound = isFiltered
+      ? (tree: RowTree<UiTreeBlock>, _: unknown, rows: readonly UiTreeBlock[]) => {
+          for (const { _id, isEntry, treeHasChildren } of rows) {
+            if (treeHasChildren && !isEntry) void tree.open(_id);
+          }
+        }
+      : undefined;
+    return new RowTree(treeRows({ database, filters, sorts }), openFound);
+  });
+  const { tree } = list;
+  if (tree.error !== undefined && tree.count === 0) {
+    return (
+      <div className="p-4">
+        <Problem what="The list could not be read." error={tree.error} onRetry={() => tree.retry()} />
+      </div>
+    );
+  }
+  if (tree.total === 0) return <NothingListed route={route} isFiltered={isFiltered} />;
+  return <Entries key={list.key} {...{ list, route, openPath, hasNotes }} timeField={timeFieldOf(order)} />;
+}
+
+interface EntriesProps extends Pick<EntryListProps, "route" | "openPath" | "hasNotes"> {
+  readonly list: ShownList<UiTreeBlock>;
+  /** By which the list is ordered, if by any. */
+  readonly timeField: "editedTime" | "createdTime" | undefined;
+}
+
+function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
+  const { tree, moved, isStale } = list;
+  const id = useId();
+  const shownTime = timeField ?? "editedTime";
+  const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
+  const marks = useMemo(() => new MonthMarks(), [tree]);
+  const layout = useMemo(() => {
+    if (!timeField) return new RowLayout(tree.count, rowHeight);
+    marks.see(timesOf(tree, timeField));
+    const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
+    return new RowLayout(tree.count, rowHeight, headings, MONTH_HEIGHT);
+  }, [tree, tree.version, rowHeight, timeField, marks]);
+  const above = timeField ? MONTH_HEIGHT : 0;
+  const window = useRowWindow(layout, list, above);
+  const { first, last, scroller } = window;
+  const [active, setActive] = useActiveRow(list);
+  const openId = openPath?.at(-1);
+  useEffect(() => void tree.want(first, last), [tree, first, last]);
+  useShowOpen(list, openPath, window, setActive);
+
+  const act = (index: number) => {
+    const placed = tree.at(index);
+    if (!placed?.row) return;
+    const { _id, datastoreId, isEntry, treeHasChildren } = placed.row;
+    setActive(index);
+    if (!treeHasChildren || isEntry) openEntry(route, datastoreId, _id);
+    else if (placed.isOpen) tree.close(_id);
+    else void tree.open(_id);
+  };
+
+  const findTyped = useTypeAhead(tree, active);
+  const goTo = (index: number | undefined) => {
+    if (index === undefined) return;
+    setActive(index);
+    window.show(index);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.altKey) return;
+    const placed = tree.at(active);
+    const row = placed?.row;
+    const { key } = event;
+    if (key === "Enter" || (key === " " && !findTyped.isTyping())) act(active);
+    else if (key === "ArrowRight" && row?.treeHasChildren) {
+      if (placed?.isOpen) goTo(active + 1);
+      else void tree.open(row._id);
+    } else if (key === "ArrowLeft" && placed) {
+      if (placed.isOpen) tree.close(row!._id);
+      else if (placed.parentId !== null) goTo(tree.indexOf(placed.parentId));
+    } else if (key === "Home") goTo(0);
+    else if (key === "End") goTo(tree.count - 1);
+    else {
+      const next =
+        walkRows(event, active, tree.count, window.pageRows()) ??
+        (key.length === 1 && !event.ctrlKey && !event.metaKey ? findTyped(key) : undefined);
+      if (next === undefined) return;
+      goTo(next);
+    }
+    event.preventDefault();
+  };
+  const onClick = ({ target }: MouseEvent) => {
+    const element = (target as Element).closest<HTMLElement>("[data-index]");
+    if (!element) return;
+    const index = Number(element.dataset.index);
+    const row = tree.at(index)?.row;
+    if (!row || !(target as Element).closest("[data-toggle]")) return act(index);
+    setActive(index);
+    if (tree.at(index)?.isOpen) tree.close(row._id);
+    else void tree.open(row._id);
+  };
+
+  const drawn = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
+  const hasBranches = useRef(false);
+  hasBranches.current ||= drawn.some((index) => tree.at(index)?.row?.treeHasChildren);
+  return (
+    <div className="relative h-full" aria-busy={isStale}>
+      <div
+        ref={scroller}
+        role="tree"
+        tabIndex={0}
+        aria-label="Entries"
+        aria-activedescendant={active >= first && active <= last ? `${id}-${active}` : undefined}
+        onKeyDown={onKeyDown}
+        onFocus={() => active < 0 && setActive(list.place.value.index)}
+        className="group/list h-full overflow-y-auto overscroll-contain outline-none"
+      >
+        {timeField && <MonthBar list={list} layout={layout} timeField={timeField} />}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
+        <div onClick={onClick} className="relative" style={{ height: window.height }}>
+          {drawn.map((index) => {
+            const placed = tree.at(index);
+            if (!placed) return null;
+            const top = window.topOf(index);
+            const headingHeight = layout.topOf(index + 1) - layout.topOf(index) - rowHeight;
+            const { row } = placed;
+            return (
+              <EntryRow
+                key={index}
+                {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
+                id={`${id}-${index}`}
+                month={headingHeight > 0 && row ? monthName.format(row[shownTime]) : undefined}
+                time={row?.[shownTime].getTime()}
+                depth={placed.depth}
+                place={placed.offset}
+                siblings={placed.siblings}
+                isOpen={placed.isOpen}
+                isActive={index === active}
+                isCurrent={row !== undefined && row._id === openId}
+                hasBranches={hasBranches.current}
+                hasSource={route.isAll}
+                isInMonth={timeField !== undefined}
+              />
+            );
+          })}
+        </div>
+      </div>
+      <NewRows count={moved} place={list.place} onShow={() => window.show(0, "start")} />
+    </div>
+  );
+}
+
+/** Says in which month one is, where the list goes by time. */
+function MonthBar({
+  list: { tree, place },
+  layout,
+  timeField,
+}: Required<Pick<EntriesProps, "list">> & { layout: RowLayout; timeField: "editedTime" | "createdTime" }) {
+  const month = useSyncExternalStore(place.subscribe, () => {
+    const { index, hidden } = place.value;
+    const headingHeight = layout.topOf(index + 1) - layout.topOf(index) - layout.rowHeight;
+    // Until a month's own heading has gone by, the one before still counts.
+    const counted = index > 0 && hidden < headingHeight ? index - 1 : index;
+    for (let at = counted; at >= 0; at -= 1) {
+      const placed = tree.at(at);
+      if (!placed) return "";
+      if (placed.depth === 0) return placed.row ? monthName.format(placed.row[timeField]) : "";
+    }
+    return "";
+  });
+  return (
+    <div
+      aria-hidden
+      style={{ height: MONTH_HEIGHT }}
+      className="sticky top-0 z-10 flex items-end bg-surface-0 px-4 pb-1.5 text-xs font-medium text-text-tertiary"
+    >
+      {month}
+    </div>
+  );
+}
+
+/** Brings the open entry into sight once, wherever one came from. */
+function useShowOpen(
+  { tree, key }: ShownList<UiTreeBlock>,
+  path: readonly RowId[] | undefined,
+  window: ReturnType<typeof useRowWindow>,
+  setActive: (index: number) => void,
+): void {
+  const shown = useRef<string>(undefined);
+  const reveal = useEffectEvent(async (ids: readonly RowId[]) => {
+    const known = tree.indexOf(ids.at(-1)!);
+    const index = known ?? (await tree.reveal(ids));
+    if (index === undefined) return;
+    setActive(index);
+    const isInSight = known !== undefined && known >= window.first + 12 && known <= window.last - 12;
+    window.show(index, isInSight ? "nearest" : "center");
+  });
+  const wanted = path && `${key} ${path.join("/")}`;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the path
+  useEffect(() => {
+    if (!path || path.length === 0 || shown.current === wanted) return;
+    shown.current = wanted;
+    void reveal(path);
+  }, [wanted]);
+}
+
+/** Finds the next row in sight whose title begins with the letters typed in quick succession. */
+function useTypeAhead(tree: RowTree<UiTreeBlock>, active: number) {
+  const typed = useRef({ text: "", time: 0 });
+  const isTyping = () => Date.now() - typed.current.time < TYPE_AHEAD_MS;
+  const find = (letter: string): number | undefined => {
+    const text = (isTyping() ? typed.current.text : "") + letter.toLowerCase();
+    typed.current = { text, time: Date.now() };
+    const from = text.length === 1 ? active + 1 : active;
+    const { count } = tree;
+    for (let step = 0; step < Math.min(count, 2000); step += 1) {
+      const index = (Math.max(from, 0) + step) % count;
+      const row = tree.at(index)?.row;
+      if (row && titleOf(row).toLowerCase().startsWith(text)) return index;
+    }
+    return undefined;
+  };
+  return Object.assign(find, { isTyping });
+}
+
+function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: boolean }) {
+  if (!isFiltered) {
+    return (
+      <EmptyState icon={Inbox} title="Nothing here yet">
+        What the next import finds is listed here.
+      </EmptyState>
+    );
+  }
+  return (
+    <EmptyState
+      icon={SearchX}
+      title="Nothing matches"
+      actions={
+        <Button onClick={() => changeView(route, { filter: undefined, from: undefined, to: undefined })}>
+          Clear the filter
+        </Button>
+      }
+    >
+      No entry holds this text or was edited in this time.
+    </EmptyState>
+  );
+}
+
+const timeFieldOf = (order: EntryOrder) => {
+  if (order === "created") return "createdTime" as const;
+  return order === "edited" || order === "edited-first" ? ("editedTime" as const) : undefined;
+};
+
+function* timesOf(tree: RowTree<UiTreeBlock>, timeField: "editedTime" | "createdTime") {
+  for (const [offset, row] of tree.loadedRoots()) yield [offset, row[timeField].getTime()] as const;
+}

@@ -1,0 +1,151 @@
+import { ChevronRight } from "lucide-react";
+import { memo } from "react";
+import type { UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
+import { formatDay, formatMoment } from "../../formats/times.ts";
+import { cx } from "../../primitives/cx.ts";
+import { titleOf } from "../../search/hits.ts";
+import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
+
+const INDENT = 16;
+
+const dayOfYear = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
+
+interface EntryRowProps {
+  readonly id: string;
+  readonly index: number;
+  readonly top: number;
+  readonly rowHeight: number;
+  /** Above the row, if it begins a month. */
+  readonly headingHeight: number;
+  readonly month: string | undefined;
+  /** Missing until it has come. */
+  readonly row: UiTreeBlock | undefined;
+  readonly time: number | undefined;
+  readonly depth: number;
+  readonly place: number;
+  readonly siblings: number;
+  readonly isOpen: boolean;
+  readonly isActive: boolean;
+  /** Its document is the one that is read. */
+  readonly isCurrent: boolean;
+  /** Some rows of the list can be opened, so that all leave room for the sign of that. */
+  readonly hasBranches: boolean;
+  readonly hasNotes: boolean;
+  /** The rows come from several sources. */
+  readonly hasSource: boolean;
+  /** A heading tells the year. */
+  readonly isInMonth: boolean;
+}
+
+export const EntryRow = memo(function EntryRow({
+  row,
+  time,
+  top,
+  rowHeight,
+  headingHeight,
+  ...props
+}: EntryRowProps) {
+  const { hasBranches, hasNotes, hasSource, isInMonth, isActive, isCurrent, isOpen, depth } = props;
+  const inner = { paddingLeft: 8 + depth * INDENT, height: rowHeight };
+  return (
+    <div
+      className="absolute inset-x-0"
+      style={{ transform: `translateY(${top}px)`, height: rowHeight + headingHeight }}
+    >
+      {headingHeight > 0 && (
+        <div
+          aria-hidden
+          style={{ height: headingHeight }}
+          className="flex items-end px-4 pb-1.5 text-xs font-medium text-text-tertiary"
+        >
+          {props.month}
+        </div>
+      )}
+      <div className="px-2">
+        <div
+          id={props.id}
+          role="treeitem"
+          tabIndex={-1}
+          data-index={props.index}
+          aria-level={depth + 1}
+          aria-posinset={props.place + 1}
+          aria-setsize={props.siblings}
+          aria-expanded={row?.treeHasChildren ? isOpen : undefined}
+          aria-selected={isCurrent}
+          style={inner}
+          className={cx(
+            "flex items-center gap-2 rounded-md pr-2",
+            isCurrent ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
+            isActive &&
+              "group-focus-visible/list:outline-2 group-focus-visible/list:-outline-offset-2 outline-focus",
+          )}
+        >
+          {hasBranches && (
+            <span data-toggle={row?.treeHasChildren ? "" : undefined} className="flex size-4 shrink-0">
+              {row?.treeHasChildren && (
+                <ChevronRight
+                  aria-hidden
+                  className={cx(
+                    "size-4 text-text-tertiary transition-transform duration-100",
+                    isOpen && "rotate-90",
+                  )}
+                />
+              )}
+            </span>
+          )}
+          {row ? (
+            <Entry {...{ row, time, hasNotes, hasSource, isInMonth, isCurrent }} />
+          ) : (
+            <span className="h-3 w-3/5 animate-pending rounded bg-surface-2" />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+});
+
+interface EntryProps
+  extends Pick<EntryRowProps, "time" | "hasNotes" | "hasSource" | "isInMonth" | "isCurrent"> {
+  readonly row: UiTreeBlock;
+}
+
+function Entry({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: EntryProps) {
+  const title = titleOf(row);
+  const sender = senderOf(row);
+  const note = [sender, hasSource && row.datastoreName].filter(Boolean).join(" · ");
+  return (
+    <>
+      {hasSource && (
+        <DatastoreIcon
+          datastore={{ datasourceName: row.datasourceName, metadata: null }}
+          className="mt-2 self-start text-text-tertiary"
+        />
+      )}
+      <span className="min-w-0 flex-1">
+        <span className={cx("block truncate", isCurrent && "font-medium")} title={title}>
+          {title}
+        </span>
+        {hasNotes && <span className="block truncate text-xs text-text-tertiary">{note}</span>}
+      </span>
+      {/* Sources without times give the beginning of all time. */}
+      {time ? (
+        <time
+          title={formatMoment(time)}
+          className={cx(
+            "shrink-0 text-xs text-text-tertiary tabular-nums",
+            hasNotes && "self-start pt-1.5 leading-5",
+          )}
+        >
+          {isInMonth ? dayOfYear.format(time) : formatDay(time)}
+        </time>
+      ) : null}
+    </>
+  );
+}
+
+/** Of a mail or a post. */
+function senderOf({ metadata }: UiTreeBlock): string {
+  const { entity } = metadata as { entity?: { properties?: Record<string, unknown> } };
+  const names = [entity?.properties?.from_name, entity?.properties?.from];
+  return (names.find((name) => typeof name === "string" && name !== "") as string | undefined) ?? "";
+}

@@ -1,0 +1,85 @@
+import { SlidersHorizontal } from "lucide-react";
+import { useStore } from "../../bridge/store.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Labelled, TextField } from "../../primitives/field.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Popover } from "../../primitives/popover.tsx";
+import { Select } from "../../primitives/select.tsx";
+import { type BrowseRoute, changeView, ENTRY_ORDERS, type EntryOrder, entryOrder } from "./browse-route.ts";
+
+const ORDERS = Object.entries(ENTRY_ORDERS).map(([value, { label }]) => ({
+  value: value as EntryOrder,
+  label,
+}));
+
+const PERIODS = [
+  { label: "Last 7 days", days: 7 },
+  { label: "Last 30 days", days: 30 },
+  { label: "Last year", days: 365 },
+];
+
+/** The order of the list, and the time that it covers. */
+export function ListOptions({ route }: { route: BrowseRoute }) {
+  const order = useStore(entryOrder);
+  const { from, to } = route;
+  const hasPeriod = from !== "" || to !== "";
+  const setPeriod = (period: { from?: string; to?: string }) => changeView(route, period);
+  return (
+    <Popover
+      label="Order and time"
+      className="w-72"
+      trigger={<IconButton icon={SlidersHorizontal} label="Order and time" aria-pressed={hasPeriod} />}
+    >
+      <div className="flex flex-col gap-4">
+        <Labelled label="Order">
+          {({ id }) => <Select id={id} value={order} options={ORDERS} onChange={entryOrder.set} />}
+        </Labelled>
+        <fieldset className="flex flex-col gap-2">
+          <legend className="mb-1.5 font-medium">Edited</legend>
+          <div className="flex gap-2">
+            <TextField
+              label="From"
+              type="date"
+              value={from}
+              max={to || undefined}
+              className="min-w-0 flex-1"
+              onChange={({ target }) => setPeriod({ from: target.value })}
+            />
+            <TextField
+              label="To"
+              type="date"
+              value={to}
+              min={from || undefined}
+              className="min-w-0 flex-1"
+              onChange={({ target }) => setPeriod({ to: target.value })}
+            />
+          </div>
+          <div className="flex flex-wrap gap-1">
+            {PERIODS.map(({ label, days }) => (
+              <Button
+                key={label}
+                size="small"
+                kind="quiet"
+                onClick={() => setPeriod({ from: dayBefore(days), to: "" })}
+              >
+                {label}
+              </Button>
+            ))}
+            {hasPeriod && (
+              <Button size="small" kind="quiet" onClick={() => setPeriod({ from: "", to: "" })}>
+                Any time
+              </Button>
+            )}
+          </div>
+        </fieldset>
+      </div>
+    </Popover>
+  );
+}
+
+function dayBefore(days: number): string {
+  const date = new Date();
+  date.setDate(date.getDate() - days);
+  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return parts.map((part) => String(part).padStart(2, "0")).join("-");
+}

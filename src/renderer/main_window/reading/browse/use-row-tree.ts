@@ -1,0 +1,129 @@
+import { useQuery } from "@tanstack/react-query";
+import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { Store } from "../../bridge/store.ts";
+import { writeLog } from "../../bridge/write-log.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import type { RowId } from "./paged-rows.ts";
+import type { RowTree } from "./row-tree.ts";
+import type { RowPlace } from "./use-row-window.ts";
+
+type AnyRow = { readonly _id: RowId };
+
+/** The row that the keyboard acts on. */
+interface ActiveRow {
+  readonly index: number;
+  /** Unknown as long as the row hasn't come. */
+  readonly id: RowId | undefined;
+}
+
+/** A list as it was left, for whoever comes back to it. */
+interface ListState<Row extends AnyRow> {
+  /** Names the list: what it shows, in which order. */
+  readonly key: string;
+  readonly tree: RowTree<Row>;
+  /** When the vault's content was read. */
+  readonly readAt: number;
+  /** By how many rows those in sight have moved down, since the list is shown. */
+  readonly moved: number;
+  readonly place: Store<RowPlace>;
+  readonly active: RefObject<ActiveRow | null>;
+}
+
+export interface ShownList<Row extends AnyRow> extends ListState<Row> {
+  /** What was asked for last isn't here yet: the earlier list is still shown. */
+  readonly isStale: boolean;
+}
+
+const KEPT_LISTS = 12;
+const ROWS_AT_ONCE = 40;
+
+const leftLists = new Map<string, ListState<AnyRow>>();
+
+/**
+ * The list of this key. It is read again when the vault's content changes: what is in sight stays where it is, and is
+ * exchanged at once when all of it has come.
+ */
+export function useRowTree<Row extends AnyRow>(name: string, open: () => RowTree<Row>): ShownList<Row> {
+  const { id: vaultId } = useVault();
+  const key = `${vaultId} ${name}`;
+  const contentReadAt = useContentTime(vaultId);
+  const [shown, setShown] = useState(() => recall<Row>(key) ?? start(key, open(), contentReadAt));
+  const wantedKey = useRef(key);
+  const isReading = useRef(false);
+  wantedKey.current = key;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for what is opened
+  useEffect(() => {
+    const isSame = shown.key === key;
+    if ((isSame && shown.readAt === contentReadAt) || (isSame && isReading.current)) return;
+    const left = isSame ? undefined : recall<Row>(key);
+    if (left) return setShown(left);
+    isReading.current = true;
+    const next = open();
+    void readAnew(next, shown, isSame).then((moved) => {
+      isReading.current = false;
+      if (wantedKey.current !== key) return;
+      if (!isSame) return setShown(start(key, next, contentReadAt));
+      const isFailed = next.error !== undefined;
+      if (isFailed) writeLog("warn", "A list could not be read again", { error: next.error });
+      const tree = isFailed ? shown.tree : next;
+      setShown({ ...shown, tree, readAt: contentReadAt, moved: shown.moved + moved });
+    });
+  }, [key, contentReadAt, shown]);
+
+  useEffect(() => remember(shown), [shown]);
+  useSyncExternalStore(shown.tree.subscribe, () => shown.tree.version);
+  return { ...shown, isStale: shown.key !== key };
+}
+
+/** Prepares the list that takes the place of the one that is shown. Answers by how many rows what is in sight moves. */
+async function readAnew<Row extends AnyRow>(
+  next: RowTree<Row>,
+  { tree, place }: ListState<Row>,
+  isSame: boolean,
+): Promise<number> {
+  tree.pause(true);
+  try {
+    const { index } = place.value;
+    const path = isSame ? tree.pathAt(index) : undefined;
+    if (!path) {
+      await next.want(0, ROWS_AT_ONCE);
+      return 0;
+    }
+    await next.openAsIn(tree);
+    const indexNow = (await next.reveal(path)) ?? index;
+    await next.want(indexNow, indexNow + ROWS_AT_ONCE);
+    return indexNow - index;
+  } finally {
+    tree.pause(false);
+  }
+}
+
+function start<Row extends AnyRow>(key: string, tree: RowTree<Row>, readAt: number): ListState<Row> {
+  return {
+    ...{ key, tree, readAt, moved: 0 },
+    place: new Store<RowPlace>({ index: 0, hidden: 0 }),
+    active: { current: null },
+  };
+}
+
+function remember<Row extends AnyRow>(list: ListState<Row>): void {
+  leftLists.delete(list.key);
+  leftLists.set(list.key, list as unknown as ListState<AnyRow>);
+  const [oldest] = leftLists.keys();
+  if (leftLists.size > KEPT_LISTS) leftLists.delete(oldest!);
+}
+
+const recall = <Row extends AnyRow>(key: string) => leftLists.get(key) as ListState<Row> | undefined;
+
+/** Changes whenever the vault's content does. */
+function useContentTime(vaultId: string): number {
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "changed"],
+    queryFn: () => Date.now(),
+    initialData: 0,
+    staleTime: Number.POSITIVE_INFINITY,
+    gcTime: Number.POSITIVE_INFINITY,
+  }).data;
+}
