@@ -1,0 +1,40 @@
+import { formatShare } from "../formats/numbers.ts";
+import { Button } from "../primitives/button.tsx";
+import { Progress } from "../primitives/progress.tsx";
+import { kindOf } from "../sources/datasource-kinds.ts";
+import { cancelImport } from "./cancel-import.ts";
+import type { ImportRun } from "./import-run.ts";
+import { describeProgress } from "./run-progress.ts";
+
+/** An import that runs or waits. */
+export function ActiveImport({ run }: { run: ImportRun }) {
+  const { importId, datastoreName, datasourceName, state, progress = 0, isStopping } = run;
+  const { icon: Icon, name: kind } = kindOf(datasourceName);
+  const name = datastoreName || kind;
+  const isRunning = state === "running";
+  return (
+    <li className="flex items-start gap-3">
+      <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-baseline justify-between gap-4">
+          <span className="truncate font-medium">{name}</span>
+          {isRunning && (
+            <span className="text-text-secondary tabular-nums">
+              {formatShare(Math.floor(progress) / 100)}
+            </span>
+          )}
+        </p>
+        {isRunning && <Progress label={`Import of “${name}”`} value={progress} className="mt-1.5 mb-1" />}
+        <p className="truncate text-text-secondary tabular-nums">{describeProgress(run)}</p>
+      </div>
+      <Button
+        size="small"
+        disabled={isStopping}
+        aria-label={`Cancel the import of “${name}”`}
+        onClick={() => cancelImport(importId)}
+      >
+        Cancel
+      </Button>
+    </li>
+  );
+}

@@ -1,0 +1,27 @@
+import { expect, it } from "vitest";
+import { describeOutcome, explainMishap } from "./describe-end.ts";
+import type { ImportRun } from "./import-run.ts";
+
+const run = (fields: Partial<ImportRun>): ImportRun => ({
+  ...{ importId: "i", vaultId: "v", operation: "import", state: "completed", startedAt: 0, heardAt: 0 },
+  ...{ datastoreName: "Letters", datasourceName: "mbox", ...fields },
+});
+
+it.each([
+  [{ outcome: { added: 2000, changed: 0, files: 1 } }, "Added 2,000 blocks and 1 file"],
+  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Updated: 2 added, 1 removed"],
+  [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Updated, nothing had changed"],
+] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
+
+it.each([
+  [{ state: "failed" }, "Nothing of it was kept."],
+  [{ state: "interrupted", keptBlocks: 5 }, "5 blocks had arrived."],
+  [{ state: "failed", operation: "update", stage: "diff" }, "“Letters” is as it was before."],
+  [
+    { state: "cancelled", operation: "update", stage: "persistence" },
+    "“Letters” may have some of the changes already.",
+  ],
+  [{ state: "failed", operation: "update" }, ""],
+] as const)("says what remains of %j", (fields, text) =>
+  expect(explainMishap(run(fields)).remains).toBe(text),
+);

@@ -1,0 +1,78 @@
+import { countOf, formatCount } from "../formats/numbers.ts";
+import type { ImportRun } from "./import-run.ts";
+
+/** "Added 2,076 blocks and 3 files", "Nothing had changed". */
+export function describeOutcome({ outcome, operation }: ImportRun): string {
+  if (operation === "reparse") return "Read all its texts again";
+  if (!outcome) return operation === "import" ? "Imported" : "Updated";
+  const { added, changed, removed = 0, files = 0 } = outcome;
+  if (operation === "import") {
+    return `Added ${countOf(added, "block")}${files > 0 ? ` and ${countOf(files, "file")}` : ""}`;
+  }
+  const changes = [
+    ...(added > 0 ? [`${formatCount(added)} added`] : []),
+    ...(changed > 0 ? [`${formatCount(changed)} changed`] : []),
+    ...(removed > 0 ? [`${formatCount(removed)} removed`] : []),
+  ];
+  return changes.length > 0 ? `Updated: ${changes.join(", ")}` : "Updated, nothing had changed";
+}
+
+/** What a user needs to know of an import that came to nothing. */
+export interface Mishap {
+  readonly label: "Failed" | "Cancelled" | "Interrupted";
+  readonly reason: string;
+  /** What of it is in the vault now. */
+  readonly remains: string;
+  /** The same file can't work another time either. */
+  readonly needsOtherFile: boolean;
+}
+
+const FILE_PROBLEMS: readonly string[] = [
+  ...["UnusableExportError", "DependencyValidationError", "IMPORT_SOURCE_STALE", "EISDIR", "ENOTDIR"],
+  ...["MASS_DELETION_BLOCKED", "SCHEMA_INCOMPATIBLE_UPDATE_BLOCKED"],
+];
+
+const TOO_LARGE = "The export needs more memory than this computer has to spare.";
+
+/** For failures whose own words are not meant for users. */
+const REASONS: Readonly<Record<string, string>> = {
+  IMPORT_SOURCE_STALE: "The export was no longer where it had been.",
+  MASS_DELETION_BLOCKED:
+    "The export lacks more than half of what the source holds. It may be damaged, or belong to another account. If it is right, import it as a new source.",
+  MEMORY_EXHAUSTED: TOO_LARGE,
+  ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
+};
+
+export function explainMishap(run: ImportRun): Mishap {
+  const { state, error } = run;
+  const code = error?.code ?? "";
+  const needsOtherFile = FILE_PROBLEMS.includes(code);
+  const remains = describeRemains(run);
+  switch (state) {
+    case "cancelled":
+      return { label: "Cancelled", reason: "", remains, needsOtherFile };
+    case "interrupted":
+      return {
+        label: "Interrupted",
+        reason: "Kestrune was closed before it was done.",
+        remains,
+        needsOtherFile,
+      };
+    default: {
+      const reason = REASONS[code] ?? (error?.message || "The reason is no longer known.");
+      return { label: "Failed", reason, remains, needsOtherFile };
+    }
+  }
+}
+
+function describeRemains({ state, operation, stage, datastoreName, keptBlocks }: ImportRun): string {
+  if (operation === "import") {
+    if (state !== "interrupted") return "Nothing of it was kept.";
+    return keptBlocks ? `${countOf(keptBlocks, "block")} had arrived.` : "";
+  }
+  const name = datastoreName ? `“${datastoreName}”` : "The source";
+  if (state === "interrupted" || stage === "persistence" || stage === "cleanup") {
+    return `${name} may have some of the changes already.`;
+  }
+  return stage ? `${name} is as it was before.` : "";
+}

@@ -1,0 +1,107 @@
+import { keepPreviousData, useInfiniteQuery, useQuery } from "@tanstack/react-query";
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+  EVENT_STORE,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiActivity } from "../../../../shared/data-grid/ui-activity.ts";
+import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
+import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import type { ImportRun, RunState } from "./import-run.ts";
+
+const OPERATIONS_DATABASE: typeof EVENT_STORE = "eventstore";
+const PAGE_SIZE = 30;
+const OPERATION_TYPES = ["import", "update", "reparse"];
+
+interface OperationsPage {
+  readonly filters: readonly UiFilter[];
+  readonly limit: number;
+  readonly offset?: number;
+}
+
+/** What the application keeps of all imports, latest first. */
+export function fetchOperations({ filters, limit, offset = 0 }: OperationsPage) {
+  return ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {
+    database: OPERATIONS_DATABASE,
+    entity: "eventstore-operations",
+    filters: [{ field: "operationType", operator: "in", value: OPERATION_TYPES }, ...filters],
+    sorts: [{ field: "startedAt", direction: "desc" }],
+    pagination: { limit, offset },
+  } satisfies DataGridQueryRequest);
+}
+
+/** The vault's imports of all times, page by page. */
+export function useEarlierImports() {
+  const { id: vaultId } = useVault();
+  return useInfiniteQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "imports"],
+    initialPageParam: 0,
+    queryFn: ({ pageParam: offset }) => {
+      const filters = [{ field: "vaultId", operator: "eq", value: vaultId }];
+      return fetchRuns(vaultId, { filters, limit: PAGE_SIZE, offset });
+    },
+    getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
+    placeholderData: keepPreviousData,
+  });
+}
+
+export function useEarlierImport(importId: string) {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "import", importId],
+    queryFn: async () => {
+      const filters = [{ field: "_id", operator: "eq", value: importId }];
+      return (await fetchRuns(vaultId, { filters, limit: 1 })).runs[0] ?? null;
+    },
+  });
+}
+
+/** The operations say how the imports ended, the vault's own record how much they brought. */
+async function fetchRuns(vaultId: string, page: OperationsPage) {
+  const { data: operations, hasMore } = await fetchOperations(page);
+  const importIds = operations.map(({ _id }) => _id);
+  const { data: activities } = await ask<DataGridQueryResponse<UiActivity>>(DataGridIpcChannel.QUERY, {
+    database: vaultId,
+    entity: "activities",
+    filters: [{ field: "guid", operator: "in", value: importIds }],
+    sorts: [],
+    pagination: { limit: Math.max(1, importIds.length), offset: 0 },
+  } satisfies DataGridQueryRequest);
+  const activityOf = new Map(activities.map((activity) => [activity.guid, activity]));
+  return { runs: operations.map((operation) => toRun(operation, activityOf.get(operation._id))), hasMore };
+}
+
+export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun {
+  const { operationType, startedAt, completedAt, duration, datastoreId, datastoreGuid } = operation;
+  const endedAt = Number(completedAt ?? startedAt ?? 0);
+  return {
+    importId: operation._id,
+    vaultId: operation.vaultId ?? "",
+    operation: operationType === "update" || operationType === "reparse" ? operationType : "import",
+    state: stateOf(operation),
+    datastoreName: operation.datastoreName ?? activity?.datastoreName ?? "",
+    datasourceName: activity?.datasourceName ?? "",
+    startedAt: Number(startedAt ?? endedAt),
+    heardAt: endedAt,
+    endedAt,
+    ...(datastoreId !== null && { datastoreId }),
+    ...(datastoreGuid && { datastoreGuid }),
+    ...(activity && {
+      outcome: {
+        added: activity.addedBlocks,
+        changed: activity.changedBlocks,
+        ...(duration !== null && { durationMs: duration }),
+      },
+    }),
+  };
+}
+
+function stateOf({ status, reason }: UiOperation): RunState {
+  if (reason === "interrupted") return "interrupted";
+  if (status === "completed" || status === "cancelled" || status === "running") return status;
+  return "failed";
+}

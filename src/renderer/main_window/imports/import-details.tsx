@@ -1,0 +1,41 @@
+import { countOf } from "../formats/numbers.ts";
+import { formatDuration } from "../formats/times.ts";
+import { FolderPath } from "../vaults/folder-path.tsx";
+import { useImportRun } from "./use-import-run.ts";
+
+export interface ImportDetailsProps {
+  readonly datastoreId: number;
+  readonly datastoreGuid: string;
+  readonly importId: string;
+  readonly datasourceName: string;
+}
+
+/** What a finished import brought. */
+export default function ImportDetails({ importId }: ImportDetailsProps) {
+  const { run } = useImportRun(importId);
+  if (!run?.outcome) return null;
+  const { source, outcome, operation } = run;
+  const { added, changed, removed, files, durationMs } = outcome;
+  const blocks = (count: number | undefined) => count !== undefined && countOf(count, "block");
+  const facts = [
+    ["Added", blocks(added)],
+    ["Changed", operation !== "import" && blocks(changed)],
+    ["Removed", operation !== "import" && blocks(removed)],
+    ["Pictures and other files", files !== undefined && countOf(files, "file")],
+    ["Took", durationMs !== undefined && formatDuration(durationMs)],
+    ["Read from", source && <FolderPath path={source} />],
+  ] as const;
+  return (
+    <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-8 gap-y-2">
+      {facts.map(
+        ([name, value]) =>
+          value && (
+            <div key={name} className="contents">
+              <dt className="text-text-secondary">{name}</dt>
+              <dd className="min-w-0 tabular-nums">{value}</dd>
+            </div>
+          ),
+      )}
+    </dl>
+  );
+}

@@ -1,0 +1,92 @@
+import { Download, Plus } from "lucide-react";
+import { useStore } from "../bridge/store.ts";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { Screen } from "../primitives/screen.tsx";
+import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo } from "../routing/route.ts";
+import { ActiveImport } from "./active-import.tsx";
+import { useEarlierImports } from "./earlier-imports.ts";
+import { EndedImport } from "./ended-import.tsx";
+import { runStore } from "./import-runs.ts";
+import { listActive, listEnded } from "./list-runs.ts";
+
+/** What runs and waits now, and how earlier imports of the vault ended. */
+export function ImportList() {
+  const { id: vaultId } = useVault();
+  const runs = useStore(runStore);
+  const earlier = useEarlierImports();
+  const active = listActive(runs);
+  const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
+  const isEmpty = active.length + ended.length === 0;
+  const startNew = () => goTo("/imports/new");
+  return (
+    <Screen
+      title="Imports"
+      width="text"
+      actions={
+        !isEmpty && (
+          <Button kind="primary" icon={Plus} onClick={startNew}>
+            Import something
+          </Button>
+        )
+      }
+    >
+      {active.length > 0 && (
+        <section aria-label="Now" className="mb-9">
+          <ul className="flex flex-col gap-5">
+            {active.map((run) => (
+              <ActiveImport key={run.importId} run={run} />
+            ))}
+          </ul>
+        </section>
+      )}
+      {ended.length > 0 && (
+        <section aria-labelledby="ended-imports">
+          <h2 id="ended-imports" className="mb-1 font-semibold">
+            {active.length > 0 ? "Done before" : "Latest"}
+          </h2>
+          <ul className="-mx-3">
+            {ended.map((run) => (
+              <EndedImport key={run.importId} run={run} />
+            ))}
+          </ul>
+          {earlier.hasNextPage && (
+            <Button
+              kind="quiet"
+              busy={earlier.isFetchingNextPage}
+              onClick={() => earlier.fetchNextPage()}
+              className="mt-3"
+            >
+              Show earlier imports
+            </Button>
+          )}
+        </section>
+      )}
+      {earlier.isPending && <SkeletonLines />}
+      {earlier.isError && (
+        <Problem
+          what="The earlier imports could not be read."
+          error={earlier.error}
+          onRetry={() => earlier.refetch()}
+        />
+      )}
+      {isEmpty && earlier.isSuccess && (
+        <EmptyState
+          icon={Download}
+          title="Nothing has been imported yet"
+          actions={
+            <Button kind="primary" icon={Plus} onClick={startNew}>
+              Import something
+            </Button>
+          }
+        >
+          Bring in an export of a service that holds your records. What runs, and what each import brought, is
+          listed here.
+        </EmptyState>
+      )}
+    </Screen>
+  );
+}

@@ -1,0 +1,54 @@
+export type RunState = "waiting" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
+
+/** What a finished import brought into its source. */
+export interface ImportOutcome {
+  readonly added: number;
+  readonly changed: number;
+  readonly removed?: number;
+  /** Pictures and other files that came with it. */
+  readonly files?: number;
+  readonly durationMs?: number;
+}
+
+/** One import, update or new reading of a source, from the moment it is asked for. */
+export interface ImportRun {
+  readonly importId: string;
+  readonly vaultId: string;
+  readonly operation: "import" | "update" | "reparse";
+  readonly state: RunState;
+  readonly datastoreName: string;
+  readonly datasourceName: string;
+  readonly datastoreGuid?: string;
+  /** The datastore's row, once there is one. */
+  readonly datastoreId?: number;
+  /** The file or folder that it reads. */
+  readonly source?: string;
+  /** What the user wrote about a new source. */
+  readonly description?: string;
+  readonly startedAt: number;
+  /** When the latest that is known of it happened. */
+  readonly heardAt: number;
+  readonly endedAt?: number;
+
+  readonly stage?: string;
+  /** 0 to 100 of the whole import. It never falls. */
+  readonly progress?: number;
+  readonly message?: string;
+  /** Among all that wait, from 1. */
+  readonly queuePosition?: number;
+  /** Something else is still changing the vault. */
+  readonly waitsForVault?: boolean;
+  readonly isAsleep?: boolean;
+  /** The user wants it to end. */
+  readonly isStopping?: boolean;
+
+  readonly outcome?: ImportOutcome;
+  readonly error?: { readonly message: string; readonly code?: string };
+  /** How many blocks an interrupted first import has left in the vault. */
+  readonly keptBlocks?: number;
+  /** The user has had it done again. */
+  readonly isRepeated?: boolean;
+}
+
+export const isActive = ({ state }: Pick<ImportRun, "state">): boolean =>
+  state === "waiting" || state === "running";

@@ -1,0 +1,103 @@
+import { ImportRunEventType, V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import type { ImportStatus } from "../../../../shared/imports/import-acknowledgment.ts";
+import type { ImportStarted } from "../../../../shared/imports/import-events.ts";
+import type { ImportInput } from "../../../../shared/imports/import-input.ts";
+import { ask } from "../bridge/ask.ts";
+import { bridge } from "../bridge/bridge.ts";
+import { remembered } from "../bridge/remembered.ts";
+import { Store } from "../bridge/store.ts";
+import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { writeLog } from "../bridge/write-log.ts";
+import { fetchOperations, toRun } from "./earlier-imports.ts";
+import { type ImportRun, isActive } from "./import-run.ts";
+import { applyEvent, applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
+import { tellEnd } from "./tell-end.ts";
+
+const KEPT_RUNS = 50;
+const CHECK_INTERVAL_MS = 2_000;
+
+/** Outlives a reload of the page, and tells after a restart why an import failed. */
+const rememberedRuns = remembered<ImportRuns>("import-runs", []);
+
+/** The imports of all vaults that the window has heard of. */
+export const runStore = new Store<ImportRuns>(rememberedRuns.value);
+
+/** Those of which the main part knew nothing any more when it was last asked. */
+const missed = new Set<string>();
+
+export function followImports(): void {
+  for (const channel of RUN_CHANNELS) {
+    bridge.on<PushedEvent<Parameters<typeof applyEvent>[2]>>(channel, ({ data }) =>
+      update((runs) => applyEvent(runs, channel, data)),
+    );
+  }
+  const check = () => {
+    checkQuietRuns()
+      .catch((error) => writeLog("warn", "The state of the imports could not be read", { error }))
+      .finally(() => setTimeout(check, CHECK_INTERVAL_MS));
+  };
+  check();
+}
+
+/** Shows an import as soon as it is accepted: the main part's news of it may take a moment. */
+export function noteStart(importId: string, input: ImportInput): void {
+  const { vaultId = "", datastoreId: datastoreGuid, datasourceName, datastoreName, source } = input;
+  const started: ImportStarted = {
+    ...{ importId, vaultId, timestamp: Date.now(), pluginId: datasourceName, datasourceName, datastoreName },
+    ...(datastoreGuid && { datastoreGuid }),
+    isUpdate: datastoreGuid !== undefined,
+    isReparse: input.forceReparse === true,
+    source: "path" in source ? source.path : "",
+    priorityTier: "manual",
+  };
+  update((runs) => {
+    const withRun = applyEvent(runs, ImportRunEventType.IMPORT_STARTED, started);
+    return changeRun(withRun, importId, { description: input.datastoreDescription });
+  });
+}
+
+export const noteRun = (importId: string, change: Partial<ImportRun>): void =>
+  update((runs) => changeRun(runs, importId, change));
+
+function update(change: (runs: ImportRuns) => ImportRuns): void {
+  const before = runStore.value;
+  const runs = change(before);
+  if (runs === before) return;
+  runStore.set(runs);
+  const turned = runs.filter(
+    (run) => run.state !== before.find(({ importId }) => importId === run.importId)?.state,
+  );
+  for (const run of turned) if (!isActive(run)) tellEnd(run);
+  // Progress comes several times a second, and is asked for anew after a reload.
+  const isNews = turned.length > 0 || runs.some((run, index) => run.isRepeated !== before[index]?.isRepeated);
+  if (isNews) rememberedRuns.set(runs.slice(0, KEPT_RUNS));
+}
+
+/** Asks about the imports that say nothing: those that wait, and those whose end the page may have missed. */
+async function checkQuietRuns(): Promise<void> {
+  const now = Date.now();
+  const quiet = runStore.value.filter((run) => isActive(run) && now - run.heardAt > CHECK_INTERVAL_MS);
+  for (const { importId } of quiet) {
+    const status = await ask<ImportStatus | null>(V2TestIpcChannel.GET_STATUS, { importId });
+    if (status) update((runs) => applyStatus(runs, status));
+    // The news of its end may still be on its way.
+    else if (missed.delete(importId)) await settleMissedRun(importId);
+    else missed.add(importId);
+  }
+}
+
+async function settleMissedRun(importId: string): Promise<void> {
+  const filter = { field: "_id", operator: "eq", value: importId };
+  const [operation] = (await fetchOperations({ filters: [filter], limit: 1 })).data;
+  const run = runStore.value.find((each) => each.importId === importId);
+  if (!run || !isActive(run)) return;
+  // One that is said to run still was cut off with the application.
+  const found = operation && operation.status !== "running" ? toRun(operation) : undefined;
+  const { state = "interrupted", endedAt = run.heardAt, outcome, datastoreId, datastoreGuid } = found ?? {};
+  noteRun(importId, {
+    ...{ state, endedAt, isStopping: false, isAsleep: false },
+    ...(outcome && { outcome }),
+    ...(datastoreId !== undefined && { datastoreId }),
+    ...(datastoreGuid && { datastoreGuid }),
+  });
+}

@@ -1,0 +1,80 @@
+import { Search } from "lucide-react";
+import { lazy, Suspense } from "react";
+import { formatMoment } from "../formats/times.ts";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { Screen } from "../primitives/screen.tsx";
+import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { useDatastores } from "../queries/datastores.ts";
+import { placeOfDatastore } from "../reading/place-of-block.ts";
+import { goTo } from "../routing/route.ts";
+import { ActiveImport } from "./active-import.tsx";
+import { describeOutcome } from "./describe-end.ts";
+import { isActive } from "./import-run.ts";
+import { Mishap } from "./mishap.tsx";
+import { useImportRun } from "./use-import-run.ts";
+
+const ImportDetails = lazy(() => import("./import-details.tsx"));
+
+/** What became of one import. */
+export function OneImport({ importId }: { importId: string }) {
+  const { run, isPending } = useImportRun(importId);
+  const datastores = useDatastores();
+  const datastore = datastores.data?.find(({ guid }) => guid === (run?.datastoreGuid ?? importId));
+  const all = <Button onClick={() => goTo("/imports")}>All imports</Button>;
+  if (!run) {
+    return (
+      <Screen title="Import" width="text" actions={all}>
+        {isPending ? (
+          <SkeletonLines />
+        ) : (
+          <EmptyState icon={Search} title="This import is not known">
+            It may belong to another vault.
+          </EmptyState>
+        )}
+      </Screen>
+    );
+  }
+  return (
+    <Screen
+      title={run.datastoreName || "Import"}
+      description={`${run.operation === "import" ? "Import" : "Update"} of ${formatMoment(run.startedAt)}`}
+      width="text"
+      actions={
+        <>
+          {all}
+          {run.state === "completed" && datastore && (
+            <Button
+              kind="primary"
+              onClick={() => {
+                window.location.hash = placeOfDatastore(datastore._id);
+              }}
+            >
+              Read
+            </Button>
+          )}
+        </>
+      }
+    >
+      {isActive(run) && (
+        <ul>
+          <ActiveImport run={run} />
+        </ul>
+      )}
+      {!isActive(run) && run.state !== "completed" && <Mishap run={run} />}
+      {run.state === "completed" && !datastore && !datastores.isPending && (
+        <p className="text-text-secondary">{describeOutcome(run)}. The source has been deleted since.</p>
+      )}
+      {run.state === "completed" && datastore && (
+        <Suspense fallback={<SkeletonLines />}>
+          <ImportDetails
+            importId={importId}
+            datastoreId={datastore._id}
+            datastoreGuid={datastore.guid}
+            datasourceName={datastore.datasourceName}
+          />
+        </Suspense>
+      )}
+    </Screen>
+  );
+}

@@ -1,0 +1,48 @@
+import { countOf, formatCount } from "../formats/numbers.ts";
+import type { ImportRun } from "./import-run.ts";
+
+interface Stage {
+  /** Where the stage begins and ends within the whole import, in per cent. */
+  readonly from: number;
+  readonly to: number;
+  readonly words: string;
+}
+
+const STAGES: Readonly<Record<string, Stage>> = {
+  extraction: { from: 0, to: 2, words: "Opening the export" },
+  transformation: { from: 2, to: 45, words: "Reading the export" },
+  "duplicate-resolution": { from: 45, to: 47, words: "Comparing" },
+  diff: { from: 47, to: 50, words: "Comparing" },
+  hierarchy: { from: 50, to: 52, words: "Putting in order" },
+  parsing: { from: 52, to: 62, words: "Going through the texts" },
+  "writing-database": { from: 62, to: 62, words: "Saving" },
+  persistence: { from: 62, to: 92, words: "Saving" },
+  cleanup: { from: 92, to: 100, words: "Finishing" },
+};
+
+/** How much of the whole import is done when this much of a stage is. */
+export function overallProgress(stage: string, percent: number): number {
+  const { from, to } = STAGES[stage] ?? { from: 0, to: 0 };
+  return from + ((to - from) * Math.min(100, Math.max(0, percent))) / 100;
+}
+
+/** "Saving, 1,500 of 2,076 blocks", or what the import waits for. */
+export function describeProgress(run: ImportRun): string {
+  if (run.isStopping) return "Stopping…";
+  if (run.isAsleep) return "Paused while the computer sleeps";
+  if (run.queuePosition === 1) return "Next in line";
+  if (run.queuePosition) return `Waiting, number ${run.queuePosition} in line`;
+  if (run.waitsForVault) return "Waiting until another change to the vault is done";
+  const words = STAGES[run.stage ?? ""]?.words;
+  if (run.state === "waiting" || !words) return "Starting";
+  const count = readCount(run.message);
+  return count ? `${words}, ${count}` : words;
+}
+
+/** The main part counts in its messages: "Written 1500/2076 blocks", "Processed 40 conversations". */
+function readCount(message = ""): string | undefined {
+  const [, done, total] = /(\d+)\/(\d+)/.exec(message) ?? [];
+  if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), "block")}`;
+  const [, count, things] = /^Processed (\d+) ([a-z]+)$/.exec(message) ?? [];
+  return count && `${formatCount(Number(count))} ${things}`;
+}
