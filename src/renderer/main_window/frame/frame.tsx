@@ -2,6 +2,7 @@ import { Compass } from "lucide-react";
 import { lazy, Suspense } from "react";
 import { useStore } from "../bridge/store.ts";
 import { paletteStore } from "../palette/palette-state.ts";
+import { useReadingMemory } from "../palette/recently-read.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
@@ -16,6 +17,7 @@ const Palette = lazy(() => import("../palette/palette.tsx"));
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
   useFrameCommands();
+  useReadingMemory();
   const [part = ""] = useRoute().parts;
   const CurrentScreen = SCREENS[part];
   const isPaletteOpen = useStore(paletteStore) !== null;

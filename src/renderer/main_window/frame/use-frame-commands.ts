@@ -4,6 +4,7 @@ import {
   Database,
   Download,
   House,
+  Keyboard,
   Library,
   PanelLeft,
   Plus,
@@ -11,7 +12,7 @@ import {
   Settings,
 } from "lucide-react";
 import { type Command, useCommands } from "../palette/commands.ts";
-import { openPalette } from "../palette/palette-state.ts";
+import { openPalette, openShortcuts } from "../palette/palette-state.ts";
 import { goTo } from "../routing/route.ts";
 import { sidebarCollapsed } from "./sidebar-state.ts";
 
@@ -25,6 +26,11 @@ const COMMANDS: readonly Command[] = [
     icon: Search,
     shortcut: "Mod+K",
     run: openPalette,
+  },
+  {
+    ...{ id: "shortcuts", title: "Keyboard shortcuts", group: "Window", icon: Keyboard, shortcut: "?" },
+    keywords: "keys help",
+    run: openShortcuts,
   },
   { id: "home", title: "Home", group: "Go to", icon: House, shortcut: "Mod+1", run: to("/") },
   { id: "browse", title: "Browse", group: "Go to", icon: Library, shortcut: "Mod+2", run: to("/browse") },

@@ -35,3 +35,20 @@ export function useCommands(commands: readonly Command[]): void {
 }
 
 export const listCommands = (owners: CommandsByOwner): readonly Command[] => [...owners.values()].flat();
+
+/** The groups whose commands are there on every screen. */
+const EVERYWHERE: readonly string[] = ["Go to", "Actions", "Sources", "Vaults", "Window"];
+
+export interface CommandGroup {
+  readonly title: string;
+  readonly commands: readonly Command[];
+}
+
+/** What belongs to the current screen, and what can be done on all of them. */
+export function groupCommands(owners: CommandsByOwner): Record<"here" | "everywhere", CommandGroup[]> {
+  const groups = Map.groupBy(listCommands(owners), ({ group }) => group);
+  const here = [...groups.keys()].filter((title) => !EVERYWHERE.includes(title));
+  const toGroups = (titles: readonly string[]) =>
+    titles.flatMap((title) => ({ title, commands: groups.get(title) ?? [] }));
+  return { here: toGroups(here), everywhere: toGroups(EVERYWHERE) };
+}

@@ -1,4 +1,26 @@
+import { Dialog } from "radix-ui";
+import { useStore } from "../bridge/store.ts";
+import { Finder } from "./finder.tsx";
+import { closePalette, paletteStore } from "./palette-state.ts";
+import { ShortcutsOverview } from "./shortcuts-overview.tsx";
+
 /** Finds every command, screen, source and block from the keyboard. */
 export default function Palette() {
-  return null;
+  const state = useStore(paletteStore);
+  if (!state) return null;
+  if (state.shows === "shortcuts") return <ShortcutsOverview />;
+  return (
+    <Dialog.Root open onOpenChange={(open) => open || closePalette()}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/20 dark:bg-black/45" />
+        <Dialog.Content
+          aria-describedby={undefined}
+          className="fixed top-[max(1rem,12vh)] left-1/2 z-40 flex h-[min(30rem,calc(100vh-2rem))] w-[min(42rem,calc(100vw-2rem))] -translate-x-1/2 animate-fade flex-col overflow-hidden rounded-xl border border-border-default bg-surface-0 shadow-floating outline-none dark:bg-surface-1"
+        >
+          <Dialog.Title className="sr-only">Search and commands</Dialog.Title>
+          <Finder initialText={state.text} />
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
 }

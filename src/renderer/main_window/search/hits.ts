@@ -7,6 +7,7 @@ import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 export interface Hit {
   readonly _id: number;
   readonly rootId: number | null;
+  readonly container: number | null;
   readonly datastoreId: number;
   readonly datasourceName: string;
   readonly sourceName: string;
@@ -40,6 +41,7 @@ export function toHits(
     return {
       _id: row._id,
       rootId: row.rootId,
+      container: row.container,
       datastoreId: row.datastoreId,
       datasourceName: row.datasourceName,
       sourceName: row.datastoreName,
@@ -55,13 +57,28 @@ export function toHits(
   });
 }
 
+/** A message repeats its first paragraph, which is a block as well. */
+export function withoutRepetitions(hits: readonly Hit[]): Hit[] {
+  const messages = new Set<string>();
+  const paragraphs = new Set<string>();
+  return hits.filter(({ _id, container, excerpt }) => {
+    const text = textOf(excerpt);
+    if (messages.has(`${container} ${text}`) || paragraphs.has(`${_id} ${text}`)) return false;
+    messages.add(`${_id} ${text}`);
+    paragraphs.add(`${container} ${text}`);
+    return true;
+  });
+}
+
+export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
+
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent }: UiBlock, highlight: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
   return text && findMatches(text, highlight).length > 0 ? text : content;
 }
 
-function titleOf({ content }: UiBlock): string {
+export function titleOf({ content }: Pick<UiBlock, "content">): string {
   const [line = ""] = content.trim().split("\n", 1);
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
 }

@@ -34,13 +34,15 @@ interface Page {
   readonly view: string;
   readonly limit: number;
   readonly offset: number;
+  /** Ends when nobody waits for the answer any more. */
+  readonly signal: AbortSignal;
 }
 
 const MOST_ANCESTORS = 1000;
 
 /** Finds a page of blocks, with the documents that they belong to. */
 export async function searchVault(database: string, search: Search, page: Page): Promise<HitPage> {
-  const { view, limit, offset } = page;
+  const { view, limit, offset, signal } = page;
   const { text, datastoreIds = [], time } = search;
   const request: FtsSearchRequest = {
     ...{ database, view, query: toQuery(text), pagination: { limit, offset } },
@@ -53,6 +55,7 @@ export async function searchVault(database: string, search: Search, page: Page):
     },
   };
   const answer = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
+  signal.throwIfAborted();
   const ancestors = await fetchAncestors(database, answer.data);
   return {
     hits: toHits(answer.data, ancestors, toHighlight(text)),

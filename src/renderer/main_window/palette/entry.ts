@@ -1,0 +1,21 @@
+import type { ReactNode } from "react";
+
+/** Something that the palette offers. */
+export interface Entry {
+  /** Unique in the palette. */
+  readonly id: string;
+  readonly icon: ReactNode;
+  readonly title: ReactNode;
+  /** On a line of its own. */
+  readonly detail?: ReactNode;
+  readonly shortcut?: string;
+  /** Whether one may want to find something else with the same text afterwards. */
+  readonly isFind?: boolean;
+  readonly run: () => void;
+  readonly onForget?: () => void;
+}
+
+export interface EntryGroup {
+  readonly title: string;
+  readonly entries: readonly Entry[];
+}

@@ -1,0 +1,223 @@
+import { CornerDownLeft, Search, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { countOf } from "../formats/numbers.ts";
+import { cx } from "../primitives/cx.ts";
+import { Shortcut } from "../primitives/shortcut.tsx";
+import { Spinner } from "../primitives/spinner.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo } from "../routing/route.ts";
+import { rememberSearch } from "../search/recent-searches.ts";
+import { hasFindableWord } from "../search/search-text.ts";
+import { walkList } from "../search/walk-list.ts";
+import type { Entry, EntryGroup } from "./entry.ts";
+import { closePalette } from "./palette-state.ts";
+import { describeKeys } from "./shortcuts.ts";
+import { useFinds } from "./use-finds.tsx";
+import { useSuggestions } from "./use-suggestions.tsx";
+
+/** The palette's field, and below it what can be done or read. */
+export function Finder({ initialText }: { initialText: string }) {
+  const { id: vaultId } = useVault();
+  const [text, setText] = useState(initialText);
+  const [chosenId, setChosenId] = useState<string>();
+  const listId = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const typed = text.trim();
+  const suggestions = useSuggestions();
+  const finds = useFinds(text);
+
+  const searchAll = () => {
+    rememberSearch(vaultId, typed);
+    goTo("/search", { q: typed });
+  };
+  const searchEntry: Entry = {
+    id: "search-all",
+    icon: <Search aria-hidden className="size-4" />,
+    title: `Search everything for “${typed}”`,
+    shortcut: "Mod+Enter",
+    isFind: true,
+    run: searchAll,
+  };
+  const found = [...finds.groups, { title: "", entries: hasFindableWord(typed) ? [searchEntry] : [] }];
+  const groups = (typed ? found : suggestions).filter(({ entries }) => entries.length > 0);
+  const entries = groups.flatMap((group) => group.entries);
+  const chosen = Math.max(
+    0,
+    entries.findIndex(({ id }) => id === chosenId),
+  );
+  const active = entries[chosen];
+
+  useEffect(() => field.current?.select(), []);
+  // Whatever leads elsewhere ends the palette, such as a shortcut.
+  useEffect(() => {
+    const leave = () => closePalette();
+    window.addEventListener("hashchange", leave);
+    return () => window.removeEventListener("hashchange", leave);
+  }, []);
+
+  const run = (entry: Entry) => {
+    closePalette(entry.isFind ? text : "");
+    entry.run();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const next = walkList(event, chosen, entries.length);
+    const keys = describeKeys(event.nativeEvent);
+    if (next !== null) setChosenId(entries[next]!.id);
+    else if (keys === "Enter" && active) run(active);
+    else if (keys === "Mod+Enter" && typed) run(searchEntry);
+    else if (keys === "Shift+Delete" && active?.onForget) active.onForget();
+    else if (keys === "Mod+K" || keys === "Escape") closePalette(text);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <>
+      <div className="flex h-12 shrink-0 items-center gap-3 border-b border-border-subtle px-4">
+        {finds.isSearching ? (
+          <Spinner className="text-text-tertiary" />
+        ) : (
+          <Search aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+        )}
+        <input
+          ref={field}
+          role="combobox"
+          aria-label="Search and commands"
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={active && toDomId(listId, active)}
+          aria-autocomplete="list"
+          autoComplete="off"
+          spellCheck={false}
+          placeholder="Search your vault, or say what to do"
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setChosenId(undefined);
+          }}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 bg-transparent text-base outline-none placeholder:text-text-tertiary"
+        />
+      </div>
+      <div
+        id={listId}
+        role="listbox"
+        aria-label="Suggestions"
+        tabIndex={-1}
+        className="min-h-0 flex-1 scroll-py-8 overflow-y-auto px-2 pb-2"
+      >
+        {groups.map((group) => (
+          <Group
+            key={group.title}
+            {...{ group, listId, active }}
+            onPoint={(entry) => setChosenId(entry.id)}
+            onRun={run}
+          />
+        ))}
+        {typed && entries.length === 0 && (
+          <p className="px-2 py-6 text-center text-text-secondary">
+            No command is called that. Type three letters or more to search your vault.
+          </p>
+        )}
+      </div>
+      <p role="status" className="sr-only">
+        {typed && !finds.isSearching && countOf(entries.length, "suggestion")}
+      </p>
+    </>
+  );
+}
+
+interface GroupProps {
+  readonly group: EntryGroup;
+  readonly listId: string;
+  readonly active: Entry | undefined;
+  readonly onPoint: (entry: Entry) => void;
+  readonly onRun: (entry: Entry) => void;
+}
+
+function Group({ group: { title, entries }, listId, active, onPoint, onRun }: GroupProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a list box
+    <div role="group" aria-label={title || "More"} className="pt-2">
+      {title && (
+        <div aria-hidden className="px-2 pt-1 pb-1 text-xs font-medium text-text-tertiary">
+          {title}
+        </div>
+      )}
+      {entries.map((entry) => (
+        <Row
+          key={entry.id}
+          entry={entry}
+          id={toDomId(listId, entry)}
+          isActive={entry.id === active?.id}
+          onPoint={() => onPoint(entry)}
+          onRun={() => onRun(entry)}
+        />
+      ))}
+    </div>
+  );
+}
+
+interface RowProps {
+  readonly entry: Entry;
+  readonly id: string;
+  readonly isActive: boolean;
+  readonly onPoint: () => void;
+  readonly onRun: () => void;
+}
+
+function Row({ entry, id, isActive, onPoint, onRun }: RowProps) {
+  const row = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) row.current?.scrollIntoView({ block: "nearest" });
+  }, [isActive]);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys
+    <div
+      ref={row}
+      id={id}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isActive}
+      onClick={onRun}
+      // The pointer may lie still while the list moves below it.
+      onPointerMove={() => isActive || onPoint()}
+      className={cx(
+        "group flex items-center gap-3 rounded-md px-2 py-1.5",
+        isActive && "bg-surface-2 dark:bg-surface-3",
+      )}
+    >
+      <span className="flex size-4 shrink-0 items-center justify-center text-text-tertiary">
+        {entry.icon}
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="truncate">{entry.title}</div>
+        {entry.detail && <div className="truncate text-xs text-text-tertiary">{entry.detail}</div>}
+      </div>
+      {entry.onForget && isActive && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label="Forget this search"
+          title="Forget this search (Shift + Delete)"
+          onClick={(event) => {
+            event.stopPropagation();
+            entry.onForget?.();
+          }}
+          className="rounded p-0.5 text-text-tertiary hover:text-text-primary"
+        >
+          <X aria-hidden className="size-3.5" />
+        </button>
+      )}
+      {entry.shortcut ? (
+        <Shortcut keys={entry.shortcut} />
+      ) : (
+        isActive && <CornerDownLeft aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
+      )}
+    </div>
+  );
+}
+
+const toDomId = (listId: string, entry: Entry): string => `${listId}-${entry.id.replace(/\s/g, "-")}`;

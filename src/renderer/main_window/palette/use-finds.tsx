@@ -1,0 +1,79 @@
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import { useStore } from "../bridge/store.ts";
+import { formatDay } from "../formats/times.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { placeOfBlock } from "../reading/place-of-block.ts";
+import { type Hit, textOf, withoutRepetitions } from "../search/hits.ts";
+import { MarkedText } from "../search/marked-text.tsx";
+import { rememberSearch } from "../search/recent-searches.ts";
+import { hasFindableWord, toHighlight } from "../search/search-text.ts";
+import { searchVault } from "../search/search-vault.ts";
+import { DatastoreIcon } from "../sources/datastore-icon.tsx";
+import { commandStore, listCommands } from "./commands.ts";
+import type { Entry, EntryGroup } from "./entry.ts";
+import { scoreMatch } from "./score-match.ts";
+import { toEntry } from "./use-suggestions.tsx";
+
+const SHOWN_COMMANDS = 5;
+const SHOWN_HITS = 8;
+/** Some repeat others. */
+const ASKED_HITS = 16;
+
+interface Finds {
+  readonly groups: EntryGroup[];
+  readonly isSearching: boolean;
+  readonly error: unknown;
+}
+
+/** The commands that fit what was typed, and what the vault holds about it. */
+export function useFinds(text: string): Finds {
+  const { id: database } = useVault();
+  const commands = listCommands(useStore(commandStore))
+    .map((command) => ({ command, score: scoreMatch(text, command) }))
+    .filter(({ score }) => score > 0)
+    .toSorted((one, other) => other.score - one.score)
+    .slice(0, SHOWN_COMMANDS);
+  const isFindable = hasFindableWord(text);
+  const {
+    data,
+    isFetching: isSearching,
+    error,
+  } = useQuery({
+    queryKey: [QueryFamily.CONTENT, database, "palette", text.trim()],
+    queryFn: ({ signal }) =>
+      searchVault(database, { text }, { view: "palette", limit: ASKED_HITS, offset: 0, signal }),
+    placeholderData: keepPreviousData,
+    enabled: isFindable,
+  });
+  const hits = isFindable && data ? withoutRepetitions(data.hits).slice(0, SHOWN_HITS) : [];
+  const toFind = (hit: Hit): Entry => ({
+    id: `hit ${hit._id}`,
+    icon: <DatastoreIcon datastore={{ datasourceName: hit.datasourceName, metadata: null }} />,
+    title: <MarkedText pieces={hit.isTitle ? hit.document.title : hit.excerpt} />,
+    detail: <Whereabouts hit={hit} />,
+    isFind: true,
+    run: () => {
+      rememberSearch(database, text);
+      window.location.assign(placeOfBlock(hit, toHighlight(text)));
+    },
+  });
+  return {
+    groups: [
+      { title: "Commands", entries: commands.map(({ command }) => toEntry(command)) },
+      { title: "In your vault", entries: hits.map(toFind) },
+    ],
+    isSearching,
+    error,
+  };
+}
+
+function Whereabouts({ hit: { isTitle, document, sourceName, time } }: { hit: Hit }) {
+  return (
+    <>
+      {!isTitle && `${textOf(document.title)} · `}
+      {sourceName}
+      {time !== undefined && ` · ${formatDay(time)}`}
+    </>
+  );
+}
