@@ -3,6 +3,8 @@ import { cx } from "./cx.ts";
 
 interface ScreenProps {
   readonly title: string;
+  /** Stands in the title's place, such as a control that changes it. */
+  readonly heading?: ReactNode;
   /** Beside the title, such as a badge. */
   readonly aside?: ReactNode;
   readonly description?: ReactNode;
@@ -14,7 +16,15 @@ interface ScreenProps {
 }
 
 /** What the frame shows for one route. Its title gets the focus, so that screen readers say where one is. */
-export function Screen({ title, aside, description, actions, width = "wide", children }: ScreenProps) {
+export function Screen({
+  title,
+  heading: ownHeading = title,
+  aside,
+  description,
+  actions,
+  width = "wide",
+  children,
+}: ScreenProps) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
     document.title = `${title} – Kestrune`;
@@ -43,7 +53,7 @@ export function Screen({ title, aside, description, actions, width = "wide", chi
               isFull ? "text-lg" : "text-2xl tracking-tight",
             )}
           >
-            {title}
+            {ownHeading}
           </h1>
           {aside}
         </div>

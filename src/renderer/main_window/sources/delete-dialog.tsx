@@ -67,10 +67,5 @@ function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
     datastores.length === 1 && first && entryCount
       ? `${describeEntries(first, entryCount)} with ${blocks}`
       : blocks;
-  return (
-    <p>
-      {what} will be removed from this vault, with their place in collections and search. This can’t be
-      undone.
-    </p>
-  );
+  return <p>{what} will leave this vault and its search. This can’t be undone.</p>;
 }

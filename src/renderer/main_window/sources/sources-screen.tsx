@@ -1,5 +1,8 @@
-import { Screen } from "../primitives/screen.tsx";
+import { useRoute } from "../routing/route.ts";
+import { AllSources } from "./all-sources.tsx";
+import { SourceDetails } from "./source-details.tsx";
 
 export default function SourcesScreen() {
-  return <Screen title="Sources">{null}</Screen>;
+  const [, id] = useRoute().parts;
+  return id === undefined ? <AllSources /> : <SourceDetails key={id} id={id} />;
 }

@@ -1,0 +1,199 @@
+import { Database, Eye, EyeOff, Plus, Search, SearchX, Trash2, X } from "lucide-react";
+import { Store, useStore } from "../bridge/store.ts";
+import { countOf } from "../formats/numbers.ts";
+import { useCommands } from "../palette/commands.ts";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Progress } from "../primitives/progress.tsx";
+import { Screen } from "../primitives/screen.tsx";
+import { Select } from "../primitives/select.tsx";
+import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { useDatastores } from "../queries/datastores.ts";
+import { goTo, useRoute } from "../routing/route.ts";
+import { useChangeAccess } from "./ai-access.ts";
+import { arrangeSources, readArrangement, type SourceOrder } from "./arrange-sources.ts";
+import { kindOf } from "./datasource-kinds.ts";
+import { deletionStore } from "./deletions.ts";
+import { KindsAccess } from "./kinds-access.tsx";
+import { askToDelete } from "./source-menu.ts";
+import { SourcesTable } from "./sources-table.tsx";
+
+const ALL_KINDS = "all";
+
+/** The GUIDs of the selected sources. They stay selected while another screen is looked at. */
+const selectionStore = new Store<ReadonlySet<string>>(new Set());
+
+const goToImport = () => goTo("/imports/new");
+
+export function AllSources() {
+  const { data: datastores, isPending, isError, error, refetch } = useDatastores();
+  return (
+    <Screen
+      title="Sources"
+      width="full"
+      actions={
+        <>
+          {datastores && datastores.length > 0 && <KindsAccess datastores={datastores} />}
+          <Button icon={Plus} onClick={goToImport}>
+            Import something
+          </Button>
+        </>
+      }
+    >
+      {isPending && (
+        <div className="max-w-3xl p-6">
+          <SkeletonLines />
+        </div>
+      )}
+      {isError && !datastores && (
+        <div className="max-w-xl p-6">
+          <Problem what="The sources could not be read." error={error} onRetry={refetch} />
+        </div>
+      )}
+      {datastores?.length === 0 && <NoSources />}
+      {datastores && datastores.length > 0 && <Sources />}
+    </Screen>
+  );
+}
+
+const NoSources = () => (
+  <EmptyState
+    icon={Database}
+    title="No sources yet"
+    actions={
+      <Button kind="primary" icon={Plus} onClick={goToImport}>
+        Import something
+      </Button>
+    }
+  >
+    Each export that you import becomes a source: your chats, notes or mail, in one place.
+  </EmptyState>
+);
+
+function Sources() {
+  const { data: datastores = [] } = useDatastores();
+  const { params } = useRoute();
+  const selection = useStore(selectionStore);
+  const changeAccess = useChangeAccess();
+  const arrangement = readArrangement(params);
+  const shown = arrangeSources(datastores, arrangement);
+  const selected = datastores.filter(({ guid }) => selection.has(guid));
+  const ids = selected.map(({ _id }) => _id);
+  const clear = () => selectionStore.set(new Set());
+  const arrange = (changed: Readonly<Record<string, string>>) =>
+    goTo("/sources", { ...params, ...changed }, { replace: true });
+  const orderBy = (order: SourceOrder) =>
+    arrange({ sort: arrangement.order === order && !arrangement.isReversed ? `-${order}` : order });
+
+  useCommands([
+    {
+      ...{ id: "select-sources", title: "Select all sources", group: "Sources" },
+      run: () => selectionStore.set(new Set(shown.map(({ guid }) => guid))),
+    },
+    ...(selected.length > 0
+      ? [
+          {
+            ...{ id: "delete-sources", title: "Delete the selected sources", group: "Sources", icon: Trash2 },
+            run: () => askToDelete(selected),
+          },
+        ]
+      : []),
+  ]);
+
+  const kinds = [...new Set(datastores.map(({ datasourceName }) => datasourceName))]
+    .map((value) => ({ value, label: kindOf(value).name }))
+    .toSorted((one, other) => one.label.localeCompare(other.label));
+  return (
+    <div className="flex h-full flex-col">
+      <BulkDeletion />
+      <div className="flex min-h-12 flex-wrap items-center gap-2 px-5 py-2">
+        {selected.length > 0 ? (
+          <>
+            <IconButton icon={X} label="Clear the selection" onClick={clear} className="-ml-1.5" />
+            <span aria-live="polite" className="mr-2 font-medium">
+              {countOf(selected.length, "source")} selected
+            </span>
+            <Button
+              size="small"
+              icon={Eye}
+              onClick={() => changeAccess({ of: "sources", ids, mayRead: true })}
+            >
+              Let the assistant read
+            </Button>
+            <Button
+              size="small"
+              icon={EyeOff}
+              onClick={() => changeAccess({ of: "sources", ids, mayRead: false })}
+            >
+              Keep from the assistant
+            </Button>
+            <Button size="small" icon={Trash2} onClick={() => askToDelete(selected)}>
+              Delete
+            </Button>
+          </>
+        ) : (
+          <>
+            <div className="relative w-64 max-w-full">
+              <Search
+                aria-hidden
+                className="pointer-events-none absolute top-2 left-2.5 size-4 text-text-tertiary"
+              />
+              <input
+                type="search"
+                aria-label="Filter sources"
+                placeholder="Filter"
+                value={arrangement.text}
+                onChange={(event) => arrange({ q: event.target.value })}
+                className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-2 pl-8.5 placeholder:text-text-tertiary hover:border-border-strong dark:bg-surface-1"
+              />
+            </div>
+            {kinds.length > 1 && (
+              <Select
+                label="Kind"
+                value={arrangement.kind || ALL_KINDS}
+                options={[{ value: ALL_KINDS, label: "All kinds" }, ...kinds]}
+                onChange={(kind) => arrange({ kind: kind === ALL_KINDS ? "" : kind })}
+              />
+            )}
+          </>
+        )}
+      </div>
+      {shown.length > 0 ? (
+        <SourcesTable
+          datastores={shown}
+          arrangement={arrangement}
+          onOrder={orderBy}
+          selected={selection}
+          onSelect={selectionStore.set}
+        />
+      ) : (
+        <EmptyState
+          icon={SearchX}
+          title="No source matches"
+          actions={<Button onClick={() => arrange({ q: "", kind: "" })}>Show all sources</Button>}
+        />
+      )}
+    </div>
+  );
+}
+
+/** How far the deletion of several sources is. */
+function BulkDeletion() {
+  const { bulk } = useStore(deletionStore);
+  if (!bulk) return null;
+  const { completedCount, totalCount, currentName } = bulk;
+  return (
+    <div role="status" className="flex items-center gap-4 border-b border-border-subtle px-5 py-2.5">
+      <span className="min-w-0 truncate">
+        Deleting “{currentName}”, {completedCount + 1} of {totalCount}
+      </span>
+      <Progress
+        label="Deleting sources"
+        value={(completedCount / totalCount) * 100}
+        className="max-w-60 flex-1"
+      />
+    </div>
+  );
+}

@@ -1,0 +1,80 @@
+import { useMutation } from "@tanstack/react-query";
+import type { ReactNode } from "react";
+import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { askToDo } from "../bridge/ask.ts";
+import { countOf } from "../formats/numbers.ts";
+import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
+import { notify } from "../notifications/notify.ts";
+import { kindOf } from "./datasource-kinds.ts";
+import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+
+/** What it is, where it came from, and when. */
+export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
+  const { _id, datasourceName, blockCount, createdTime, editedTime, sourceUri } = datastore;
+  const entryCount = useEntryCounts()?.get(_id);
+  return (
+    <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-5 gap-y-2">
+      <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
+      <Fact name="Holds">
+        {entryCount !== undefined && <>{describeEntries(datastore, entryCount)}, </>}
+        {countOf(blockCount, "block")}
+      </Fact>
+      <Fact name="Imported">
+        <span title={formatMoment(createdTime)}>{formatDay(createdTime)}</span>
+      </Fact>
+      <Fact name="Changed">
+        <span title={formatMoment(editedTime)}>{formatAgo(editedTime)}</span>
+      </Fact>
+      <LastSync notes={datastore.metadata} />
+      {sourceUri && (
+        <Fact name="From">
+          <Origin uri={sourceUri} />
+        </Fact>
+      )}
+    </dl>
+  );
+}
+
+const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
+  <>
+    <dt className="text-text-tertiary">{name}</dt>
+    <dd className="min-w-0">{children}</dd>
+  </>
+);
+
+/** Of sources that are read again by themselves. */
+function LastSync({ notes }: { notes: UiDatastore["metadata"] }) {
+  const at = notes?.lastSyncAt;
+  if (typeof at !== "number") return null;
+  const { lastSyncStatus, lastSyncChangedCount: changed } = notes ?? {};
+  return (
+    <Fact name="Last sync">
+      <span title={formatMoment(at)}>{formatAgo(at)}</span>
+      {lastSyncStatus === "failed" && <span className="text-error-foreground">, failed</span>}
+      {lastSyncStatus === "succeeded" && typeof changed === "number" && `, ${changed} changed`}
+    </Fact>
+  );
+}
+
+/** The file or folder may have been moved since. */
+function Origin({ uri }: { uri: string }) {
+  const { mutate: reveal } = useMutation({
+    mutationFn: () => askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path: uri } }),
+    onError: () =>
+      notify("warning", "The file that was imported isn’t there any more. Nothing in the vault needs it."),
+  });
+  const isPath = /^(\/|[a-z]:\\)/i.test(uri);
+  const name = uri.split(/[\\/]/).findLast(Boolean) ?? uri;
+  if (!isPath) return <span className="break-words">{uri}</span>;
+  return (
+    <button
+      type="button"
+      title={`Show ${uri} in its folder`}
+      onClick={() => reveal()}
+      className="max-w-full truncate rounded text-left text-text-link underline decoration-border-strong underline-offset-2 hover:decoration-current"
+    >
+      {name}
+    </button>
+  );
+}

@@ -1,0 +1,232 @@
+import { keepPreviousData, useInfiniteQuery, useMutation, useQuery } from "@tanstack/react-query";
+import { File, FileText, FolderOpen, Music, SquareArrowOutUpRight, TextSearch, Video } from "lucide-react";
+import { type MouseEvent, useState } from "react";
+import { BlockStackIpcChannel, DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
+import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+  GetBlocksByIdsResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
+import { toPageAddress } from "../../../../shared/page-address.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
+import { formatBytes, formatCount } from "../formats/numbers.ts";
+import { notify } from "../notifications/notify.ts";
+import { Button } from "../primitives/button.tsx";
+import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { explainProblem } from "../problems/explain-problem.ts";
+import { Problem } from "../problems/problem.tsx";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { placeOfBlock } from "../reading/place-of-block.ts";
+import { useRovingFocus } from "./roving-focus.ts";
+import { Section } from "./section.tsx";
+
+const PAGE_SIZE = 60;
+/** With fewer, a glance finds what one looks for. */
+const FILTERED_FROM = 24;
+
+/** The pictures and other files that came with the source. */
+export function SourceFiles({ datastore }: { datastore: UiDatastore }) {
+  const [text, setText] = useState("");
+  const files = useFiles(datastore, text.trim());
+  const pages = files.data?.pages ?? [];
+  const total = pages[0]?.totalCount ?? 0;
+  const isFiltered = text.trim() !== "";
+  if (files.isError) {
+    return (
+      <Section title="Files">
+        <Problem what="The files could not be listed." error={files.error} onRetry={files.refetch} />
+      </Section>
+    );
+  }
+  if (files.isPending) {
+    return (
+      <Section title="Files">
+        <Skeleton className="h-32" />
+      </Section>
+    );
+  }
+  if (total === 0 && !isFiltered) return null;
+  const shown = pages.flatMap(({ data }) => data);
+  return (
+    <Section
+      title="Files"
+      note={formatCount(total)}
+      actions={
+        (total >= FILTERED_FROM || isFiltered) && (
+          <input
+            type="search"
+            aria-label="Filter files"
+            placeholder="Filter"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+            className="h-7 w-44 rounded-md border border-border-default bg-surface-0 px-2 placeholder:text-text-tertiary dark:bg-surface-1"
+          />
+        )
+      }
+    >
+      {total === 0 ? (
+        <p role="status" className="text-text-tertiary">
+          No file is called that.
+        </p>
+      ) : (
+        <Files files={shown} datastore={datastore} />
+      )}
+      {files.hasNextPage && (
+        <Button className="mt-3" busy={files.isFetchingNextPage} onClick={() => files.fetchNextPage()}>
+          Show {formatCount(Math.min(PAGE_SIZE, total - shown.length))} more
+        </Button>
+      )}
+    </Section>
+  );
+}
+
+function useFiles({ guid }: UiDatastore, text: string) {
+  const { id: database } = useVault();
+  return useInfiniteQuery({
+    queryKey: [QueryFamily.CONTENT, database, "files", guid, text],
+    initialPageParam: 0,
+    queryFn: ({ pageParam: offset }) =>
+      ask<DataGridQueryResponse<UiResource>>(DataGridIpcChannel.QUERY, {
+        database,
+        entity: "resources",
+        filters: [
+          { field: "datastoreGuid", operator: "eq", value: guid },
+          { field: "isDirectory", operator: "eq", value: false },
+          ...(text ? [{ field: "originalName", operator: "contains", value: text }] : []),
+        ],
+        sorts: [{ field: "originalName", direction: "asc" }],
+        pagination: { limit: PAGE_SIZE, offset },
+      } satisfies DataGridQueryRequest),
+    getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
+    placeholderData: keepPreviousData,
+  });
+}
+
+function Files({ files, datastore }: { files: readonly UiResource[]; datastore: UiDatastore }) {
+  const [clicked, setClicked] = useState<UiResource>();
+  const { itemProps, onKeyDown } = useRovingFocus(files.map(({ _id }) => _id));
+  const { mutate: open } = useMutation({
+    mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.OPEN_FILE, { target: targetOf(file) }),
+    onError: (error, { originalName }) =>
+      notify("error", `“${originalName}” could not be opened. ${explainProblem(error).reason}`),
+  });
+  const { mutate: reveal } = useMutation({
+    mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.REVEAL, { target: targetOf(file) }),
+    onError: (error) => notify("error", `The folder could not be shown. ${explainProblem(error).reason}`),
+  });
+  const { mutate: goToUse } = useMutation({
+    mutationFn: (file: UiResource) => findUse(file, datastore),
+    onSuccess: (place) => {
+      window.location.hash = place;
+    },
+    onError: (error) => notify("error", explainProblem(error).reason),
+  });
+
+  const menuOf = (file: UiResource): readonly MenuItem[] => [
+    { label: "Open", icon: SquareArrowOutUpRight, onSelect: () => open(file) },
+    { label: "Show in its folder", icon: FolderOpen, onSelect: () => reveal(file) },
+    ...(file.referencedBy
+      ? [{ label: "Read where it is used", icon: TextSearch, onSelect: () => goToUse(file) }]
+      : []),
+  ];
+  const chooseClicked = (event: MouseEvent) => {
+    const id = (event.target as Element).closest<HTMLElement>("[data-file]")?.dataset.file;
+    const file = files.find(({ _id }) => _id === id);
+    if (file) setClicked(file);
+    else event.preventDefault();
+  };
+  return (
+    <RightClickMenu groups={clicked ? [menuOf(clicked)] : []}>
+      <ul
+        onContextMenu={chooseClicked}
+        onKeyDown={onKeyDown}
+        className="grid grid-cols-[repeat(auto-fill,minmax(8.5rem,1fr))] gap-3"
+      >
+        {files.map((file) => (
+          <li key={file._id} data-file={file._id}>
+            <button
+              type="button"
+              {...itemProps(file._id)}
+              onClick={() => open(file)}
+              title={`Open ${file.originalName}`}
+              className="group w-full rounded-lg text-left"
+            >
+              <Preview file={file} />
+              <span className="mt-1.5 block truncate px-0.5">{file.originalName}</span>
+              <span className="block px-0.5 text-xs text-text-tertiary">{formatBytes(file.size)}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </RightClickMenu>
+  );
+}
+
+function Preview({ file }: { file: UiResource }) {
+  const { id: vaultId } = useVault();
+  const [isBroken, setBroken] = useState(false);
+  const isPicture = file.mimeType.startsWith("image/") && !isBroken;
+  const { data: address } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "file-address", file.datastoreGuid, file.rootPath, file.path],
+    enabled: isPicture,
+    staleTime: Number.POSITIVE_INFINITY,
+    queryFn: async () => {
+      const { data } = await askToDo<{ success: boolean; data: { windowUrl: string } }>(
+        FilesystemIpcChannel.GET_WINDOW_URL,
+        {
+          virtualPath: `vault://${vaultId}/datastores/${file.datastoreGuid}/${file.rootPath}${file.path}`,
+          contextType: "user",
+        },
+      );
+      return toPageAddress(data.windowUrl);
+    },
+  });
+  const Icon = iconOf(file.mimeType);
+  return (
+    <span className="flex aspect-4/3 items-center justify-center overflow-hidden rounded-lg border border-border-subtle bg-surface-1 group-hover:border-border-strong">
+      {isPicture && address ? (
+        <img
+          src={address}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          onError={() => setBroken(true)}
+          className="size-full object-cover"
+        />
+      ) : (
+        <Icon aria-hidden className="size-6 text-text-tertiary" />
+      )}
+    </span>
+  );
+}
+
+function iconOf(mimeType: string) {
+  const [type] = mimeType.split("/", 1);
+  if (type === "audio") return Music;
+  if (type === "video") return Video;
+  return type === "text" || mimeType === "application/pdf" ? FileText : File;
+}
+
+const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource) => ({
+  type: "virtual",
+  vaultId,
+  datastoreGuid,
+  resourcePath: `${rootPath}${path}`,
+});
+
+/** The address of the block that shows the file. */
+async function findUse({ vaultId, referencedBy }: UiResource, { _id }: UiDatastore): Promise<string> {
+  const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, {
+    database: vaultId,
+    ids: [referencedBy],
+  });
+  const block = data.find(({ datastoreId }) => datastoreId === _id);
+  if (!block) throw new Error("Nothing in the source shows this file any more.");
+  return placeOfBlock(block);
+}

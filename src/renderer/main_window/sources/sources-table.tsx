@@ -1,0 +1,245 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { ArrowDown, ArrowUp, Ellipsis } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { formatCount } from "../formats/numbers.ts";
+import { formatAgo, formatMoment } from "../formats/times.ts";
+import { Badge } from "../primitives/badge.tsx";
+import { Checkbox } from "../primitives/checkbox.tsx";
+import { cx } from "../primitives/cx.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Menu, RightClickMenu } from "../primitives/menu.tsx";
+import { hrefTo } from "../routing/route.ts";
+import { AccessToggle } from "./access-toggle.tsx";
+import type { Arrangement, SourceOrder } from "./arrange-sources.ts";
+import { kindOf } from "./datasource-kinds.ts";
+import { DatastoreIcon } from "./datastore-icon.tsx";
+import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { useRovingFocus } from "./roving-focus.ts";
+import { askToDelete, sourceMenu } from "./source-menu.ts";
+import { useSourceState } from "./source-state.ts";
+
+const ROW_PX = 44;
+const LARGEST_FIRST: readonly SourceOrder[] = ["size", "changed"];
+const CELL = "border-b border-border-subtle px-3 text-left";
+
+interface SourcesTableProps {
+  readonly datastores: readonly UiDatastore[];
+  readonly arrangement: Arrangement;
+  readonly onOrder: (order: SourceOrder) => void;
+  /** GUIDs. */
+  readonly selected: ReadonlySet<string>;
+  readonly onSelect: (selected: ReadonlySet<string>) => void;
+}
+
+/** Where the table was left, for the way back to it. */
+let lastScroll = 0;
+
+export function SourcesTable({ datastores, arrangement, onOrder, selected, onSelect }: SourcesTableProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const anchor = useRef<string>(undefined);
+  const [clicked, setClicked] = useState<UiDatastore>();
+  const counts = useEntryCounts();
+  const guids = datastores.map(({ guid }) => guid);
+  const { itemProps, onKeyDown } = useRovingFocus(guids);
+  const rows = useVirtualizer({
+    count: datastores.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_PX,
+    getItemKey: (index) => guids[index]!,
+    initialOffset: lastScroll,
+    overscan: 12,
+  });
+  const visible = rows.getVirtualItems();
+  const before = visible[0]?.start ?? 0;
+  const after = rows.getTotalSize() - (visible.at(-1)?.end ?? 0);
+  const chosen = guids.filter((guid) => selected.has(guid));
+
+  const toggle = (guid: string, isRange: boolean) => {
+    const next = new Set(selected);
+    const isSelected = !selected.has(guid);
+    const [from, to] = [guids.indexOf(anchor.current ?? guid), guids.indexOf(guid)].toSorted((a, b) => a - b);
+    const touched = isRange && from! >= 0 ? guids.slice(from, to! + 1) : [guid];
+    for (const one of touched) isSelected ? next.add(one) : next.delete(one);
+    anchor.current = guid;
+    onSelect(next);
+  };
+
+  const onRowKey = (event: KeyboardEvent, datastore: UiDatastore) => {
+    if (event.key === " ") toggle(datastore.guid, event.shiftKey);
+    else if (event.key === "Delete") {
+      askToDelete(
+        selected.has(datastore.guid) ? datastores.filter(({ guid }) => selected.has(guid)) : [datastore],
+      );
+    } else return;
+    event.preventDefault();
+  };
+
+  const chooseClicked = (event: MouseEvent) => {
+    const guid = (event.target as Element).closest<HTMLElement>("[data-guid]")?.dataset.guid;
+    const datastore = datastores.find((other) => other.guid === guid);
+    if (datastore) setClicked(datastore);
+    else event.preventDefault();
+  };
+
+  const heading = { arrangement, onOrder };
+  return (
+    <div
+      ref={scroller}
+      onScroll={(event) => {
+        lastScroll = event.currentTarget.scrollTop;
+      }}
+      className="min-h-0 flex-1 overflow-y-auto px-2"
+    >
+      <table className="w-full table-fixed border-separate border-spacing-0">
+        <thead className="sticky top-0 z-10 bg-surface-0 text-xs text-text-tertiary">
+          <tr className="h-9">
+            <th className={cx(CELL, "w-10")}>
+              <Checkbox
+                className="align-middle"
+                aria-label="Select all sources"
+                checked={chosen.length === 0 ? false : chosen.length === guids.length || "mixed"}
+                onChange={(all) => onSelect(new Set(all ? guids : []))}
+              />
+            </th>
+            <Heading {...heading} order="name" label="Name" />
+            <Heading {...heading} order="kind" label="Kind" className="w-40 max-lg:hidden" />
+            <Heading {...heading} order="size" label="Size" className="w-40" />
+            <Heading {...heading} order="changed" label="Changed" className="w-36 max-md:hidden" />
+            <th className={cx(CELL, "w-32 font-medium")}>Assistant</th>
+            <th className={cx(CELL, "w-12")}>
+              <span className="sr-only">More</span>
+            </th>
+          </tr>
+        </thead>
+        <RightClickMenu groups={clicked ? sourceMenu(clicked) : []}>
+          <tbody onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
+            {before > 0 && <tr aria-hidden style={{ height: before }} />}
+            {visible.map(({ index }) => {
+              const datastore = datastores[index]!;
+              const { guid, _id } = datastore;
+              return (
+                <SourceRow
+                  key={guid}
+                  datastore={datastore}
+                  entryCount={counts?.get(_id)}
+                  isSelected={selected.has(guid)}
+                  onToggle={(isRange) => toggle(guid, isRange)}
+                  onKeyDown={(event) => onRowKey(event, datastore)}
+                  focus={itemProps(guid)}
+                />
+              );
+            })}
+            {after > 0 && <tr aria-hidden style={{ height: after }} />}
+          </tbody>
+        </RightClickMenu>
+      </table>
+    </div>
+  );
+}
+
+interface HeadingProps extends Pick<SourcesTableProps, "arrangement" | "onOrder"> {
+  readonly order: SourceOrder;
+  readonly label: string;
+  readonly className?: string;
+}
+
+function Heading({ order, label, className, arrangement, onOrder }: HeadingProps) {
+  const isInForce = arrangement.order === order;
+  const isDescending = arrangement.isReversed !== LARGEST_FIRST.includes(order);
+  const Arrow = isDescending ? ArrowDown : ArrowUp;
+  return (
+    <th
+      aria-sort={isInForce ? (isDescending ? "descending" : "ascending") : undefined}
+      className={cx(CELL, "font-medium", className)}
+    >
+      <button
+        type="button"
+        onClick={() => onOrder(order)}
+        className={cx(
+          "-ml-1.5 inline-flex items-center gap-1 rounded px-1.5 py-0.5 hover:text-text-primary",
+          isInForce && "text-text-primary",
+        )}
+      >
+        {label}
+        {isInForce && <Arrow aria-hidden className="size-3" />}
+      </button>
+    </th>
+  );
+}
+
+interface SourceRowProps {
+  readonly datastore: UiDatastore;
+  readonly entryCount: number | undefined;
+  readonly isSelected: boolean;
+  readonly onToggle: (isRange: boolean) => void;
+  readonly onKeyDown: (event: KeyboardEvent) => void;
+  readonly focus: object;
+}
+
+function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, focus }: SourceRowProps) {
+  const { _id, guid, name, datasourceName, blockCount, editedTime } = datastore;
+  const state = useSourceState(datastore);
+  return (
+    <tr
+      data-guid={guid}
+      style={{ height: ROW_PX }}
+      className={cx("group", isSelected ? "bg-accent-primary/8" : "hover:bg-surface-1")}
+    >
+      <td className={CELL}>
+        <Checkbox
+          tabIndex={-1}
+          className="align-middle"
+          aria-label={`Select ${name}`}
+          checked={isSelected}
+          onClick={(event) => {
+            event.preventDefault();
+            onToggle(event.shiftKey);
+          }}
+          onChange={() => {}}
+        />
+      </td>
+      <td className={CELL}>
+        <div className="flex items-center gap-2.5">
+          <DatastoreIcon datastore={datastore} className="text-text-secondary" />
+          <a
+            {...focus}
+            href={hrefTo(`/sources/${_id}`)}
+            onKeyDown={onKeyDown}
+            title={name}
+            className="truncate rounded font-medium hover:underline focus-visible:-outline-offset-1"
+          >
+            {name}
+          </a>
+          {state && (
+            <Badge tone={state.kind === "failed" || state.kind === "half-deleted" ? "warning" : "neutral"}>
+              {state.label}
+            </Badge>
+          )}
+        </div>
+      </td>
+      <td className={cx(CELL, "truncate text-text-secondary max-lg:hidden")}>
+        {kindOf(datasourceName).name}
+      </td>
+      <td
+        className={cx(CELL, "truncate text-text-secondary tabular-nums")}
+        title={`${formatCount(blockCount)} blocks`}
+      >
+        {entryCount === undefined
+          ? `${formatCount(blockCount)} blocks`
+          : describeEntries(datastore, entryCount)}
+      </td>
+      <td className={cx(CELL, "truncate text-text-secondary max-md:hidden")} title={formatMoment(editedTime)}>
+        {formatAgo(editedTime)}
+      </td>
+      <td className={CELL}>
+        <AccessToggle datastore={datastore} />
+      </td>
+      <td className={CELL}>
+        <Menu groups={sourceMenu(datastore)}>
+          <IconButton icon={Ellipsis} label={`More for ${name}`} tabIndex={-1} />
+        </Menu>
+      </td>
+    </tr>
+  );
+}
