@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { Dialog as Base } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -18,12 +18,18 @@ interface DialogProps {
 
 /** Shown as long as it is rendered. Escape and a click beside it close it. */
 export function Dialog({ title, description, width = "normal", onClose, actions, children }: DialogProps) {
+  const [opener] = useState(() => document.activeElement);
   return (
     <Base.Root open onOpenChange={(open) => open || onClose()}>
       <Base.Portal>
         <Base.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/35 dark:bg-black/55" />
         <Base.Content
           {...(description ? {} : { "aria-describedby": undefined })}
+          onCloseAutoFocus={(event) => {
+            // By itself it would look for a trigger, which a dialog that a command opens doesn't have.
+            event.preventDefault();
+            returnFocus(opener);
+          }}
           className={cx(
             "fixed top-1/2 left-1/2 z-40 flex max-h-[calc(100vh-2rem)] w-[calc(100vw-2rem)] -translate-1/2 animate-fade flex-col rounded-xl border border-border-subtle bg-surface-0 shadow-floating outline-none dark:bg-surface-1",
             WIDTHS[width],
@@ -46,4 +52,10 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
       </Base.Portal>
     </Base.Root>
   );
+}
+
+/** To the screen's title when what had the focus is gone, such as the menu of a deleted row. */
+function returnFocus(opener: Element | null): void {
+  const hasOpener = opener instanceof HTMLElement && opener.isConnected && opener !== document.body;
+  (hasOpener ? opener : document.querySelector<HTMLElement>("main h1"))?.focus({ preventScroll: true });
 }

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
 import { useAccount } from "../queries/account.ts";
 import { FolderField } from "./folder-field.tsx";
+import { FolderPath } from "./folder-path.tsx";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { VaultFormDialog } from "./vault-form-dialog.tsx";
@@ -33,11 +34,11 @@ export function CreateVaultDialog() {
       <VaultNameField name={name} onChange={setName} autoFocus />
       <FolderField
         label="Folder for its files"
-        path={folder}
-        placeholder="Kestrune’s own folder"
         hint="To keep imported files elsewhere, such as on another drive, choose an empty folder."
         onChoose={setFolder}
-      />
+      >
+        {folder ? <FolderPath path={folder} /> : "Kestrune’s own folder"}
+      </FolderField>
     </VaultFormDialog>
   );
 }

@@ -4,7 +4,7 @@ import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
-import { deleteVault, refetchVaults } from "./vault-requests.ts";
+import { deleteVault, hideVault, refetchVaults } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
 
 export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
@@ -12,7 +12,8 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   const { data: sourceCount } = useSourceCount(vault.id);
   const remove = async () => {
     await deleteVault({ vaultId: vault.id, deleteFiles });
-    // Before the list changes: the frame and its dialogs go with the active vault.
+    hideVault(vault.id);
+    // Before another vault is shown: the frame and its dialogs go with the active one.
     closeVaultDialog();
     await refetchVaults();
     notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
@@ -20,7 +21,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   return (
     <ConfirmDialog
       title={`Delete “${vault.name}”?`}
-      consequence="Scheduled imports into it end either way."
+      consequence="What should become of its records?"
       danger={deleteFiles}
       confirmLabel={deleteFiles ? "Delete vault" : "Remove from list"}
       typeToConfirm={deleteFiles && sourceCount !== 0 ? vault.name : undefined}
@@ -34,7 +35,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
         onValueChange={(value) => setDeleteFiles(value === "everything")}
         className="mb-4 flex flex-col gap-3"
       >
-        <Choice value="entry" label="Remove it from the list">
+        <Choice autoFocus value="entry" label="Remove it from the list">
           Its records and files stay on this computer. You can add it again under Vaults.
         </Choice>
         <Choice value="everything" label="Delete everything in it">
@@ -46,13 +47,21 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   );
 }
 
-function Choice({ value, label, children }: { value: string; label: string; children: string }) {
+interface ChoiceProps {
+  readonly value: string;
+  readonly label: string;
+  readonly autoFocus?: boolean;
+  readonly children: string;
+}
+
+function Choice({ value, label, autoFocus, children }: ChoiceProps) {
   const id = useId();
   return (
     <div className="flex gap-2.5">
       <RadioGroup.Item
         id={id}
         value={value}
+        autoFocus={autoFocus}
         aria-describedby={`${id}-hint`}
         className="mt-0.5 flex size-4 shrink-0 items-center justify-center rounded-full border border-border-strong data-[state=checked]:border-accent-primary data-[state=checked]:bg-accent-primary"
       >

@@ -1,14 +1,12 @@
 import { useMutation } from "@tanstack/react-query";
 import { type ReactNode, useId } from "react";
 import { Button } from "../primitives/button.tsx";
-import { FolderPath } from "./folder-path.tsx";
 import { chooseFolder } from "./folders.ts";
 
 interface FolderFieldProps {
   readonly label: string;
-  readonly path: string | null;
-  /** Shown while there is no path. */
-  readonly placeholder?: string;
+  /** Where it is now. */
+  readonly children: ReactNode;
   readonly hint?: ReactNode;
   /** Offered once another folder was chosen. */
   readonly onReset?: () => void;
@@ -16,7 +14,7 @@ interface FolderFieldProps {
 }
 
 /** A folder that the user chooses in the system's dialog. */
-export function FolderField({ label, path, placeholder, hint, onReset, onChoose }: FolderFieldProps) {
+export function FolderField({ label, hint, onReset, onChoose, children }: FolderFieldProps) {
   const id = useId();
   const choice = useMutation({ mutationFn: chooseFolder, onSuccess: (chosen) => chosen && onChoose(chosen) });
   return (
@@ -24,7 +22,7 @@ export function FolderField({ label, path, placeholder, hint, onReset, onChoose 
       <legend className="mb-1.5 font-medium">{label}</legend>
       <div className="flex items-center gap-2">
         <div className="flex h-8 min-w-0 flex-1 items-center rounded-md bg-surface-2 px-2.5 text-text-secondary">
-          {path ? <FolderPath path={path} /> : placeholder}
+          {children}
         </div>
         <Button busy={choice.isPending} onClick={() => choice.mutate()}>
           Choose folder
@@ -42,7 +40,7 @@ export function FolderField({ label, path, placeholder, hint, onReset, onChoose 
           <button
             type="button"
             onClick={onReset}
-            className="mt-1 rounded text-text-link underline underline-offset-2"
+            className="mt-1 block rounded text-text-link underline underline-offset-2"
           >
             Keep the present folder
           </button>

@@ -16,8 +16,8 @@ export async function chooseFolder(): Promise<string | null> {
 export async function openFolder(path: string): Promise<void> {
   try {
     await askToDo(ShellIpcChannel.OPEN_FOLDER, { target: { type: "physical", path } });
-  } catch (error) {
-    notify("error", `The folder could not be opened. ${error instanceof Error ? error.message : ""}`);
+  } catch {
+    notify("error", `No file manager could show the folder. It is at ${path}`);
   }
 }
 

@@ -5,7 +5,7 @@ import type {
   OrphanedVaultDataEntry,
 } from "../../../main/services/vault/vault-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
-import { countOf, formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { useAccount } from "../queries/account.ts";
@@ -38,14 +38,13 @@ export function FoundVaults() {
 }
 
 function FoundVaultRow({ vault }: { vault: FoundVault }) {
-  const size = vault.blockCount === null ? formatBytes(vault.fileSize) : countOf(vault.blockCount, "block");
   const name = vault.name ?? "Unnamed vault";
   return (
     <li className="flex items-center justify-between gap-4 py-3">
       <div className="min-w-0">
         <p className="truncate font-medium">{name}</p>
         <p className="text-text-tertiary">
-          {size} · changed {formatAgo(vault.modifiedAt)}
+          {formatBytes(vault.fileSize)} · changed {formatAgo(vault.modifiedAt)}
         </p>
       </div>
       <Button
@@ -59,7 +58,7 @@ function FoundVaultRow({ vault }: { vault: FoundVault }) {
   );
 }
 
-/** The databases that are there, with what the data folders tell about them. */
+/** The databases that are there, with the names that their data folders tell. */
 async function findVaults(userId: string): Promise<FoundVault[]> {
   const [{ orphanedVaults }, { orphanedVaultData }] = await Promise.all([
     ask<{ orphanedVaults: OrphanedVaultDatabase[] }>(VaultIpcChannel.SCAN_ORPHANED, { userId }),
@@ -67,6 +66,6 @@ async function findVaults(userId: string): Promise<FoundVault[]> {
   ]);
   return orphanedVaults.map((database) => {
     const folder = orphanedVaultData.find(({ vaultId }) => vaultId === database.vaultId);
-    return { ...database, name: folder?.vaultName ?? null, blockCount: folder?.totalBlockCount ?? null };
+    return { ...database, name: folder?.vaultName ?? null };
   });
 }

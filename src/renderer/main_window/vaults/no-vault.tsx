@@ -1,4 +1,5 @@
 import { Plus } from "lucide-react";
+import { useEffect, useRef } from "react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import mark from "../assets/mark.svg";
 import { useStore } from "../bridge/store.ts";
@@ -13,12 +14,17 @@ import { VaultDialogs } from "./vault-dialogs.tsx";
 /** In place of the frame while no vault is active. */
 export function NoVault() {
   const { data: vaults } = useVaults(useAccount().user.id);
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    document.title = "Kestrune";
+    heading.current?.focus();
+  }, []);
   const hasVaults = vaults !== undefined && vaults.length > 0;
   return (
     <main className="h-full overflow-y-auto">
       <div className="mx-auto flex min-h-full max-w-md flex-col justify-center px-6 py-12">
         <img src={mark} alt="" className="mb-5 size-10" />
-        <h1 className="text-2xl font-semibold tracking-tight">
+        <h1 ref={heading} tabIndex={-1} className="text-2xl font-semibold tracking-tight outline-none">
           {hasVaults ? "Open a vault" : "You have no vault"}
         </h1>
         <p className="mt-1.5 text-text-secondary">

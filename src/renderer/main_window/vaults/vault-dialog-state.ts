@@ -6,18 +6,21 @@ import { Store } from "../bridge/store.ts";
 export interface FoundVault extends OrphanedVaultDatabase {
   /** What its folder says about it, if it has one. */
   readonly name: string | null;
-  readonly blockCount: number | null;
 }
 
 export type VaultDialog =
   | { readonly kind: "create" }
   | { readonly kind: "rename" | "delete"; readonly vault: VaultInfo }
-  /** `opens`: the vault is opened once its folder is known. */
   | { readonly kind: "folder"; readonly vault: VaultInfo; readonly opens?: boolean }
   | { readonly kind: "claim"; readonly found: FoundVault };
 
 /** The dialog about a vault that is open. Commands open them from every screen. */
 export const vaultDialog = new Store<VaultDialog | null>(null);
 
-export const openVaultDialog = (dialog: VaultDialog): void => vaultDialog.set(dialog);
+// A menu and the palette give the focus back just after their command has run. Only then can a dialog keep it.
+const FOCUS_RETURNS_MS = 20;
+
+export function openVaultDialog(dialog: VaultDialog): void {
+  setTimeout(() => vaultDialog.set(dialog), FOCUS_RETURNS_MS);
+}
 export const closeVaultDialog = (): void => vaultDialog.set(null);

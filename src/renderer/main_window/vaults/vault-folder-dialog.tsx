@@ -13,6 +13,7 @@ import { useSourceCount } from "./vault-size.ts";
 
 interface VaultFolderDialogProps {
   readonly vault: VaultInfo;
+  /** Its folder was not found: the vault is opened once that is known. */
   readonly opens?: boolean;
 }
 
@@ -35,15 +36,15 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
   };
   return (
     <VaultFormDialog
-      title={`Move the folder of “${vault.name}”`}
+      title={opens ? `Where is “${vault.name}” now?` : `Move the folder of “${vault.name}”`}
       submitLabel={isWithoutFiles ? "Use this folder anyway" : "Use this folder"}
       isReady={folder !== null}
       failure="The folder could not be changed."
       onSubmit={save}
     >
-      <ol className="flex list-decimal flex-col gap-4 pl-4 marker:text-text-tertiary">
-        <li className="pl-1">
-          <p>Move everything in this folder to its new place.</p>
+      {!opens && (
+        <div>
+          <p className="font-medium">First move everything in this folder to its new place</p>
           <button
             type="button"
             onClick={() => openFolder(vault.dataPath)}
@@ -51,11 +52,11 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
           >
             <FolderPath path={vault.dataPath} />
           </button>
-        </li>
-        <li className="pl-1">
-          <FolderField label="Tell Kestrune where it is now" path={folder} onChoose={setFolder} />
-        </li>
-      </ol>
+        </div>
+      )}
+      <FolderField label={opens ? "Its folder" : "Then choose the new place"} onChoose={setFolder}>
+        {folder ? <FolderPath path={folder} /> : <span className="text-text-tertiary">Not chosen yet</span>}
+      </FolderField>
       {isWithoutFiles && (
         <p role="status" className="rounded-lg bg-warning p-3 text-warning-foreground">
           The vault’s files are not in this folder. Until they are, its attachments and originals can’t be

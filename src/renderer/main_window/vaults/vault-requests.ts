@@ -29,6 +29,12 @@ export const deleteVault = (request: DeleteVaultRequest) =>
 
 export const refetchVaults = () => queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
 
+/** Takes a deleted vault off the list at once. */
+export const hideVault = (vaultId: string) =>
+  queryClient.setQueriesData<VaultInfo[]>({ queryKey: [QueryFamily.VAULTS, "of-user"] }, (vaults) =>
+    vaults?.filter(({ id }) => id !== vaultId),
+  );
+
 async function change(channel: string, request: object): Promise<VaultInfo> {
   const { vault } = await askToDo<VaultChange>(channel, request);
   if (!vault) throw new Error("Kestrune did not say what became of the vault.");

@@ -13,7 +13,7 @@ import { Problem } from "../problems/problem.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
-import { FolderPath } from "./folder-path.tsx";
+import { VaultPlace } from "./folder-path.tsx";
 import { openFolder } from "./folders.ts";
 import { FoundVaults } from "./found-vaults.tsx";
 import { switchVault, vaultSwitch } from "./switch-vault.ts";
@@ -60,7 +60,7 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
         </div>
         <p className="text-text-secondary">
           <VaultSize vaultId={vault.id} />
-          {vault.lastAccessedAt && (
+          {!isActive && vault.lastAccessedAt && (
             <span title={formatMoment(vault.lastAccessedAt)}>
               {" "}
               · last opened {formatAgo(vault.lastAccessedAt)}
@@ -73,7 +73,7 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
           onClick={open}
           className="mt-0.5 flex max-w-full rounded text-text-tertiary hover:text-text-link hover:underline"
         >
-          <FolderPath path={vault.dataPath} />
+          <VaultPlace vault={vault} />
         </button>
       </div>
       {!isActive && (

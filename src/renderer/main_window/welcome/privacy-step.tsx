@@ -14,7 +14,10 @@ import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
 /** All occasions on which the application itself uses the internet. */
 const OCCASIONS = [
   ["Updates", "It looks for a new version when you ask, or by itself once you switch that on."],
-  ["Services that you connect", "If you sign in to one, Kestrune talks to that service and to nobody else."],
+  [
+    "Services you connect",
+    "If you sign in to one or store a key for it, Kestrune talks to that service, for what you ask of it.",
+  ],
   ["Links", "Links in your records open in your browser when you click them. Nothing is loaded before."],
 ] as const;
 

@@ -3,6 +3,7 @@ import { useStore } from "../bridge/store.ts";
 import { useAccount } from "../queries/account.ts";
 import { useActiveVault } from "../queries/vaults.ts";
 import { FolderField } from "../vaults/folder-field.tsx";
+import { FolderPath, VaultPlace } from "../vaults/folder-path.tsx";
 import { VaultNameField } from "../vaults/vault-name-field.tsx";
 import { createVault, renameVault, setVaultFolder } from "../vaults/vault-requests.ts";
 import { keepDraft, welcomeDraft } from "./welcome-draft.ts";
@@ -14,7 +15,7 @@ export function VaultStep({ onNext, onBack }: WelcomeStepProps) {
   const vault = useActiveVault();
   const draft = useStore(welcomeDraft);
   const name = draft.vaultName ?? vault?.name ?? "My Vault";
-  const folder = draft.folder ?? vault?.dataPath ?? null;
+  const { folder } = draft;
   const save = async () => {
     const newName = name.trim();
     if (!vault) {
@@ -22,6 +23,7 @@ export function VaultStep({ onNext, onBack }: WelcomeStepProps) {
     } else {
       if (folder && folder !== vault.dataPath) {
         await setVaultFolder({ vaultId: vault.id, newPath: folder });
+        keepDraft({ folder: undefined });
       }
       if (newName !== vault.name) await renameVault({ vaultId: vault.id, newName });
     }
@@ -39,12 +41,18 @@ export function VaultStep({ onNext, onBack }: WelcomeStepProps) {
       <VaultNameField name={name} autoFocus onChange={(vaultName) => keepDraft({ vaultName })} />
       <FolderField
         label="Folder for imported files"
-        path={folder}
-        placeholder="Kestrune’s own folder"
-        hint="This one is fine unless you want the files on another drive. If you choose another, take an empty one that no cloud service synchronises."
-        onReset={folder === vault?.dataPath ? undefined : () => keepDraft({ folder: undefined })}
-        onChoose={(chosen) => keepDraft({ folder: chosen })}
-      />
+        hint="This is fine unless you want the files on another drive. If you choose another folder, take an empty one that no cloud service synchronises."
+        onReset={folder ? () => keepDraft({ folder: undefined }) : undefined}
+        onChoose={(folder) => keepDraft({ folder })}
+      >
+        {folder ? (
+          <FolderPath path={folder} />
+        ) : vault ? (
+          <VaultPlace vault={vault} />
+        ) : (
+          "Kestrune’s own folder"
+        )}
+      </FolderField>
     </WelcomeForm>
   );
 }

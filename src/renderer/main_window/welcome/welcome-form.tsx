@@ -42,11 +42,11 @@ export function WelcomeForm({ title, introduction, isReady = true, children, ...
         {title}
       </h1>
       <div className="mt-2 text-base text-text-secondary">{introduction}</div>
-      <div className="mt-8 flex flex-col gap-6">
+      <div className="mt-7 flex flex-col gap-6">
         {children}
         {submission.isError && <Problem what={form.failure} error={submission.error} />}
       </div>
-      <footer className="mt-9 flex flex-wrap items-center gap-2">
+      <footer className="mt-8 flex flex-wrap items-center gap-2">
         <Button type="submit" kind="primary" size="large" disabled={!isReady} busy={submission.isPending}>
           {form.submitLabel ?? "Continue"}
         </Button>
