@@ -1,6 +1,7 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
+import { followActivity } from "./activity/pushed-activity.ts";
 import { App } from "./app.tsx";
 import { followSystemTheme } from "./appearance/follow-system-theme.ts";
 import { bridge } from "./bridge/bridge.ts";
@@ -13,6 +14,7 @@ import "./styles/main.css";
 followSystemTheme();
 followChanges(queryClient);
 followFailures();
+followActivity();
 followLinks();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));

@@ -1,5 +1,92 @@
+import { History as HistoryIcon, ListChecks } from "lucide-react";
+import { useCommands } from "../palette/commands.ts";
 import { Screen } from "../primitives/screen.tsx";
+import { Segments } from "../primitives/segments.tsx";
+import { Select, type SelectOption } from "../primitives/select.tsx";
+import { useDatastores } from "../queries/datastores.ts";
+import { goTo, useRoute } from "../routing/route.ts";
+import { ACTIVITY_KINDS } from "./describe-activity.ts";
+import { History } from "./history.tsx";
+import { Tasks } from "./tasks.tsx";
 
+/** Stands for no choice: the values of a select must not be empty. */
+const ALL = "all";
+
+const KINDS: readonly SelectOption[] = [
+  { value: ALL, label: "Everything" },
+  ...Object.entries(ACTIVITY_KINDS).map(([value, { label }]) => ({ value, label })),
+];
+const PERIODS: readonly SelectOption[] = [
+  { value: ALL, label: "At any time" },
+  { value: "1", label: "Today" },
+  { value: "7", label: "Last 7 days" },
+  { value: "30", label: "Last 30 days" },
+  { value: "365", label: "Last 12 months" },
+];
+const STATES: readonly SelectOption[] = [
+  { value: ALL, label: "In any state" },
+  { value: "running", label: "Running" },
+  { value: "completed", label: "Completed" },
+  { value: "failed", label: "Failed" },
+  { value: "cancelled", label: "Cancelled" },
+];
+
+/** What happened in the vault, and what Kestrune does in the background. */
 export default function ActivityScreen() {
-  return <Screen title="Activity">{null}</Screen>;
+  const { params } = useRoute();
+  const { data: datastores = [] } = useDatastores();
+  const isTasks = params.show === "tasks";
+  const { kind, source, since, state } = params;
+  const sources = [
+    { value: ALL, label: "All sources" },
+    ...datastores.map(({ _id, name }) => ({ value: String(_id), label: name })),
+  ];
+  const choose = (name: string) => (value: string) =>
+    goTo("/activity", { ...params, [name]: value === ALL ? undefined : value }, { replace: true });
+  useCommands([
+    {
+      ...{ id: "activity-history", title: "Show the vault's history", group: "Activity", icon: HistoryIcon },
+      run: () => goTo("/activity"),
+    },
+    {
+      ...{ id: "activity-tasks", title: "Show background tasks", group: "Activity", icon: ListChecks },
+      run: () => goTo("/activity", { show: "tasks" }),
+    },
+  ]);
+  return (
+    <Screen
+      title="Activity"
+      width="full"
+      aside={
+        <Segments
+          label="Show"
+          value={isTasks ? "tasks" : "history"}
+          options={[
+            { value: "history", label: "History" },
+            { value: "tasks", label: "Tasks" },
+          ]}
+          onChange={(show) => goTo("/activity", { show: show === "tasks" ? show : undefined })}
+        />
+      }
+      actions={
+        isTasks ? (
+          <Select label="State" value={state ?? ALL} options={STATES} onChange={choose("state")} />
+        ) : (
+          <>
+            <Select label="Kind" value={kind ?? ALL} options={KINDS} onChange={choose("kind")} />
+            <Select
+              label="Source"
+              value={source ?? ALL}
+              options={sources}
+              onChange={choose("source")}
+              className="max-w-48"
+            />
+            <Select label="Time" value={since ?? ALL} options={PERIODS} onChange={choose("since")} />
+          </>
+        )
+      }
+    >
+      {isTasks ? <Tasks status={state} /> : <History filters={{ kind, source, since }} />}
+    </Screen>
+  );
 }

@@ -1,0 +1,20 @@
+import { expect, it } from "vitest";
+import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
+import { describeTask } from "./describe-task.ts";
+
+it.each([
+  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "94 notes → 2,076 blocks"],
+  [
+    "import",
+    "ChatGPT — failed at diff — [redacted:error-message chars=9 bytes=9]",
+    "Import",
+    "failed at diff",
+  ],
+  ["datastore.tail-prune", "2 snapshots reclaimed — 4.0 MB", "Clean-up", "2 snapshots reclaimed, 4.0 MB"],
+  ["datastore.delete", "ChatGPT deleted", "Deletion", ""],
+  ["datastore.delete", "ChatGPT — waiting for import to finish", "Deletion", "waiting for import to finish"],
+  ["inbox.run", "inbox.run", "Background work", ""],
+])("describes %s: %s", (operationType, summary, name, details) => {
+  const operation = { operationType, summary, datastoreName: "ChatGPT" } as UiOperation;
+  expect(describeTask(operation)).toMatchObject({ name, details });
+});

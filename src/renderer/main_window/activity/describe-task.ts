@@ -1,0 +1,49 @@
+import {
+  Bot,
+  CalendarClock,
+  Download,
+  type LucideIcon,
+  RefreshCw,
+  ScanText,
+  Settings2,
+  Trash2,
+} from "lucide-react";
+import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
+
+interface TaskKind {
+  readonly name: string;
+  readonly icon: LucideIcon;
+}
+
+const KINDS: readonly (readonly [type: RegExp, kind: TaskKind])[] = [
+  [/^import$/, { name: "Import", icon: Download }],
+  [/^update$/, { name: "Update", icon: RefreshCw }],
+  [/^reparse$/, { name: "Reading the texts again", icon: ScanText }],
+  [/^datastore\.delete$/, { name: "Deletion", icon: Trash2 }],
+  [/^datastore\.(tail-)?prune$/, { name: "Clean-up", icon: Trash2 }],
+  [/^schedule/, { name: "Schedule", icon: CalendarClock }],
+  [/^agent\./, { name: "Assistant", icon: Bot }],
+];
+
+const OTHER: TaskKind = { name: "Background work", icon: Settings2 };
+
+/** Says no more than the task's kind and state. */
+const PLAIN_END = /^(deletion )?(started|failed|cancelled|completed)$/;
+
+/** What stands in a stored summary for a text that may quote the user's content. */
+const WITHHELD = /^\[redacted:/;
+
+export interface TaskDescription extends TaskKind {
+  /** What the summary tells beyond the task's kind and the source's name. */
+  readonly details: string;
+}
+
+export function describeTask({ operationType, summary, datastoreName }: UiOperation): TaskDescription {
+  const kind = KINDS.find(([type]) => type.test(operationType))?.[1] ?? OTHER;
+  const tellsMore = (part: string) =>
+    !(datastoreName && part.startsWith(datastoreName)) &&
+    !part.startsWith(operationType) &&
+    !PLAIN_END.test(part) &&
+    !WITHHELD.test(part);
+  return { ...kind, details: (summary ?? "").split(" — ").filter(tellsMore).join(", ") };
+}

@@ -1,0 +1,104 @@
+import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
+import { History as HistoryIcon, Plus } from "lucide-react";
+import { useMemo } from "react";
+import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import type {
+  ActivityFeed,
+  ActivityFeedEvent,
+} from "../../../main/services/vault/dashboard/dashboard-records.ts";
+import { ask } from "../bridge/ask.ts";
+import { useStore } from "../bridge/store.ts";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { useDatastores } from "../queries/datastores.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo, hrefTo } from "../routing/route.ts";
+import { type ActivityFilters, toFeedFilters } from "./activity-filters.ts";
+import { activityKindOf } from "./describe-activity.ts";
+import { pushedActivity } from "./pushed-activity.ts";
+import { type Happening, Timeline } from "./timeline.tsx";
+import { TimelineSkeleton } from "./timeline-skeleton.tsx";
+
+const PAGE_SIZE = 100;
+
+/** What the vault has recorded, page by page. */
+function useHistory(filters: ActivityFilters) {
+  const { id: vaultId } = useVault();
+  return useInfiniteQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "history", filters],
+    initialPageParam: 0,
+    queryFn: ({ pageParam: offset }) =>
+      ask<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
+        vaultId,
+        filters: toFeedFilters(filters),
+        pagination: { limit: PAGE_SIZE, offset },
+      }),
+    getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
+    placeholderData: keepPreviousData,
+  });
+}
+
+export function History({ filters }: { filters: ActivityFilters }) {
+  const { data, hasNextPage, isFetchingNextPage, fetchNextPage } = useHistory(filters);
+  const { data: datastores } = useDatastores();
+  const pushed = useStore(pushedActivity);
+  const isFiltered = Object.values(filters).some(Boolean);
+  const happenings = useMemo(() => {
+    const sources = new Set(datastores?.map(({ _id }) => _id));
+    // An event that came between two pages moves the last of one to the next.
+    const events = new Map(data?.pages.flatMap((page) => page.events).map((event) => [event.id, event]));
+    const recorded = [...events.values()].map((event) => toHappening(event, sources));
+    const end = hasNextPage ? (recorded.at(-1)?.time ?? 0) : 0;
+    const others = isFiltered ? [] : pushed.filter(({ time }) => time >= end);
+    return [...recorded, ...others].sort((one, other) => other.time - one.time);
+  }, [data, datastores, pushed, isFiltered, hasNextPage]);
+
+  if (!data) return <TimelineSkeleton />;
+  if (happenings.length === 0) return isFiltered ? <NothingFound /> : <NothingYet />;
+  return (
+    <Timeline
+      label="History"
+      happenings={happenings}
+      hasMore={hasNextPage}
+      onMore={() => isFetchingNextPage || void fetchNextPage()}
+    />
+  );
+}
+
+function toHappening(event: ActivityFeedEvent, sources: ReadonlySet<number>): Happening {
+  const { id, type, ctime, datastoreId, datastoreName } = event;
+  const { icon, describe } = activityKindOf(type);
+  return {
+    key: String(id),
+    time: ctime,
+    icon,
+    subject: datastoreName ?? "This vault",
+    text: describe(event),
+    ...(datastoreId !== null && sources.has(datastoreId) && { href: hrefTo(`/sources/${datastoreId}`) }),
+  };
+}
+
+const NothingFound = () => (
+  <EmptyState
+    icon={HistoryIcon}
+    title="Nothing like that happened"
+    actions={<Button onClick={() => goTo("/activity")}>Show everything</Button>}
+  >
+    No entry of the history fits these filters.
+  </EmptyState>
+);
+
+const NothingYet = () => (
+  <EmptyState
+    icon={HistoryIcon}
+    title="No history yet"
+    actions={
+      <Button kind="primary" icon={Plus} onClick={() => goTo("/imports/new")}>
+        Import something
+      </Button>
+    }
+  >
+    Each import, update and deletion in this vault is listed here.
+  </EmptyState>
+);

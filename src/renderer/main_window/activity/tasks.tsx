@@ -1,0 +1,164 @@
+import { keepPreviousData, useInfiniteQuery, useQueryClient } from "@tanstack/react-query";
+import { ListChecks } from "lucide-react";
+import { useMemo } from "react";
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
+import { ImportRunEventType } from "../../../../shared/channels/import.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+  EVENT_STORE,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
+import { ask } from "../bridge/ask.ts";
+import { useStore } from "../bridge/store.ts";
+import { usePushed } from "../bridge/use-pushed.ts";
+import { formatDuration } from "../formats/times.ts";
+import { explainMishap } from "../imports/describe-end.ts";
+import { toRun } from "../imports/earlier-imports.ts";
+import { runStore } from "../imports/import-runs.ts";
+import type { ImportRuns } from "../imports/reduce-runs.ts";
+import { Badge, type Tone } from "../primitives/badge.tsx";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo, hrefTo } from "../routing/route.ts";
+import { describeTask } from "./describe-task.ts";
+import { type Happening, Timeline } from "./timeline.tsx";
+import { TimelineSkeleton } from "./timeline-skeleton.tsx";
+
+const DATABASE: typeof EVENT_STORE = "eventstore";
+const PAGE_SIZE = 100;
+const CHECK_INTERVAL_MS = 3_000;
+
+const IMPORT_TYPES: readonly string[] = ["import", "update", "reparse"];
+const STARTS = [
+  ImportRunEventType.IMPORT_STARTED,
+  ImportRunEventType.UPDATE_STARTED,
+  ImportRunEventType.REPARSE_STARTED,
+  DatastoreEventType.DELETE_STARTED,
+];
+
+const BADGES: Readonly<Record<string, readonly [label: string, tone: Tone]>> = {
+  running: ["Running", "info"],
+  failed: ["Failed", "danger"],
+  interrupted: ["Interrupted", "warning"],
+  cancelled: ["Cancelled", "neutral"],
+};
+
+/** What the application does or did in the background, page by page. */
+function useTasks(status: string | undefined) {
+  const { id: vaultId } = useVault();
+  const queries = useQueryClient();
+  const queryKey = [QueryFamily.CONTENT, vaultId, "tasks", status];
+  usePushed(STARTS, () => void queries.invalidateQueries({ queryKey }));
+  return useInfiniteQuery({
+    queryKey,
+    initialPageParam: 0,
+    queryFn: ({ pageParam: offset }) =>
+      ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {
+        database: DATABASE,
+        entity: "eventstore-operations",
+        filters: status ? [{ field: "status", operator: "eq", value: status }] : [],
+        sorts: [{ field: "startedAt", direction: "desc" }],
+        pagination: { limit: PAGE_SIZE, offset },
+      } satisfies DataGridQueryRequest),
+    getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
+    placeholderData: keepPreviousData,
+    staleTime: 0,
+    refetchInterval: ({ state }) =>
+      state.data?.pages.some(({ data }) => data.some((task) => task.status === "running"))
+        ? CHECK_INTERVAL_MS
+        : false,
+  });
+}
+
+export function Tasks({ status }: { status: string | undefined }) {
+  const { id: vaultId } = useVault();
+  const tasks = useTasks(status);
+  const runs = useStore(runStore);
+  const happenings = useMemo(() => {
+    // A task that began between two pages moves the last of one to the next.
+    const operations = new Map(
+      tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
+    );
+    return [...operations.values()].map((operation) => toHappening(operation, runs, vaultId));
+  }, [tasks.data, runs, vaultId]);
+
+  if (tasks.isError) {
+    return (
+      <div className="mx-auto max-w-xl px-5 py-10">
+        <Problem
+          what="The tasks could not be read."
+          error={tasks.error}
+          onRetry={() => void tasks.refetch()}
+        />
+      </div>
+    );
+  }
+  if (!tasks.data) return <TimelineSkeleton />;
+  if (happenings.length === 0) return <NoTasks isFiltered={status !== undefined} />;
+  return (
+    <Timeline
+      label="Tasks"
+      happenings={happenings}
+      hasMore={tasks.hasNextPage}
+      onMore={() => tasks.isFetchingNextPage || void tasks.fetchNextPage()}
+    />
+  );
+}
+
+function toHappening(operation: UiOperation, runs: ImportRuns, vaultId: string): Happening {
+  const { _id, operationType, startedAt, completedAt, datastoreId, datastoreName, duration } = operation;
+  const { name, icon, details } = describeTask(operation);
+  const state = operation.reason ?? operation.status;
+  const [label, tone] = BADGES[state] ?? [];
+  const isImport = IMPORT_TYPES.includes(operationType);
+  const hasFailed = state === "failed" || state === "interrupted";
+  // The main part keeps no words of a failed import; the window does, if it heard them.
+  const mishap =
+    isImport && hasFailed
+      ? explainMishap(runs.find(({ importId }) => importId === _id) ?? toRun(operation))
+      : undefined;
+  const told = mishap
+    ? []
+    : [details, state === "completed" && duration !== null && formatDuration(duration)];
+  return {
+    key: _id,
+    time: Number(startedAt ?? completedAt ?? 0),
+    icon,
+    subject: datastoreName ?? name,
+    text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
+    ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
+    note: [
+      mishap?.reason ?? (state === "interrupted" && "Kestrune was closed before it was done."),
+      mishap?.remains,
+      operation.retryExhausted && "It is not tried again by itself.",
+    ]
+      .filter(Boolean)
+      .join(" "),
+    ...(operation.vaultId === vaultId && {
+      href: isImport
+        ? hrefTo(`/imports/${_id}`)
+        : datastoreId
+          ? hrefTo(`/sources/${datastoreId}`)
+          : undefined,
+    }),
+  };
+}
+
+const NoTasks = ({ isFiltered }: { isFiltered: boolean }) => (
+  <EmptyState
+    icon={ListChecks}
+    title={isFiltered ? "No such tasks" : "No tasks yet"}
+    actions={
+      isFiltered && <Button onClick={() => goTo("/activity", { show: "tasks" })}>Show all tasks</Button>
+    }
+  >
+    {isFiltered
+      ? "No task is or was in this state."
+      : "What Kestrune does in the background is listed here, with what went wrong."}
+  </EmptyState>
+);
