@@ -5,7 +5,7 @@ import type { DataGridQueryResponse } from "../../../../shared/data-grid/data-gr
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -61,8 +61,7 @@ export function useChangeAccess(): (change: AccessChange) => void {
       await queryClient.cancelQueries({ queryKey });
       queryClient.setQueryData<ClosedToAssistant>(queryKey, (closed) => closed && withChange(closed, change));
     },
-    onError: (error) =>
-      notify("error", `The assistant’s access was not changed. ${explainProblem(error).reason}`),
+    onError: (error) => notify("error", `The assistant’s access was not changed. ${explainBriefly(error)}`),
     onSettled: () => queryClient.invalidateQueries({ queryKey }),
   }).mutate;
 }

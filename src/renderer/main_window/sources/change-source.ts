@@ -1,13 +1,21 @@
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
 type Change = Partial<Pick<UiDatastore, "name" | "description" | "metadata">>;
 
-export const renameSource = (vaultId: string, datastore: UiDatastore, newName: string) =>
-  change(DatastoreIpcChannel.RENAME_DATASTORE, vaultId, datastore, { newName }, { name: newName });
+export async function renameSource(vaultId: string, datastore: UiDatastore, newName: string): Promise<void> {
+  const namesake = await ask<{ exists: boolean; existingDatastoreId?: number }>(
+    DatastoreIpcChannel.CHECK_NAME_UNIQUENESS,
+    { vaultId, name: newName },
+  );
+  if (namesake.exists && namesake.existingDatastoreId !== datastore._id) {
+    throw new Error("Another source has this name. Choose a different one.");
+  }
+  await change(DatastoreIpcChannel.RENAME_DATASTORE, vaultId, datastore, { newName }, { name: newName });
+}
 
 export const describeSource = (vaultId: string, datastore: UiDatastore, description: string) =>
   change(DatastoreIpcChannel.UPDATE_DESCRIPTION, vaultId, datastore, { description }, { description });

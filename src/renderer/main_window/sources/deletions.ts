@@ -12,7 +12,7 @@ import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { type Deletions, followDeletion, NO_DELETIONS } from "./follow-deletion.ts";
 
 /** What is being deleted now, whatever screen is shown. */
@@ -66,7 +66,7 @@ export async function deleteSource(
   outcome.then(
     () => notify("success", `Deleted “${name}”`),
     (error: unknown) =>
-      hasStarted && notify("error", `“${name}” could not be deleted. ${explainProblem(error).reason}`),
+      hasStarted && notify("error", `“${name}” could not be deleted. ${explainBriefly(error)}`),
   );
   try {
     await Promise.race([outcome, started]);
@@ -97,10 +97,8 @@ function tellBulkResult({ data }: PushedEvent): void {
   if (totalDeleted > 0) notify("success", `Deleted ${countOf(totalDeleted, "source")}`);
   if (!failed) return;
   const what = `“${failed.name}”${others.length > 0 ? ` and ${countOf(others.length, "other")}` : ""}`;
-  const { reason } = explainProblem(
-    new RequestError(DatastoreIpcChannel.BULK_DELETE, failed.error ?? "", failed.errorCode),
-  );
-  notify("error", `${what} could not be deleted. ${reason}`);
+  const error = new RequestError(DatastoreIpcChannel.BULK_DELETE, failed.error ?? "", failed.errorCode);
+  notify("error", `${what} could not be deleted. ${explainBriefly(error)}`);
 }
 
 function tellBulkFailure({ data }: PushedEvent): void {

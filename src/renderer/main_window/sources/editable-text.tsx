@@ -31,22 +31,24 @@ export function EditableText({ label, value, draftKey, onSave, ...text }: Editab
     else drafts.set(draftKey, next);
     setDraft(next);
   };
-  const saving = useMutation({ mutationFn: onSave, onSuccess: () => change(undefined) });
-
   const close = () => {
-    saving.reset();
+    const hadFocus = document.activeElement?.matches("input, textarea");
     change(undefined);
-    requestAnimationFrame(() => button.current?.focus());
+    if (hadFocus) requestAnimationFrame(() => button.current?.focus());
   };
+  const saving = useMutation({ mutationFn: onSave, onSuccess: close });
+
   const save = () => {
     const typed = draft?.trim() ?? "";
     if (saving.isPending) return;
-    if (typed === value.trim() || (isRequired && !typed)) change(undefined);
+    if (typed === value.trim() || (isRequired && !typed)) close();
     else saving.mutate(typed);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Escape") close();
-    else if (event.key === "Enter" && !event.shiftKey) save();
+    if (event.key === "Escape") {
+      saving.reset();
+      close();
+    } else if (event.key === "Enter" && !event.shiftKey) save();
     else return;
     event.preventDefault();
   };

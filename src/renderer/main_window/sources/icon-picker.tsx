@@ -5,7 +5,7 @@ import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { Popover } from "../primitives/popover.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { giveIcon } from "./change-source.ts";
 import { kindOf } from "./datasource-kinds.ts";
@@ -20,7 +20,7 @@ export function IconPicker({ datastore }: { datastore: UiDatastore }) {
   const choosing = useMutation({
     mutationFn: (icon: string | null) => giveIcon(vault.id, datastore, icon),
     onMutate: () => setOpen(false),
-    onError: (error) => notify("error", `The icon was not changed. ${explainProblem(error).reason}`),
+    onError: (error) => notify("error", `The icon was not changed. ${explainBriefly(error)}`),
   });
   const icon = choosing.isPending ? choosing.variables : datastore.metadata?.icon;
   return (

@@ -12,7 +12,7 @@ import { Menu } from "../primitives/menu.tsx";
 import { Progress } from "../primitives/progress.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -70,7 +70,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
   const showFolder = () => {
     const target = { type: "virtual", vaultId: vault.id, datastoreGuid: guid };
     askToDo(ShellIpcChannel.OPEN_FOLDER, { target }).catch((error: unknown) =>
-      notify("error", `The folder could not be opened. ${explainProblem(error).reason}`),
+      notify("error", `The folder could not be opened. ${explainBriefly(error)}`),
     );
   };
   const remove = () => askToDelete([datastore]);

@@ -18,7 +18,7 @@ import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -114,11 +114,11 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
   const { mutate: open } = useMutation({
     mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.OPEN_FILE, { target: targetOf(file) }),
     onError: (error, { originalName }) =>
-      notify("error", `“${originalName}” could not be opened. ${explainProblem(error).reason}`),
+      notify("error", `“${originalName}” could not be opened. ${explainBriefly(error)}`),
   });
   const { mutate: reveal } = useMutation({
     mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.REVEAL, { target: targetOf(file) }),
-    onError: (error) => notify("error", `The folder could not be shown. ${explainProblem(error).reason}`),
+    onError: (error) => notify("error", `The folder could not be shown. ${explainBriefly(error)}`),
   });
   const { mutate: goToUse } = useMutation({
     mutationFn: (file: UiResource) => findUse(file, datastore),
