@@ -27,11 +27,11 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
   const scopeKind = parentId === null ? "top-level" : "children";
   const scope = { ...list, entity: "blocks", scopeKind, parentIds: [parentId] } as const;
   return {
-    async read(offset, limit) {
+    async read(offset, limit, purpose = "") {
       const request: TreeChildrenRequest = {
         ...scope,
         pagination: { offset, limit },
-        view: `browse-tree-${parentId}`,
+        view: `browse-tree-${parentId} ${purpose}`,
       };
       const page = await ask<TreeChildrenResponse>(DataGridIpcChannel.QUERY_TREE_CHILDREN, request);
       return { rows: page.data, total: page.totalCount };
@@ -48,12 +48,12 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
 /** All blocks that pass the filters, whatever holds them. */
 export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBlock> {
   return {
-    async read(offset, limit) {
+    async read(offset, limit, purpose = "") {
       const request: DataGridQueryRequest = {
         ...list,
         entity: "blocks",
         pagination: { offset, limit },
-        view,
+        view: `${view} ${purpose}`,
       };
       const page = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
       return { rows: page.data, total: page.totalCount };

@@ -1,5 +1,5 @@
 import { ArrowLeft, List, MousePointerClick, Table2 } from "lucide-react";
-import { useRef } from "react";
+import { lazy, Suspense, useRef } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -8,6 +8,7 @@ import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Screen } from "../../primitives/screen.tsx";
 import { Segments } from "../../primitives/segments.tsx";
+import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
 import { useBlockPath } from "./block-path.ts";
@@ -16,6 +17,8 @@ import { EntryList } from "./entry-list.tsx";
 import { FilterField } from "./filter-field.tsx";
 import { ListOptions } from "./list-options.tsx";
 import { listWidth, PaneDivider } from "./pane-divider.tsx";
+
+const TableView = lazy(() => import("./table/table-view.tsx"));
 
 interface BrowseViewProps {
   readonly route: BrowseRoute;
@@ -50,10 +53,22 @@ export function BrowseView({ route, datastore }: BrowseViewProps) {
         <Segments label="View" value={route.isTable ? "table" : "list"} options={VIEWS} onChange={setView} />
       }
     >
-      <Reader route={route} datastore={datastore} />
+      {route.isTable ? (
+        <Suspense fallback={<TableSkeleton />}>
+          <TableView route={route} />
+        </Suspense>
+      ) : (
+        <Reader route={route} datastore={datastore} />
+      )}
     </Screen>
   );
 }
+
+const TableSkeleton = () => (
+  <div className="p-6">
+    <SkeletonLines />
+  </div>
+);
 
 /** The list, and beside it the open document. Where there is no room for both, they take turns. */
 function Reader({ route, datastore }: BrowseViewProps) {

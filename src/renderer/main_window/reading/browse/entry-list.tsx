@@ -106,7 +106,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const above = timeField ? MONTH_HEIGHT : 0;
   const window = useRowWindow(layout, list, above);
   const { first, last, scroller } = window;
-  const [active, setActive] = useActiveRow(list);
+  const [active, setActive] = useActiveRow(tree, list.active);
   const openId = openPath?.at(-1);
   useEffect(() => void tree.want(first, last), [tree, first, last]);
   useShowOpen(list, openPath, window, setActive);

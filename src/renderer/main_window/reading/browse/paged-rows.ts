@@ -10,7 +10,8 @@ export interface RowPage<Row> {
 
 /** Where the rows of a list come from. */
 export interface RowSource<Row> {
-  read(offset: number, limit: number): Promise<RowPage<Row>>;
+  /** What is read for another purpose than being shown isn't replaced by what comes into sight next. */
+  read(offset: number, limit: number, purpose?: string): Promise<RowPage<Row>>;
   /** The row's place in the list, if it is there. */
   find(id: RowId): Promise<number | undefined>;
   /** What a row holds, for those that can be opened. */

@@ -1,5 +1,7 @@
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
+const MOST_AT_ONCE = 500;
+
 interface Branch<Row> {
   readonly parent: Branch<Row> | null;
   /** The row that holds this branch; none holds the top one. */
@@ -175,6 +177,19 @@ export class RowTree<Row extends { readonly _id: RowId }> {
         await this.open(id);
       }
     }
+  }
+
+  /** Reads all rows from one place to another, whether they are here or not. */
+  async readAll(first: number, last: number): Promise<Row[]> {
+    const all: Row[] = [];
+    for (const { start, length, branch, offset } of this.#readRuns()) {
+      const end = offset + Math.min(last + 1 - start, length);
+      for (let next = offset + Math.max(first - start, 0); next < end; next += MOST_AT_ONCE) {
+        const { rows } = await branch.rows.source.read(next, Math.min(MOST_AT_ONCE, end - next), "all");
+        all.push(...rows);
+      }
+    }
+    return all;
   }
 
   pause(isPaused: boolean): void {

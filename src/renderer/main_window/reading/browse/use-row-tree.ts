@@ -6,16 +6,10 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import type { RowId } from "./paged-rows.ts";
 import type { RowTree } from "./row-tree.ts";
+import { type KeptRow, NO_ROW } from "./use-active-row.ts";
 import type { RowPlace } from "./use-row-window.ts";
 
 type AnyRow = { readonly _id: RowId };
-
-/** The row that the keyboard acts on. */
-interface ActiveRow {
-  readonly index: number;
-  /** Unknown as long as the row hasn't come. */
-  readonly id: RowId | undefined;
-}
 
 /** A list as it was left, for whoever comes back to it. */
 interface ListState<Row extends AnyRow> {
@@ -27,7 +21,11 @@ interface ListState<Row extends AnyRow> {
   /** By how many rows those in sight have moved down, since the list is shown. */
   readonly moved: number;
   readonly place: Store<RowPlace>;
-  readonly active: RefObject<ActiveRow | null>;
+  /** The row that the keyboard acts on, and the other end of what is selected. */
+  readonly active: RefObject<KeptRow>;
+  readonly anchor: RefObject<KeptRow>;
+  /** Of the cell that the keyboard acts on. */
+  readonly column: RefObject<number>;
 }
 
 export interface ShownList<Row extends AnyRow> extends ListState<Row> {
@@ -104,7 +102,7 @@ function start<Row extends AnyRow>(key: string, tree: RowTree<Row>, readAt: numb
   return {
     ...{ key, tree, readAt, moved: 0 },
     place: new Store<RowPlace>({ index: 0, hidden: 0 }),
-    active: { current: null },
+    ...{ active: { current: NO_ROW }, anchor: { current: NO_ROW }, column: { current: 0 } },
   };
 }
 

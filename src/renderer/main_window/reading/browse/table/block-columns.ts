@@ -1,0 +1,128 @@
+import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
+import { formatDay, formatMoment } from "../../../formats/times.ts";
+
+export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
+
+export interface BlockColumn {
+  /** The field by which the main part sorts and filters. */
+  readonly id: string;
+  readonly label: string;
+  readonly kind: ColumnKind;
+  readonly width: number;
+  /** As the cell shows it. */
+  readonly textOf: (block: UiBlock) => string;
+  /** For copying, where that is more. */
+  readonly fullTextOf?: (block: UiBlock) => string;
+  readonly isSortable?: boolean;
+  readonly isFilterable?: boolean;
+  readonly isHiddenAtFirst?: boolean;
+}
+
+export const LINK_STATES: Readonly<Record<string, string>> = {
+  ready: "Reachable",
+  not_found: "Not found",
+  blocked: "Blocked",
+  timeout: "Timed out",
+  unsupported: "No preview",
+  error: "Failed",
+};
+
+const time = (id: "createdTime" | "editedTime", label: string): BlockColumn => ({
+  ...{ id, label, kind: "time", width: 130, isSortable: true, isFilterable: true },
+  textOf: (block) => toDay(block[id].getTime()),
+  fullTextOf: (block) => toMoment(block[id].getTime()),
+});
+
+const date = (id: "startDate" | "endDate", label: string): BlockColumn => ({
+  ...{ id, label, kind: "time", width: 130, isSortable: true, isFilterable: true, isHiddenAtFirst: true },
+  textOf: (block) => toDay(block[id]),
+  fullTextOf: (block) => toMoment(block[id]),
+});
+
+export const BLOCK_COLUMNS: readonly BlockColumn[] = [
+  {
+    ...{ id: "content", label: "Text", kind: "text", width: 480, isSortable: true, isFilterable: true },
+    textOf: toLine,
+    fullTextOf: ({ content }) => content,
+  },
+  { id: "type", label: "Type", kind: "text", width: 130, textOf: typeOf },
+  {
+    ...{
+      id: "datastoreId",
+      label: "Source",
+      kind: "source",
+      width: 160,
+      isSortable: true,
+      isFilterable: true,
+    },
+    textOf: ({ datastoreName }) => datastoreName,
+  },
+  time("editedTime", "Edited"),
+  time("createdTime", "Created"),
+  date("startDate", "Starts"),
+  date("endDate", "Ends"),
+  {
+    ...{
+      id: "bookmarkUrl",
+      label: "Link",
+      kind: "text",
+      width: 260,
+      isFilterable: true,
+      isHiddenAtFirst: true,
+    },
+    textOf: ({ bookmarkUrl }) => bookmarkUrl ?? "",
+  },
+  {
+    ...{ id: "linkPreviewStatus", label: "Link state", kind: "link-state", width: 120, isFilterable: true },
+    isHiddenAtFirst: true,
+    textOf: ({ linkPreviewStatus: state }) => (state ? LINK_STATES[state]! : ""),
+  },
+  {
+    ...{ id: "isEntry", label: "Entry", kind: "flag", width: 80, isFilterable: true, isHiddenAtFirst: true },
+    textOf: ({ isEntry }) => (isEntry ? "Yes" : "No"),
+  },
+  {
+    ...{
+      id: "sequence",
+      label: "Position",
+      kind: "number",
+      width: 100,
+      isSortable: true,
+      isFilterable: true,
+    },
+    isHiddenAtFirst: true,
+    textOf: ({ sequence }) => String(sequence),
+  },
+  {
+    ...{ id: "sourceUid", label: "Id in the source", kind: "text", width: 260, isSortable: true },
+    ...{ isFilterable: true, isHiddenAtFirst: true },
+    textOf: ({ sourceUid }) => sourceUid,
+  },
+];
+
+/** Those whose blocks share so few values that they can be listed. */
+export const GROUP_FIELDS: Readonly<Record<string, string>> = {
+  datastoreId: "Source",
+  isEntry: "Entries and their parts",
+  structureType: "Structure",
+};
+
+const LONGEST_LINE = 300;
+
+/** The beginning of the text as it is read: without the signs that format it, and in one line. */
+function toLine({ content, offsetContent }: UiBlock): string {
+  const text = offsetContent.text
+    .slice(0, 2 * LONGEST_LINE)
+    .replaceAll("\uFFFC", " ")
+    .trim();
+  return (text || content.slice(0, 2 * LONGEST_LINE)).replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
+}
+
+// Sources without times give the beginning of all time.
+const toDay = (value: number | undefined) => (value ? formatDay(value) : "");
+const toMoment = (value: number | undefined) => (value ? formatMoment(value) : "");
+
+function typeOf({ metadata }: UiBlock): string {
+  const { entity } = metadata as { entity?: { type?: unknown } };
+  return typeof entity?.type === "string" ? entity.type : "";
+}

@@ -1,0 +1,122 @@
+import { Columns3, ListFilter, RotateCcw } from "lucide-react";
+import { useRef, useState } from "react";
+import { useCommands } from "../../../palette/commands.ts";
+import { Button } from "../../../primitives/button.tsx";
+import { CheckboxField } from "../../../primitives/checkbox.tsx";
+import { Popover } from "../../../primitives/popover.tsx";
+import { Select } from "../../../primitives/select.tsx";
+import { type BrowseRoute, changeView } from "../browse-route.ts";
+import { FilterField } from "../filter-field.tsx";
+import { GROUP_FIELDS } from "./block-columns.ts";
+import { BlockTable } from "./block-table.tsx";
+import { ConditionEditor } from "./condition-editor.tsx";
+import { newCondition } from "./conditions.ts";
+import { blockColumn, type ColumnTable, resetColumns, useTableColumns } from "./table-columns.ts";
+import { readTableRoute, setConditions } from "./table-route.ts";
+
+const ROWS = [
+  { value: "all", label: "All blocks" },
+  { value: "entries", label: "Entries only" },
+];
+
+const UNGROUPED = "none";
+
+/** The blocks of a source, or of all, as a table with what narrows and arranges it above. */
+export default function TableView({ route }: { route: BrowseRoute }) {
+  const table = useTableColumns();
+  const view = readTableRoute(route);
+  const { conditions, isEntriesOnly, groupField } = view;
+  const [isFilterOpen, setFilterOpen] = useState(false);
+  const input = useRef<HTMLInputElement>(null);
+  const groups = Object.entries(GROUP_FIELDS)
+    // All rows would share the one value.
+    .filter(([field]) => (route.isAll || field !== "datastoreId") && (!isEntriesOnly || field !== "isEntry"))
+    .map(([value, label]) => ({ value, label: `Grouped: ${label.toLowerCase()}` }));
+  useCommands([
+    {
+      ...{ id: "browse-filter", title: "Filter the table", group: "Browse", shortcut: "Mod+L" },
+      run: () => input.current?.select(),
+    },
+    { id: "browse-conditions", title: "Filter by column", group: "Browse", run: () => setFilterOpen(true) },
+    { id: "browse-columns", title: "Reset the columns", group: "Browse", run: resetColumns },
+  ]);
+  return (
+    <section aria-label="Table" className="flex h-full flex-col">
+      <div className="flex flex-wrap items-center gap-2 border-b border-border-subtle px-4 py-2">
+        <div className="flex w-64 max-w-full">
+          <FilterField
+            label="Filter by text"
+            input={input}
+            value={route.filter}
+            onChange={(filter) => changeView(route, { filter })}
+            onLeave={() => document.querySelector<HTMLElement>("[role=grid]")?.focus()}
+          />
+        </div>
+        <Popover
+          label="Conditions"
+          align="start"
+          className="w-[32rem] max-w-[calc(100vw-2rem)]"
+          open={isFilterOpen}
+          onOpenChange={setFilterOpen}
+          trigger={
+            <Button kind="quiet" icon={ListFilter}>
+              {conditions.length > 0 ? `Filters: ${conditions.length}` : "Filters"}
+            </Button>
+          }
+        >
+          <ConditionEditor conditions={conditions} onChange={(next) => setConditions(route, next)} />
+        </Popover>
+        <Select
+          label="Rows"
+          value={isEntriesOnly ? "entries" : "all"}
+          options={ROWS}
+          onChange={(rows) => changeView(route, { rows: rows === "entries" ? rows : undefined })}
+        />
+        <Select
+          label="Groups"
+          value={groupField ?? UNGROUPED}
+          options={[{ value: UNGROUPED, label: "Not grouped" }, ...groups]}
+          onChange={(group) => changeView(route, { group: group === UNGROUPED ? undefined : group })}
+        />
+        <div className="flex-1" />
+        <ColumnChooser table={table} />
+      </div>
+      <div className="min-h-0 flex-1">
+        <BlockTable
+          {...{ route, view, table }}
+          onFilter={(field) => {
+            setConditions(route, [...conditions, newCondition(field)]);
+            setFilterOpen(true);
+          }}
+        />
+      </div>
+    </section>
+  );
+}
+
+const ColumnChooser = ({ table }: { table: ColumnTable }) => (
+  <Popover
+    label="Columns"
+    className="w-56"
+    trigger={
+      <Button kind="quiet" icon={Columns3}>
+        Columns
+      </Button>
+    }
+  >
+    <div className="flex flex-col gap-2">
+      {table.getAllLeafColumns().map((column) => (
+        <CheckboxField
+          key={column.id}
+          label={blockColumn(column.id).label}
+          checked={column.getIsVisible()}
+          disabled={column.getIsVisible() && table.getVisibleLeafColumns().length === 1}
+          onChange={(isVisible) => column.toggleVisibility(isVisible)}
+        />
+      ))}
+      <Button kind="quiet" size="small" icon={RotateCcw} className="mt-1 self-start" onClick={resetColumns}>
+        Reset
+      </Button>
+    </div>
+  </Popover>
+);
