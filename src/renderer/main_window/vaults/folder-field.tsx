@@ -8,13 +8,14 @@ interface FolderFieldProps {
   /** Where it is now. */
   readonly children: ReactNode;
   readonly hint?: ReactNode;
+  readonly autoFocus?: boolean;
   /** Offered once another folder was chosen. */
   readonly onReset?: () => void;
   readonly onChoose: (path: string) => void;
 }
 
 /** A folder that the user chooses in the system's dialog. */
-export function FolderField({ label, hint, onReset, onChoose, children }: FolderFieldProps) {
+export function FolderField({ label, hint, autoFocus, onReset, onChoose, children }: FolderFieldProps) {
   const id = useId();
   const choice = useMutation({ mutationFn: chooseFolder, onSuccess: (chosen) => chosen && onChoose(chosen) });
   return (
@@ -24,7 +25,7 @@ export function FolderField({ label, hint, onReset, onChoose, children }: Folder
         <div className="flex h-8 min-w-0 flex-1 items-center rounded-md bg-surface-2 px-2.5 text-text-secondary">
           {children}
         </div>
-        <Button busy={choice.isPending} onClick={() => choice.mutate()}>
+        <Button autoFocus={autoFocus} busy={choice.isPending} onClick={() => choice.mutate()}>
           Choose folder
         </Button>
       </div>

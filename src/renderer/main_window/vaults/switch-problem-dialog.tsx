@@ -21,7 +21,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
     void refetchVaults();
   };
   const retry = (
-    <Button kind="primary" onClick={() => switchVault(vault)}>
+    <Button kind="primary" autoFocus onClick={() => switchVault(vault)}>
       Try again
     </Button>
   );
@@ -45,7 +45,9 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
       onClose={close}
       actions={
         <>
-          <Button onClick={close}>Close</Button>
+          <Button autoFocus={!actions} onClick={close}>
+            Close
+          </Button>
           {actions}
         </>
       }
@@ -80,7 +82,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
     case "migration-failed":
       return show(
         `“${vault.name}” could not be brought up to date`,
-        `It was made by another version of Kestrune, and its database could not be opened. Its records are still there. Restart Kestrune and try again. ${problem.message}`,
+        `Nothing in it was deleted. Restart Kestrune and try again. The database says: ${problem.message}`,
         <>
           {showLogs}
           {retry}

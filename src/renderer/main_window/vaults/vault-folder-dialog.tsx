@@ -54,7 +54,7 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
           </button>
         </div>
       )}
-      <FolderField label={opens ? "Its folder" : "Then choose the new place"} onChoose={setFolder}>
+      <FolderField label={opens ? "Its folder" : "Then choose the new place"} autoFocus onChoose={setFolder}>
         {folder ? <FolderPath path={folder} /> : <span className="text-text-tertiary">Not chosen yet</span>}
       </FolderField>
       {isWithoutFiles && (
