@@ -25,13 +25,17 @@ function patternOf(search: string): RegExp | null {
   return latest.pattern;
 }
 
+/** The vault's index knows no shorter words: a search passes over them, or "a" would be marked within each word. */
+const SHORTEST_WORD = 3;
+
 /** The words and "quoted phrases" that a found text holds: neither operators, nor what must not be in it. */
 function termsOf(search: string): string[] {
   return Array.from(search.matchAll(/(\bNOT\s+)?(?:"([^"]+)"|([^\s"()]+))/g)).flatMap(
     ([, isUnwanted, phrase, word]) => {
       const term = phrase?.trim() ?? word!.replace(/\*+$/, "");
       const isOperator = phrase === undefined && /^(?:AND|OR|NOT|NEAR)$/.test(term);
-      return isUnwanted || isOperator || term === "" ? [] : [term];
+      const isPassedOver = phrase === undefined && [...term].length < SHORTEST_WORD;
+      return isUnwanted || isOperator || isPassedOver || term === "" ? [] : [term];
     },
   );
 }

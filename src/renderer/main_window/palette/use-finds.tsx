@@ -7,7 +7,7 @@ import { placeOfBlock } from "../reading/place-of-block.ts";
 import { type Hit, textOf, withoutRepetitions } from "../search/hits.ts";
 import { MarkedText } from "../search/marked-text.tsx";
 import { rememberSearch } from "../search/recent-searches.ts";
-import { hasFindableWord, toHighlight } from "../search/search-text.ts";
+import { hasFindableWord } from "../search/search-text.ts";
 import { searchVault } from "../search/search-vault.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { commandStore, listCommands } from "./commands.ts";
@@ -55,7 +55,7 @@ export function useFinds(text: string): Finds {
     isFind: true,
     run: () => {
       rememberSearch(database, text);
-      window.location.assign(placeOfBlock(hit, toHighlight(text)));
+      window.location.assign(placeOfBlock(hit, text));
     },
   });
   return {

@@ -23,6 +23,6 @@ it("shows where most of the words stand together, from word to word", () => {
 });
 
 it("cuts texts without blanks", () => {
-  const text = `${"文".repeat(500)}港口${"字".repeat(500)}`;
-  expect(write(text, "港口")).toMatch(/^… 文+\[港口\]字+ …$/);
+  const text = `${"文".repeat(500)}港口边${"字".repeat(500)}`;
+  expect(write(text, "港口边")).toMatch(/^… 文+\[港口边\]字+ …$/);
 });

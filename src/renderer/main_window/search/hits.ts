@@ -16,8 +16,8 @@ export interface Hit {
   /** Found in the document's title rather than in its text. */
   readonly isTitle: boolean;
   readonly excerpt: readonly Piece[];
-  /** Such as "user": whose words they are. */
-  readonly role?: string;
+  /** Whose words they are, in a conversation. */
+  readonly speaker?: string;
   /** Milliseconds since the epoch; none where the source told none. */
   readonly time?: number;
   /** What was found in what the source says about the text. */
@@ -30,7 +30,7 @@ const MARKER = /\uFFFC/g;
 export function toHits(
   found: FtsSearchResponse["data"],
   ancestors: readonly UiBlock[],
-  highlight: string,
+  search: string,
 ): Hit[] {
   const known = new Map(ancestors.map((block) => [keyOf(block.datastoreId, block.sourceUid), block]));
   return found.map(({ row, matchedColumns, propertyMatches }) => {
@@ -45,14 +45,14 @@ export function toHits(
       datastoreId: row.datastoreId,
       datasourceName: row.datasourceName,
       sourceName: row.datastoreName,
-      document: { _id: document._id, title: markMatches(titleOf(document), highlight) },
+      document: { _id: document._id, title: markMatches(titleOf(document), search) },
       isTitle: document === row,
-      excerpt: takeExcerpt(readableText(row, highlight), highlight),
-      role: path.map(roleOf).findLast(Boolean),
+      excerpt: takeExcerpt(readableText(row, search), search),
+      speaker: path.map(speakerOf).findLast(Boolean),
       time: Number(row.createdTime) || undefined,
       properties: isInText
         ? []
-        : propertyMatches.map(({ key, value }) => ({ key, value: takeExcerpt(value, highlight) })),
+        : propertyMatches.map(({ key, value }) => ({ key, value: takeExcerpt(value, search) })),
     };
   });
 }
@@ -73,9 +73,9 @@ export function withoutRepetitions(hits: readonly Hit[]): Hit[] {
 export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
 
 /** The text as it is read, unless the match lies in its formatting. */
-function readableText({ content, offsetContent }: UiBlock, highlight: string): string {
+function readableText({ content, offsetContent }: UiBlock, search: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
-  return text && findMatches(text, highlight).length > 0 ? text : content;
+  return text && findMatches(text, search).length > 0 ? text : content;
 }
 
 export function titleOf({ content }: Pick<UiBlock, "content">): string {
@@ -83,10 +83,12 @@ export function titleOf({ content }: Pick<UiBlock, "content">): string {
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
 }
 
-function roleOf({ metadata }: UiBlock): string | undefined {
-  const { entity } = metadata as { entity?: { properties?: { role?: unknown } } };
-  const role = entity?.properties?.role;
-  return typeof role === "string" ? role : undefined;
+function speakerOf({ metadata }: UiBlock): string | undefined {
+  const { entity } = metadata as { entity?: { subtype?: string; properties?: Record<string, unknown> } };
+  const { sender_name: name, sender, is_from_me: isOwn } = entity?.properties ?? {};
+  if (entity?.subtype === "user" || isOwn === true) return "You";
+  if (entity?.subtype === "assistant") return "Assistant";
+  return [name, sender].find((known) => typeof known === "string" && known !== "") as string | undefined;
 }
 
 const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { hasFindableWord, listIgnoredWords, toHighlight, toQuery } from "./search-text.ts";
+import { hasFindableWord, listIgnoredWords, toQuery } from "./search-text.ts";
 
 it.each([
   ["do not disturb", 'do "not" disturb'],
@@ -12,6 +12,5 @@ it.each([
 
 it("passes over words that the index can't find", () => {
   expect(listIgnoredWords('AI or "a b" ethics, NOT 日本')).toEqual(["AI", "or", "日本"]);
-  expect(toHighlight("an AI ethics NOT ox")).toBe("ethics NOT ox");
   expect([hasFindableWord("AI NOT"), hasFindableWord("AI ethics")]).toEqual([false, true]);
 });

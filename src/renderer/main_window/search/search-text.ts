@@ -23,13 +23,6 @@ export function hasFindableWord(typed: string): boolean {
   return partsOf(typed).some((part) => !OPERATORS.includes(part) && !isShort(part));
 }
 
-/** The search without what it passes over, so that "a" isn't marked within each word. */
-export function toHighlight(typed: string): string {
-  return partsOf(toQuery(typed))
-    .filter((part, index, parts) => OPERATORS.includes(part) || parts[index - 1] === "NOT" || !isShort(part))
-    .join(" ");
-}
-
 const partsOf = (text: string): string[] => text.match(PARTS) ?? [];
 
 function isShort(part: string): boolean {

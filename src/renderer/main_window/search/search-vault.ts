@@ -8,7 +8,7 @@ import type {
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { ask } from "../bridge/ask.ts";
 import { type Hit, toHits } from "./hits.ts";
-import { toHighlight, toQuery } from "./search-text.ts";
+import { toQuery } from "./search-text.ts";
 
 export interface Search {
   /** As it was typed. */
@@ -58,7 +58,7 @@ export async function searchVault(database: string, search: Search, page: Page):
   signal.throwIfAborted();
   const ancestors = await fetchAncestors(database, answer.data);
   return {
-    hits: toHits(answer.data, ancestors, toHighlight(text)),
+    hits: toHits(answer.data, ancestors, text),
     totalCount: answer.totalCount,
     nextOffset: answer.nextOffset,
     changes: answer.normalizations ?? [],

@@ -1,0 +1,116 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { cx } from "../primitives/cx.ts";
+import { ResultLine } from "./result-line.tsx";
+import type { ResultRow } from "./result-rows.ts";
+import { findVisit, keepVisit, type Selection } from "./visits.ts";
+
+interface ResultListProps {
+  readonly id: string;
+  readonly rows: readonly ResultRow[];
+  readonly selection: Selection;
+  /** The rows belong to the search before, until the new ones are there. */
+  readonly isEarlier: boolean;
+  readonly hasMore: boolean;
+  readonly onEnd: () => void;
+  readonly onRun: (row: ResultRow) => void;
+  /** The pointer rests on a row. */
+  readonly onPoint: (row: ResultRow) => void;
+}
+
+const ROW_HEIGHT = 88;
+const FETCHED_AHEAD = 12;
+const REST_MS = 140;
+
+export function ResultList({ id, rows, selection, isEarlier, hasMore, ...events }: ResultListProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const visit = findVisit(selection.name);
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => box.current,
+    getItemKey: (index) => rows[index]!.id,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 6,
+    paddingEnd: 12,
+    initialOffset: visit?.offset ?? 0,
+    initialMeasurementsCache: visit?.measurements ?? [],
+  });
+  const items = virtualizer.getVirtualItems();
+  const lastIndex = items.at(-1)?.index ?? 0;
+
+  const reachEnd = useEffectEvent(events.onEnd);
+  const isNearEnd = hasMore && lastIndex >= rows.length - FETCHED_AHEAD;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a page may bring no new rows, and the next then waits for the reader
+  useEffect(() => {
+    if (isNearEnd) reachEnd();
+  }, [isNearEnd, rows.length, lastIndex]);
+
+  const chosen = rows.findIndex((row) => row.id === selection.chosenId);
+  const chosenAtFirst = useRef(selection.chosenId);
+  useEffect(() => {
+    // Who comes back finds the list where it was.
+    if (chosen < 0 || selection.chosenId === chosenAtFirst.current) return;
+    chosenAtFirst.current = null;
+    virtualizer.scrollToIndex(chosen, { align: "auto" });
+  }, [virtualizer, chosen, selection.chosenId]);
+
+  const shownSearch = useRef(selection.name);
+  useEffect(() => {
+    if (isEarlier || shownSearch.current === selection.name) return;
+    shownSearch.current = selection.name;
+    virtualizer.scrollToOffset(0);
+  }, [virtualizer, isEarlier, selection.name]);
+
+  const leave = useEffectEvent(() =>
+    keepVisit({
+      ...selection,
+      offset: virtualizer.scrollOffset ?? 0,
+      measurements: virtualizer.takeSnapshot(),
+    }),
+  );
+  useEffect(() => () => leave(), []);
+
+  const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+  return (
+    <div
+      ref={box}
+      id={id}
+      role="listbox"
+      aria-label="Results"
+      aria-busy={isEarlier}
+      tabIndex={-1}
+      onPointerLeave={() => clearTimeout(rest.current)}
+      className={cx(
+        "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
+        isEarlier && "opacity-60 delay-150",
+      )}
+    >
+      <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+        {items.map(({ index, start }) => {
+          const row = rows[index]!;
+          return (
+            <div
+              key={row.id}
+              ref={virtualizer.measureElement}
+              data-index={index}
+              className="absolute inset-x-0 top-0"
+              style={{ transform: `translateY(${start}px)` }}
+            >
+              <ResultLine
+                row={row}
+                position={index + 1}
+                count={hasMore ? -1 : rows.length}
+                isChosen={row.id === selection.chosenId}
+                onRun={() => events.onRun(row)}
+                onPointerMove={() => {
+                  clearTimeout(rest.current);
+                  if (row.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
+                }}
+              />
+            </div>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import type { Hit } from "./hits.ts";
+import { toResultRows } from "./result-rows.ts";
+
+const hit = (_id: number, documentId: number, more: Partial<Hit> = {}): Hit => ({
+  ...{ _id, rootId: documentId, container: documentId, datastoreId: 1, datasourceName: "", sourceName: "" },
+  ...{ document: { _id: documentId, title: [] }, isTitle: _id === documentId, properties: [] },
+  excerpt: [{ text: `${_id}`, isMatch: false }],
+  ...more,
+});
+
+const write = (pages: Hit[][], opened: number[] = []) =>
+  toResultRows(pages, new Set(opened)).map((row) =>
+    row.kind === "more" ? `+${row.count}` : `${row.isFirst ? "*" : ""}${row.hit._id}`,
+  );
+
+it("puts the finds of a document together, and most of many behind the last", () => {
+  const page = [hit(11, 1), hit(21, 2), hit(12, 1), hit(13, 1), hit(2, 2), hit(14, 1), hit(3, 3), hit(31, 3)];
+  expect(write([page])).toEqual(["*11", "12", "13", "+1", "*21", "*3", "31"]);
+  expect(write([page], [1])).toEqual(["*11", "12", "13", "14", "*21", "*3", "31"]);
+});
+
+it("a later page leaves the rows above it where they are", () => {
+  expect(write([[hit(11, 1)], [hit(12, 1), hit(21, 2)]])).toEqual(["*11", "+1", "*21"]);
+});
+
+it("shows a message and its first paragraph once", () => {
+  const excerpt = [{ text: "Hello", isMatch: true }];
+  const message = hit(11, 1, { excerpt });
+  const paragraph = hit(12, 1, { excerpt, container: 11 });
+  const answer = hit(13, 1, { excerpt });
+  expect(write([[message, paragraph, answer]])).toEqual(["*11", "13"]);
+  expect(write([[paragraph, answer, message]])).toEqual(["*12", "13"]);
+});

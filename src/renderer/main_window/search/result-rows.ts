@@ -1,0 +1,41 @@
+import { type Hit, withoutRepetitions } from "./hits.ts";
+
+/** A line of the result list. */
+export type ResultRow =
+  | {
+      readonly kind: "hit";
+      readonly id: string;
+      readonly hit: Hit;
+      /** It tells to which document all rows up to the next such row belong. */
+      readonly isFirst: boolean;
+    }
+  /** Further finds in the document above. */
+  | { readonly kind: "more"; readonly id: string; readonly documentId: number; readonly count: number };
+
+const SHOWN_OF_DOCUMENT = 3;
+
+/**
+ * Puts together what was found in the same document. Later pages add to documents that are listed already, but only
+ * behind their "more", so that nothing moves under the reader's eyes.
+ */
+export function toResultRows(
+  pages: readonly (readonly Hit[])[],
+  openedDocuments: ReadonlySet<number>,
+): ResultRow[] {
+  const pageOf = new Map(pages.flatMap((hits, page) => hits.map(({ _id }) => [_id, page] as const)));
+  const documents = Map.groupBy(withoutRepetitions(pages.flat()), ({ document }) => document._id);
+  return [...documents].flatMap(([documentId, hits]) => {
+    // The first row shows the title already.
+    const found = hits.filter(({ isTitle }, index) => index === 0 || !isTitle);
+    const isOpened = openedDocuments.has(documentId);
+    const shown = found.filter(
+      ({ _id }, index) =>
+        isOpened || (index < SHOWN_OF_DOCUMENT && pageOf.get(_id) === pageOf.get(found[0]!._id)),
+    );
+    const rows = shown.map(
+      (hit, index): ResultRow => ({ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: index === 0 }),
+    );
+    const count = found.length - shown.length;
+    return count > 0 ? [...rows, { kind: "more", id: `more-${documentId}`, documentId, count }] : rows;
+  });
+}

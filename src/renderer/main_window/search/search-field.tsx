@@ -1,0 +1,63 @@
+import { Search, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
+import { useCommands } from "../palette/commands.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Spinner } from "../primitives/spinner.tsx";
+
+interface SearchFieldProps {
+  readonly text: string;
+  readonly isSearching: boolean;
+  readonly listId: string;
+  readonly chosenId: string | undefined;
+  readonly onChange: (text: string) => void;
+  readonly onKeyDown: (event: KeyboardEvent) => void;
+}
+
+export function SearchField({ text, isSearching, listId, chosenId, onChange, onKeyDown }: SearchFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useCommands([
+    {
+      ...{ id: "search-edit", title: "Change the search", group: "Search", icon: Search, shortcut: "Mod+L" },
+      run: () => field.current?.select(),
+    },
+  ]);
+  return (
+    <div className="px-3 pt-3 pb-1">
+      <div className="flex h-10 items-center gap-2.5 rounded-lg border border-border-default bg-surface-0 px-3 focus-within:border-focus focus-within:outline-2 focus-within:outline-focus/30 hover:border-border-strong dark:bg-surface-1">
+        {isSearching ? (
+          <Spinner className="text-text-tertiary" />
+        ) : (
+          <Search aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+        )}
+        <input
+          ref={field}
+          role="combobox"
+          aria-label="Search everything"
+          aria-expanded={chosenId !== undefined}
+          aria-controls={listId}
+          aria-activedescendant={chosenId}
+          aria-autocomplete="list"
+          autoComplete="off"
+          spellCheck={false}
+          placeholder="Search everything"
+          value={text}
+          onChange={(event) => onChange(event.target.value)}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 bg-transparent text-base outline-none placeholder:text-text-tertiary"
+        />
+        {text && (
+          <IconButton
+            icon={X}
+            label="Clear"
+            className="-mr-1.5"
+            onClick={() => {
+              onChange("");
+              field.current?.focus();
+            }}
+          />
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,123 @@
+import { type KeyboardEvent, useState } from "react";
+import { Problem } from "../problems/problem.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { placeOfBlock } from "../reading/place-of-block.ts";
+import type { Hit } from "./hits.ts";
+import { NothingFound } from "./nothing-found.tsx";
+import { Preview } from "./preview.tsx";
+import { rememberSearch } from "./recent-searches.ts";
+import { ResultList } from "./result-list.tsx";
+import { type ResultRow, toResultRows } from "./result-rows.ts";
+import { SearchField } from "./search-field.tsx";
+import { changeSearch, readSearch, useSearchParams } from "./search-route.ts";
+import { SearchStart } from "./search-start.tsx";
+import { SearchSummary } from "./search-summary.tsx";
+import { hasFindableWord } from "./search-text.ts";
+import { useSearch } from "./use-search.ts";
+import { useTypedText } from "./use-typed-text.ts";
+import { findVisit, type Selection } from "./visits.ts";
+import { walkList } from "./walk-list.ts";
+
+const LIST_ID = "search-results";
+const NOTHING_CHOSEN = { chosenId: null, previewedId: null, openedDocuments: new Set<number>() };
+
+/** The field with its results, and beside them, where there is room, the document of one. */
+export function SearchPanes() {
+  const { id: vaultId } = useVault();
+  const params = useSearchParams();
+  const [text, setText] = useTypedText(params);
+  const search = readSearch(text, params);
+  const name = JSON.stringify([vaultId, search]);
+  const results = useSearch(search);
+  const { data, error, isPlaceholderData: isEarlier } = results;
+
+  const [latest, setLatest] = useState<Selection>(() => findVisit(name) ?? { name, ...NOTHING_CHOSEN });
+  const selection = latest.name === name ? latest : { name, ...NOTHING_CHOSEN };
+  const select = (change: Partial<Selection>) => setLatest({ ...selection, ...change });
+
+  const isSearch = hasFindableWord(text);
+  const pages = (isSearch && data?.pages) || [];
+  const hits = pages.map((page) => page.hits);
+  const rows = toResultRows(hits, selection.openedDocuments);
+  const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
+  const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
+
+  const noteSearch = () => {
+    rememberSearch(vaultId, text);
+    // The address may not have followed yet, and back leads to it.
+    changeSearch(params, { q: text });
+  };
+  const open = (hit: Hit) => {
+    noteSearch();
+    window.location.assign(placeOfBlock(hit, text));
+  };
+  const run = (row: ResultRow) => {
+    if (row.kind === "hit") return open(row.hit);
+    const openedDocuments = new Set(selection.openedDocuments).add(row.documentId);
+    // The first of the new rows stands where "more" stood.
+    const { id } = toResultRows(hits, openedDocuments)[rows.indexOf(row)]!;
+    select({ openedDocuments, chosenId: id, previewedId: id });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const next = walkList(event, chosen, rows.length);
+    const row = rows[chosen];
+    if (next !== null) select({ chosenId: rows[next]!.id, previewedId: rows[next]!.id });
+    else if (event.key === "Enter" && row && !isEarlier) run(row);
+    else if (event.key === "Enter") noteSearch();
+    else if (event.key === "Escape" && selection.chosenId) select({ chosenId: null });
+    else if (event.key === "Escape") setText("");
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <div className="@container flex h-full">
+      <section
+        aria-label="Results"
+        className="flex h-full w-full min-w-0 flex-col @4xl:w-[46%] @4xl:max-w-2xl @4xl:border-r @4xl:border-border-subtle"
+      >
+        <SearchField
+          text={text}
+          isSearching={results.isFetching}
+          listId={LIST_ID}
+          chosenId={rows[chosen]?.id}
+          onChange={setText}
+          onKeyDown={onKeyDown}
+        />
+        {!isSearch && <SearchStart text={text} onSearch={(recent) => changeSearch(params, { q: recent })} />}
+        {isSearch && error && (
+          <div className="px-3 pt-2">
+            <Problem
+              what="Your vault could not be searched."
+              error={error}
+              onRetry={() => void results.refetch()}
+            />
+          </div>
+        )}
+        {isSearch && !error && data && (
+          <>
+            <SearchSummary text={text} pages={pages} rows={rows} isComplete={!results.hasNextPage} />
+            {rows.length > 0 ? (
+              <ResultList
+                id={LIST_ID}
+                rows={rows}
+                selection={selection}
+                isEarlier={isEarlier}
+                hasMore={results.hasNextPage}
+                onEnd={() => results.isFetching || void results.fetchNextPage()}
+                onRun={run}
+                onPoint={(row) => select({ previewedId: row.id })}
+              />
+            ) : (
+              !isEarlier && <NothingFound text={text} params={params} />
+            )}
+          </>
+        )}
+      </section>
+      <section aria-label="Preview" className="hidden h-full min-w-0 flex-1 @4xl:block">
+        {previewed?.kind === "hit" && <Preview hit={previewed.hit} onOpen={() => open(previewed.hit)} />}
+      </section>
+    </div>
+  );
+}

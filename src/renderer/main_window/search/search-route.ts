@@ -1,0 +1,41 @@
+import { goTo, useRoute } from "../routing/route.ts";
+import type { Search } from "./search-vault.ts";
+
+/** What the address says of a search: `/search?q=harbour&source=3,7&from=2024-05-01&to=2024-05-31&sort=newest`. */
+export interface SearchParams {
+  readonly q?: string;
+  readonly source?: string;
+  /** Days, as date fields write them. */
+  readonly from?: string;
+  readonly to?: string;
+  readonly sort?: string;
+}
+
+export const useSearchParams = (): SearchParams => useRoute().params;
+
+/** A filter is no step of its own for the back command. */
+export const changeSearch = (params: SearchParams, change: SearchParams): void =>
+  goTo("/search", { ...params, ...change }, { replace: true });
+
+export const readSources = ({ source = "" }: SearchParams): number[] =>
+  source.split(",").map(Number).filter(Boolean);
+
+export function readSearch(text: string, params: SearchParams): Search {
+  const start = startOfDay(params.from);
+  const lastDay = startOfDay(params.to);
+  const end = lastDay && new Date(lastDay).setDate(lastDay.getDate() + 1) - 1;
+  return {
+    text: text.trim(),
+    datastoreIds: readSources(params),
+    ...((start || end) && {
+      time: { start: start?.getTime() ?? 0, end: end ?? Number.MAX_SAFE_INTEGER },
+    }),
+    isNewestFirst: params.sort === "newest",
+  };
+}
+
+/** In the time zone of the reader. */
+export function startOfDay(day: string | undefined): Date | undefined {
+  const date = new Date(`${day}T00:00`);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}

@@ -1,0 +1,30 @@
+import type { VirtualItem } from "@tanstack/react-virtual";
+
+/** What the reader did with the results of a search. */
+export interface Selection {
+  /** Of the search. */
+  readonly name: string;
+  /** Where the arrow keys stand. */
+  readonly chosenId: string | null;
+  readonly previewedId: string | null;
+  /** Those whose finds are all listed. */
+  readonly openedDocuments: ReadonlySet<number>;
+}
+
+/** How a list of results was left, for whoever comes back from reading one of them. */
+export interface Visit extends Selection {
+  readonly offset: number;
+  readonly measurements: VirtualItem[];
+}
+
+const KEPT_VISITS = 20;
+
+const visits = new Map<string, Visit>();
+
+export const findVisit = (name: string): Visit | undefined => visits.get(name);
+
+export function keepVisit(visit: Visit): void {
+  visits.delete(visit.name);
+  visits.set(visit.name, visit);
+  if (visits.size > KEPT_VISITS) visits.delete(visits.keys().next().value!);
+}
