@@ -16,22 +16,25 @@ export interface PlacedRow {
   readonly index: number;
   readonly indent: number;
   /** The turn that it belongs to. */
-  readonly turn: PlacedRow | null;
-  /** Tells who speaks, where somebody else did before. */
+  readonly turn: DocumentRow | null;
+  readonly hasChildren: boolean;
+  isOpen: boolean;
+  /** Tells who speaks, since somebody else did before. */
   hasSpeaker: boolean;
+  /** The first of its day. */
+  hasDate: boolean;
   /** The assistant had answered already. */
   isAnotherAnswer: boolean;
   isTurnEnd: boolean;
-  hasChildren: boolean;
-  isOpen: boolean;
-  /** The line that stands for this row and the asides after it. */
-  asides: AsideLine | null;
-  /** Not shown, unless this is opened; or shown already by this. */
+  /** The asides that are one line while they are closed. */
+  asides: Asides | null;
+  /** It isn't shown unless this is opened, or because this shows the same. */
   hiddenBy: PlacedRow | null;
 }
 
-interface AsideLine {
-  readonly names: string[];
+export interface Asides {
+  readonly head: PlacedRow;
+  readonly names: Set<string>;
   count: number;
 }
 
@@ -43,127 +46,153 @@ export interface Arrangement {
   readonly endless: readonly number[];
 }
 
-/** Some text that its container repeats. */
-const REPEATING = ["blockquote", "callout", "table"];
-
 /** Decides what is shown of the loaded rows, and how. */
-export function arrangeRows(rows: LoadedRows, { chosen, sizes }: Folds): Arrangement {
-  const places: (PlacedRow | undefined)[] = new Array(rows.length);
-  const hidden = new Uint8Array(rows.length);
-  const endless: number[] = [];
-  /** The rows around the current one. */
-  const line: PlacedRow[] = [];
-  let closedEnd = 0;
-  /** The latest line of asides among the children of a row. */
-  let asides = new Map<number, PlacedRow>();
-  let shown: PlacedRow | undefined;
-  let answered: PlacedRow | undefined;
-
+export function arrangeRows(rows: LoadedRows, folds: Folds): Arrangement {
+  const arranger = new Arranger(rows, folds);
   for (let index = 0; index < rows.length; index += 1) {
     const row = rows[index];
-    if (!row) {
-      const isEndless = index >= closedEnd && rows[index - 1] !== undefined;
-      const closed = isEndless ? line.find(isClosed) : undefined;
-      if (closed) endless.push(closed.row.id);
-      hidden[index] = Number(index < closedEnd);
-      asides = new Map();
-      shown = undefined;
-      answered = undefined;
-      continue;
-    }
-    while (line.length > 0 && !isAround(line.at(-1)!, row)) line.pop();
-    const parent = line.at(-1);
-    const place = placeRow(row, index, parent);
-    places[index] = place;
-    place.hasChildren = (rows[index + 1]?.depth ?? 0) > row.depth;
-    place.isOpen = chosen.get(row.id) ?? !row.aside;
-    place.hiddenBy = parent ? (parent.hiddenBy ?? (isClosed(parent) ? parent : null)) : null;
-    if (!place.hiddenBy) joinAsides(place, parent);
-    if (isEmpty(place)) place.hiddenBy ??= parent ?? null;
-    line.push(place);
-    if (isClosed(place)) closedEnd = Math.max(closedEnd, index + (sizes.get(row.id) ?? 0));
-    if (place.hiddenBy) hidden[index] = 1;
-    else show(place);
+    if (row) arranger.place(row, index);
+    else arranger.passUnknown(index);
   }
-  if (shown) shown.isTurnEnd = true;
-  return { places, hidden, endless };
+  arranger.finish();
+  return arranger;
+}
 
-  /** Asides that follow each other are one line while they are closed. */
-  function joinAsides(place: PlacedRow, parent: PlacedRow | undefined): void {
+class Arranger implements Arrangement {
+  readonly places: (PlacedRow | undefined)[];
+  readonly hidden: Uint8Array;
+  readonly endless: number[] = [];
+  readonly #rows: LoadedRows;
+  readonly #folds: Folds;
+  /** The rows around the current one. */
+  readonly #line: PlacedRow[] = [];
+  /** The latest asides below a row, by its id. */
+  readonly #asides = new Map<number, Asides>();
+  #closedEnd = 0;
+  #shown: PlacedRow | null = null;
+  #speaking: PlacedRow | null = null;
+
+  constructor(rows: LoadedRows, folds: Folds) {
+    this.#rows = rows;
+    this.#folds = folds;
+    this.places = new Array(rows.length);
+    this.hidden = new Uint8Array(rows.length);
+  }
+
+  place(row: DocumentRow, index: number): void {
+    while (this.#line.length > 0 && !isAround(this.#line.at(-1)!, row)) this.#line.pop();
+    const parent = this.#line.at(-1) ?? null;
+    const place = this.#createPlace(row, index, parent);
+    this.places[index] = place;
+    this.#line.push(place);
+    this.#joinAsides(place, parent);
+    if (isEmpty(place)) place.hiddenBy ??= parent;
+    if (isClosed(place)) {
+      this.#closedEnd = Math.max(this.#closedEnd, index + (this.#folds.sizes.get(row.id) ?? 0));
+    }
+    if (place.hiddenBy) this.hidden[index] = 1;
+    else this.#show(place);
+  }
+
+  passUnknown(index: number): void {
+    const isClosedPart = index < this.#closedEnd;
+    this.hidden[index] = Number(isClosedPart);
+    if (!this.#rows[index - 1]) return;
+    const closed = isClosedPart ? undefined : this.#line.find(isClosed);
+    if (closed) this.endless.push(closed.row.id);
+    this.finish();
+    this.#asides.clear();
+    this.#shown = null;
+    this.#speaking = null;
+  }
+
+  finish(): void {
+    if (this.#shown) this.#shown.isTurnEnd = true;
+  }
+
+  #createPlace(row: DocumentRow, index: number, parent: PlacedRow | null): PlacedRow {
+    const hiddenByParent = parent && isClosed(parent) ? parent : null;
+    return {
+      row,
+      index,
+      indent: indentOf(row, parent),
+      turn: row.speaker && !row.aside ? row : (parent?.turn ?? null),
+      hasChildren: (this.#rows[index + 1]?.depth ?? 0) > row.depth,
+      isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
+      hasSpeaker: false,
+      hasDate: false,
+      isAnotherAnswer: false,
+      isTurnEnd: false,
+      asides: null,
+      hiddenBy: parent?.hiddenBy ?? hiddenByParent,
+    };
+  }
+
+  /** Asides that follow each other open and close as one. */
+  #joinAsides(place: PlacedRow, parent: PlacedRow | null): void {
     const { row } = place;
-    const group = row.depth > 0 ? row.line[row.depth - 1]! : 0;
+    const group = parent?.row.id ?? 0;
+    if (place.hiddenBy || isEmpty(place)) return;
     if (!row.aside) {
-      asides.delete(group);
+      this.#asides.delete(group);
       return;
     }
-    if (parent?.row.aside || isEmpty(place)) return;
-    const head = asides.get(group);
-    if (!head) {
-      asides.set(group, place);
-      place.asides = { names: [row.aside], count: 1 };
-      return;
-    }
-    head.asides!.count += 1;
-    if (!head.asides!.names.includes(row.aside)) head.asides!.names.push(row.aside);
-    place.isOpen = head.isOpen;
-    if (!head.isOpen) place.hiddenBy = head;
+    const asides = this.#asides.get(group) ?? { head: place, names: new Set(), count: 0 };
+    this.#asides.set(group, asides);
+    asides.names.add(row.aside);
+    asides.count += 1;
+    place.asides = asides;
+    place.isOpen = asides.head.isOpen;
+    if (place !== asides.head && !place.isOpen) place.hiddenBy = asides.head;
   }
 
-  function show(place: PlacedRow): void {
-    const { row } = place;
-    if (shown) shown.isTurnEnd = shown.turn !== place.turn;
-    shown = place;
-    if (!row.speaker || row.aside) return;
-    place.isAnotherAnswer = row.speaker.side === "assistant" && answered?.row.isAnswered === true;
-    place.hasSpeaker = place.isAnotherAnswer || !isSame(answered?.row.speaker, row.speaker);
-    answered = place;
+  #show(place: PlacedRow): void {
+    const { row, turn } = place;
+    if (this.#shown) this.#shown.isTurnEnd = this.#shown.turn !== turn;
+    this.#shown = place;
+    if (!row.speaker) return;
+    const before = this.#speaking?.row;
+    place.isAnotherAnswer = row.speaker.side === "assistant" && before?.isAnswered === true;
+    place.hasSpeaker = place.isAnotherAnswer || !isSame(before?.speaker, row.speaker);
+    place.hasDate = dayOf(before ?? this.#rows[0]) !== dayOf(row);
+    this.#speaking = place;
   }
 }
 
-function placeRow(row: DocumentRow, index: number, parent: PlacedRow | undefined): PlacedRow {
-  const place: PlacedRow = {
-    row,
-    index,
-    indent: indentOf(row, parent),
-    turn: null,
-    hasSpeaker: false,
-    isAnotherAnswer: false,
-    isTurnEnd: false,
-    hasChildren: false,
-    isOpen: true,
-    asides: null,
-    hiddenBy: null,
-  };
-  return Object.assign(place, { turn: row.speaker && !row.aside ? place : (parent?.turn ?? null) });
-}
-
-/** What lies below a heading or in a turn isn't indented; what lies in a list or an outline is. */
-function indentOf({ textType, level, depth }: DocumentRow, parent: PlacedRow | undefined): number {
-  const own = textType === "listItem" ? level : 0;
-  if (!parent || depth < 2) return own;
-  const { row, indent } = parent;
-  const isFlat = row.textType === "heading" || row.speaker !== null || row.entity === "Conversation";
-  return Math.max(own, indent + (isFlat ? 0 : 1));
-}
-
-function isClosed({ isOpen, row }: PlacedRow): boolean {
-  return !isOpen || REPEATING.includes(row.textType);
-}
-
-/** A turn's own text repeats the first of its blocks. */
+/** Whether its own text is shown: that of a turn repeats the first of its blocks. */
 export function showsText({ row, hasChildren }: PlacedRow): boolean {
   const isRepeated = hasChildren && (row.speaker !== null || row.aside !== null);
   return row.hasText && !isRepeated;
+}
+
+/** The blocks below a quote say the same as the quote. */
+export const isRepeatedBelow = ({ row }: PlacedRow): boolean => row.textType === "blockquote";
+
+function isClosed(place: PlacedRow): boolean {
+  return !place.isOpen || isRepeatedBelow(place);
 }
 
 function isEmpty(place: PlacedRow): boolean {
   return place.row.depth > 0 && !place.hasChildren && !showsText(place) && !place.row.attachments;
 }
 
+function isAround({ row: { id, depth } }: PlacedRow, row: DocumentRow): boolean {
+  return depth < row.depth && row.line[depth] === id;
+}
+
+/** What lies below a heading or in a turn isn't indented; what lies in a list or an outline is. */
+function indentOf({ textType, level, depth }: DocumentRow, parent: PlacedRow | null): number {
+  const own = textType === "listItem" ? level : 0;
+  if (!parent || depth < 2) return own;
+  const { row, indent } = parent;
+  const isFlat = row.textType === "heading" || row.speaker !== null || row.aside !== null || row.isEntry;
+  return Math.max(own, indent + (isFlat ? 0 : 1));
+}
+
 function isSame(before: Speaker | null | undefined, speaker: Speaker): boolean {
   return before?.side === speaker.side && before.name === speaker.name;
 }
 
-function isAround({ row: { id, depth } }: PlacedRow, row: DocumentRow): boolean {
-  return depth < row.depth && row.line[depth] === id;
+function dayOf(row: DocumentRow | undefined): string {
+  return row?.time ? new Date(row.time).toDateString() : "";
 }

@@ -2,42 +2,44 @@ import { ChevronRight } from "lucide-react";
 import { BlockContent } from "../../content/block-content.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
-import { type PlacedRow, showsText } from "./arrange-rows.ts";
+import { type Asides, type PlacedRow, showsText } from "./arrange-rows.ts";
+import { LongContent } from "./long-content.tsx";
 
 interface DocumentBlockProps {
   readonly place: PlacedRow;
   readonly highlight: string;
+  readonly isMarked: boolean;
   readonly onToggle: (place: PlacedRow) => void;
 }
 
 /** One block of a document, with what has to stand before it. */
-export function DocumentBlock({ place, highlight, onToggle }: DocumentBlockProps) {
-  const { row, asides, turn, indent } = place;
-  const isQuestion = turn?.row.speaker?.side === "self";
-  const isAside = row.aside !== null || turn?.row.id !== place.turn?.row.id;
+export function DocumentBlock({ place, highlight, isMarked, onToggle }: DocumentBlockProps) {
+  const { row, asides, turn, indent, isOpen } = place;
+  if (row.depth === 0 && place.hasChildren) return <Title place={place} />;
+  const isQuestion = turn?.speaker?.side === "self";
+  const isFirst = turn === row;
+  const isShown = !row.aside || isOpen;
   return (
     <div style={{ paddingLeft: `${indent * 1.5}rem` }}>
       {place.hasSpeaker && <SpeakerLine place={place} />}
-      {asides && (
-        <button
-          type="button"
-          aria-expanded={place.isOpen}
-          onClick={() => onToggle(place)}
-          className="mt-3 flex items-center gap-1.5 rounded text-sm text-text-tertiary hover:text-text-primary"
+      {asides?.head === place && <AsidesLine asides={asides} onToggle={() => onToggle(place)} />}
+      {isShown && (
+        <div
+          className={cx(
+            "transition-colors duration-500",
+            isQuestion ? QUESTION : "-mx-2 rounded-md px-2",
+            isMarked ? "bg-highlight/45" : isQuestion && "bg-surface-2",
+            asides !== null && "text-sm text-text-secondary",
+          )}
+          data-first={isFirst || undefined}
+          data-last={place.isTurnEnd || undefined}
         >
-          <ChevronRight
-            aria-hidden
-            className={cx("size-3.5 transition-transform", place.isOpen && "rotate-90")}
-          />
-          {asides.names.join(", ")}
-          {asides.count > 1 && ` · ${asides.count} steps`}
-        </button>
-      )}
-      {(!row.aside || place.isOpen) && (
-        <div className={cx(isQuestion && "bg-surface-2", isAside && "text-sm text-text-secondary")}>
+          {asides !== null && asides.count > 1 && (
+            <p className="pt-2 text-xs font-medium text-text-tertiary">{row.aside}</p>
+          )}
           {showsText(place) ? (
-            <div className={spaceBefore(place)}>
-              <BlockContent content={row.content} highlight={highlight} />
+            <div className={isFirst ? undefined : spaceBefore(place)}>
+              <LongContent row={row} highlight={highlight} />
             </div>
           ) : (
             row.attachments && <BlockContent content={row.attachments} />
@@ -48,21 +50,53 @@ export function DocumentBlock({ place, highlight, onToggle }: DocumentBlockProps
   );
 }
 
-function SpeakerLine({ place: { row, isAnotherAnswer } }: { place: PlacedRow }) {
+/** The blocks of a question lie on one surface. */
+const QUESTION =
+  "-mx-4 px-4 data-first:rounded-t-xl data-first:pt-2.5 data-last:rounded-b-xl data-last:pb-2.5";
+
+function Title({ place: { row } }: { place: PlacedRow }) {
   return (
-    <h2 className="flex items-baseline gap-2 pt-7 pb-1.5 text-sm font-semibold">
-      {row.speaker!.name}
-      {isAnotherAnswer && <span className="font-normal text-text-tertiary">Another answer</span>}
-      {row.time !== null && (
-        <time
-          dateTime={new Date(row.time).toISOString()}
-          title={formatMoment(row.time)}
-          className="text-xs font-normal text-text-tertiary"
-        >
-          {formatDay(row.time)}, {formatClock(row.time)}
-        </time>
+    <header className="pt-3 pb-1">
+      <h2 className="text-2xl font-semibold tracking-tight">{row.source}</h2>
+      {row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>}
+    </header>
+  );
+}
+
+function SpeakerLine({ place: { row, hasDate, isAnotherAnswer } }: { place: PlacedRow }) {
+  const { time, speaker } = row;
+  return (
+    <h3 className="flex items-baseline gap-2 pt-7 pb-1.5 text-sm font-semibold">
+      {speaker!.name}
+      <span className="flex gap-2 text-xs font-normal text-text-tertiary">
+        {speaker!.model && <span>{speaker!.model}</span>}
+        {time !== null && (
+          <time dateTime={new Date(time).toISOString()} title={formatMoment(time)}>
+            {hasDate && `${formatDay(time)}, `}
+            {formatClock(time)}
+          </time>
+        )}
+        {isAnotherAnswer && <span>Another answer</span>}
+      </span>
+    </h3>
+  );
+}
+
+function AsidesLine({ asides, onToggle }: { asides: Asides; onToggle: () => void }) {
+  const { isOpen } = asides.head;
+  return (
+    <button
+      type="button"
+      aria-expanded={isOpen}
+      onClick={onToggle}
+      className="my-1 -ml-1 flex items-center gap-1 rounded py-0.5 pr-1 text-sm text-text-tertiary hover:text-text-primary"
+    >
+      <ChevronRight aria-hidden className={cx("size-3.5 transition-transform", isOpen && "rotate-90")} />
+      {[...asides.names].map((name, index) =>
+        index === 0 ? name : `, ${name[0]!.toLowerCase()}${name.slice(1)}`,
       )}
-    </h2>
+      {asides.count > 1 && ` · ${asides.count} steps`}
+    </button>
   );
 }
 

@@ -11,12 +11,15 @@ import type { LoadedRows } from "./arrange-rows.ts";
 import { type DocumentRow, toDocumentRow } from "./document-row.ts";
 
 export const PAGE_SIZE = 200;
+const PART_PAGE_SIZE = 1000;
 const MAX_DEPTH = 10_000;
 
 export interface DocumentState {
   readonly rows: LoadedRows;
   /** Of closed parts, by the id of the block that closes them. */
   readonly sizes: ReadonlyMap<number, number>;
+  /** The outermost block around the document; that of the document itself, mostly. */
+  readonly topId: number;
   /** Counts how often the places of the blocks have changed. */
   readonly edition: number;
   /** Changed since it was opened. */
@@ -62,6 +65,25 @@ export class DocumentReader {
     return found ? offset : null;
   }
 
+  /** Fetches what stands at this place, if it isn't known. */
+  async load(index: number): Promise<void> {
+    if (this.state.value?.rows[index]) return;
+    const page = Math.floor(index / PAGE_SIZE);
+    const { blocks } = await this.#askPage(page);
+    this.#put(page, blocks);
+  }
+
+  /** All blocks of a part of the document. */
+  async readPart(id: number): Promise<DocumentRow[]> {
+    const rows: DocumentRow[] = [];
+    for (let offset: number | null = 0; offset !== null; ) {
+      const { blocks, nextOffset } = await this.#ask({ rootId: String(id), limit: PART_PAGE_SIZE, offset });
+      for (const block of blocks) rows.push(toDocumentRow(block));
+      offset = nextOffset;
+    }
+    return rows;
+  }
+
   async measure(id: number): Promise<void> {
     const { totalCount } = await this.#ask({ rootId: String(id), limit: 1 });
     this.state.set((state) => state && { ...state, sizes: new Map(state.sizes).set(id, totalCount) });
@@ -80,6 +102,7 @@ export class DocumentReader {
     this.state.set({
       rows,
       sizes: isSame ? before.sizes : new Map(),
+      topId: blocks[0]?.root_id ?? Number(this.#rootId),
       edition: (before?.edition ?? 0) + Number(!isSame),
       isOutdated: false,
       error: null,

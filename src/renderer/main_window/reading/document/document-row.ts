@@ -8,6 +8,8 @@ export interface DocumentRow {
   readonly depth: number;
   /** From the beginning of the document down to the block itself. */
   readonly line: readonly number[];
+  /** Orders the blocks of the document as they are read. */
+  readonly key: string;
   readonly content: AnnotatedContent;
   readonly hasText: boolean;
   /** The pictures and files of the content alone. */
@@ -27,21 +29,25 @@ export interface DocumentRow {
   readonly aside: string | null;
   /** An assistant ended its answer with it. */
   readonly isAnswered: boolean;
-  /** A conversation, or whatever else describes itself to its source. */
-  readonly entity: string;
-  readonly model: string;
+  /** A document of its own, such as a conversation in a folder. */
+  readonly isEntry: boolean;
 }
 
 /** Who says something in a conversation. */
 export interface Speaker {
   readonly side: "self" | "assistant" | "other";
   readonly name: string;
+  /** The one that answered. */
+  readonly model: string;
 }
 
 type Fields = Readonly<Record<string, unknown>>;
 
 /** Stand for a turn that has no text of its own. */
 const NO_TEXT = /^<(user|assistant)_message>$/;
+
+/** What they say frames the conversation. */
+const SILENT_ROLES: readonly string[] = ["system", "user-system"];
 
 const ASIDES: readonly (readonly [tag: string, name: string])[] = [
   ["thinking", "Thought about it"],
@@ -67,10 +73,13 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const content = readContent(block, metadata);
   const attachments = pickAttachments(content);
   const speaker = isTurn ? readSpeaker(shape, entity, properties) : null;
+  const aside = readAside(metadata, shape, isTurn, attachments !== null);
+  const isFinished = recordOf(metadata.original).end_turn === true;
   return {
     id: block._id,
     depth: block.depth,
     line: block.sort_path.split("/").map((part) => Number(part.split(":")[1])),
+    key: block.sort_path,
     content,
     hasText: !NO_TEXT.test(block.content) && content.text.replaceAll(BLOCK_MARKER, "").trim() !== "",
     attachments,
@@ -80,10 +89,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false,
     speaker,
-    aside: readAside(metadata, shape, isTurn, attachments !== null),
-    isAnswered: speaker?.side === "assistant" && recordOf(metadata.original).end_turn === true,
-    entity: textOf(entity.type),
-    model: textOf(properties.model),
+    aside,
+    isAnswered: speaker?.side === "assistant" && aside === null && isFinished,
+    isEntry: block.is_entry === 1,
   };
 }
 
@@ -117,15 +125,18 @@ function pickAttachments({ blocks }: AnnotatedContent): AnnotatedContent | null 
   return files.length > 0 ? { text: BLOCK_MARKER.repeat(files.length), blocks: files, marks: [] } : null;
 }
 
-function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker {
+function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker | null {
+  const role = shape[3] ?? "";
+  const model = textOf(properties.model);
+  if (SILENT_ROLES.includes(role)) return null;
+  if (subtype === "user" || role === "user" || properties.is_from_me === true) {
+    return { side: "self", name: "You", model: "" };
+  }
+  if (subtype === "assistant" || role === "assistant" || role === "tool") {
+    return { side: "assistant", name: "Assistant", model };
+  }
   const name = textOf(properties.sender_name) || textOf(properties.speaker) || textOf(properties.sender);
-  if (subtype === "user" || shape[3] === "user" || properties.is_from_me === true) {
-    return { side: "self", name: "You" };
-  }
-  if (subtype === "assistant" || shape[3] === "assistant" || shape[3] === "tool") {
-    return { side: "assistant", name: textOf(properties.model) || "Assistant" };
-  }
-  return { side: "other", name: name || "Somebody" };
+  return { side: "other", name: name || "Somebody", model: "" };
 }
 
 /** What the assistant and its tools say to each other, reasoning, and the text of attached files. */
@@ -140,7 +151,7 @@ function readAside(
   const { shouldDisplay, should_display } = recordOf(display_metadata);
   const role = shape[3] ?? "";
   const isQuiet = shouldDisplay === false || should_display === false;
-  const isBackstage = ["tool", "system", "user-system"].includes(role) && !hasAttachments;
+  const isBackstage = (role === "tool" || SILENT_ROLES.includes(role)) && !hasAttachments;
   const known = ASIDES.find(([tag]) => shape.includes(tag, 3));
   const isReasoning = known !== undefined && ["thinking", "token-budget"].includes(known[0]);
   if (!isQuiet && !isBackstage && !isReasoning) return null;

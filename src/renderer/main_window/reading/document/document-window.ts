@@ -66,6 +66,10 @@ export class DocumentWindow {
     };
   };
 
+  focus(): void {
+    this.#scroller?.focus({ preventScroll: true });
+  }
+
   /** For the element of each row, which names its `data-index` and, once it is known, its `data-block`. */
   readonly attachRow = (row: HTMLElement | null) => {
     if (!row) return;

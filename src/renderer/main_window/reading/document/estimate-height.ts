@@ -14,12 +14,13 @@ const FILE_HEIGHT = 200;
 export function estimateHeight(place: PlacedRow): number {
   const { row, hasSpeaker, asides, isOpen } = place;
   const isShown = !row.aside || isOpen;
+  const isLine = asides?.head === place;
   const lines = row.source
     .split("\n")
     .reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_CHARS), 0);
   return (
     Number(hasSpeaker) * SPEAKER_HEIGHT +
-    Number(asides !== null) * ASIDES_HEIGHT +
+    Number(isLine) * ASIDES_HEIGHT +
     Number(isShown && row.attachments !== null) * FILE_HEIGHT +
     Number(isShown && showsText(place)) * (SPACE + lines * LINE_HEIGHT)
   );

@@ -1,35 +1,119 @@
-import type { PlacedRow } from "./arrange-rows.ts";
-import { arrangeRows } from "./arrange-rows.ts";
+import { Store } from "../../bridge/store.ts";
+import { notify } from "../../notifications/notify.ts";
+import { arrangeRows, isRepeatedBelow, type PlacedRow } from "./arrange-rows.ts";
 import { DocumentReader } from "./document-reader.ts";
+import { type TextForm, writeText } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
+
+/** Where to begin reading: at a block that somebody looks for, or where the reader was. */
+export interface ReadingStart {
+  readonly at?: number | undefined;
+  readonly place?: ReadingPlace | undefined;
+}
+
+/** Room for who says it. */
+const SHOWN_BELOW_EDGE_PX = 96;
+const STEP_BELOW_EDGE_PX = 8;
+const MARKED_MS = 1800;
 
 /** A document that is being read: what is known of it, what is open in it, and where its reader is. */
 export class OpenDocument {
+  readonly rootId: number;
   readonly reader: DocumentReader;
   readonly window = new DocumentWindow();
+  /** The block that the reader was just led to. */
+  readonly marked = new Store<number | null>(null);
   readonly #chosen = new Map<number, boolean>();
   readonly #measured = new Set<number>();
   #places: readonly (PlacedRow | undefined)[] = [];
   #edition = 0;
+  #markTimer = 0;
 
   constructor(database: string, rootId: number) {
+    this.rootId = rootId;
     this.reader = new DocumentReader(database, rootId);
     this.reader.state.subscribe(() => this.#arrange());
-    this.window.visible.subscribe(() => void this.reader.want(this.window.visible.value));
+    this.window.visible.subscribe(() => this.reader.want(this.window.visible.value));
   }
 
-  /** Reads it, or reads it again after it has changed. The reader stays where he is. */
-  async open(start: ReadingPlace | null): Promise<void> {
-    const place = this.window.place ?? start;
-    const index = (place && (await this.reader.findPlace(place.id))) ?? 0;
+  /** Reads it, or reads it again after it has changed. Whoever reads already stays where he is. */
+  async open(start: ReadingStart): Promise<void> {
+    const { place } = this.window;
+    const id = place?.id ?? start.place?.id ?? start.at;
+    const index = (id !== undefined && (await this.reader.findPlace(id))) || 0;
     await this.reader.open({ first: index, last: index });
-    if (place && place === start) this.window.show(start);
+    if (!place) await this.go(start);
   }
 
-  readonly toggle = ({ row, isOpen }: PlacedRow): void => {
+  async go({ at, place }: ReadingStart): Promise<void> {
+    if (!place) {
+      if (at !== undefined && !(await this.show(at)))
+        notify("info", "That part is no longer in this document.");
+      return;
+    }
+    const index = await this.reader.findPlace(place.id);
+    if (index === null) return;
+    await this.reader.load(index);
+    this.window.show(place);
+  }
+
+  /** Leads the reader to a block, whatever has to be opened for it. False if the document doesn't hold it. */
+  async show(id: number): Promise<boolean> {
+    const index = await this.reader.findPlace(id);
+    if (index === null) return false;
+    await this.reader.load(index);
+    const place = this.#reveal(index);
+    if (!place) return false;
+    this.window.show({ id: place.row.id, offset: index === 0 ? 0 : SHOWN_BELOW_EDGE_PX });
+    this.#mark(place.row.id);
+    return true;
+  }
+
+  readonly toggle = (place: PlacedRow): void => {
+    const { row, isOpen } = place.asides?.head ?? place;
     this.#chosen.set(row.id, !isOpen);
     this.#arrange();
   };
+
+  /** Where the reader is, in the order of the text. */
+  get visibleKey(): string {
+    return this.#places[this.window.visible.value.first]?.row.key ?? "";
+  }
+
+  /** Goes to the next turn or heading, or to the one before. */
+  step(direction: 1 | -1, from: number | null): number | null {
+    const places = this.#places;
+    const current = from === null ? -1 : places.findIndex((place) => place?.row.id === from);
+    const { first, last } = this.window.visible.value;
+    const isNear = current >= first && current <= last;
+    for (let index = isNear ? current + direction : first; places[index]; index += direction) {
+      const place = places[index]!;
+      if (place.hiddenBy || !isStop(place)) continue;
+      this.window.show({ id: place.row.id, offset: index === 0 ? 0 : STEP_BELOW_EDGE_PX });
+      return place.row.id;
+    }
+    return null;
+  }
+
+  async copy(id: number, form: TextForm): Promise<void> {
+    await navigator.clipboard.writeText(writeText(await this.reader.readPart(id), form));
+  }
+
+  #reveal(index: number): PlacedRow | undefined {
+    const place = this.#places[index];
+    const by = place?.hiddenBy;
+    if (!by) return place;
+    if (by.isOpen || isRepeatedBelow(by)) return this.#reveal(by.index);
+    this.#chosen.set(by.row.id, true);
+    this.#arrange();
+    return this.#reveal(index);
+  }
+
+  #mark(id: number): void {
+    window.clearTimeout(this.#markTimer);
+    this.marked.set(id);
+    this.#markTimer = window.setTimeout(() => this.marked.set(null), MARKED_MS);
+  }
 
   #arrange(): void {
     const { value: state } = this.reader.state;
@@ -45,4 +129,10 @@ export class OpenDocument {
       void this.reader.measure(id);
     }
   }
+}
+
+function isStop({ row, turn, asides, hasSpeaker }: PlacedRow): boolean {
+  const isHeading = row.textType === "heading" && turn === null;
+  const isProse = turn === null && row.aside === null;
+  return hasSpeaker || turn === row || asides !== null || isHeading || isProse;
 }

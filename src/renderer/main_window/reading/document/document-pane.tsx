@@ -1,0 +1,57 @@
+import { useState } from "react";
+import { useStore } from "../../bridge/store.ts";
+import { Problem } from "../../problems/problem.tsx";
+import { useRoute } from "../../routing/route.ts";
+import type { DocumentState } from "./document-reader.ts";
+import { DocumentRows } from "./document-rows.tsx";
+import { DocumentToolbar } from "./document-toolbar.tsx";
+import { FindBar } from "./find-bar.tsx";
+import type { OpenDocument } from "./open-document.ts";
+
+interface DocumentPaneProps {
+  readonly document: OpenDocument;
+  readonly state: DocumentState;
+  readonly vaultId: string;
+  readonly datastoreId: number;
+}
+
+/** The document with what can be done with it. */
+export function DocumentPane({ document, state, vaultId, datastoreId }: DocumentPaneProps) {
+  const { q: search = "" } = useRoute().params;
+  const [find, setFind] = useState<string | null>(null);
+  const { first } = useStore(document.window.visible);
+  const root = state.rows[0];
+  // A phrase, whatever signs it has.
+  const highlight = find ? `"${find.replaceAll('"', " ")}"` : search;
+  return (
+    <div className="relative flex h-full flex-col">
+      <DocumentToolbar
+        {...{ document, root, datastoreId, vaultId }}
+        hasTitle={first > 0}
+        onFind={() => setFind((text) => text ?? "")}
+      />
+      {find !== null && (
+        <FindBar
+          {...{ document, vaultId }}
+          topId={state.topId}
+          text={find}
+          onChange={setFind}
+          onClose={() => {
+            setFind(null);
+            document.window.focus();
+          }}
+        />
+      )}
+      <DocumentRows document={document} highlight={highlight} datastoreId={datastoreId} />
+      {state.error !== null && (
+        <div className="absolute inset-x-6 bottom-4 mx-auto max-w-xl rounded-lg bg-surface-0 shadow-floating">
+          <Problem
+            what="The next part could not be read."
+            error={state.error}
+            onRetry={document.reader.retry}
+          />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { Copy, FileText, Link } from "lucide-react";
+import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from "react";
+import { useStore } from "../../bridge/store.ts";
+import { RightClickMenu } from "../../primitives/menu.tsx";
+import { Skeleton } from "../../primitives/skeleton.tsx";
+import { copyLink, copyPart } from "./copy-part.ts";
+import { DocumentBlock } from "./document-block.tsx";
+import type { OpenDocument } from "./open-document.ts";
+
+interface DocumentRowsProps {
+  readonly document: OpenDocument;
+  readonly datastoreId: number;
+  readonly highlight: string;
+}
+
+const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, j: 1, ArrowUp: -1, k: -1 };
+
+/** The text itself: as much of it as is near the visible part. */
+export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsProps) {
+  const { window: view, rootId } = document;
+  const { rows, above, below } = useStore(view.drawn);
+  const marked = useStore(document.marked);
+  const current = useRef<number | null>(null);
+  const [target, setTarget] = useState<number | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
+  useLayoutEffect(view.settle, [rows]);
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const step = STEPS[event.key];
+    if (step) {
+      current.current = document.step(step, current.current) ?? current.current;
+      event.preventDefault();
+    } else if (event.key === "Escape") {
+      globalThis.document.querySelector<HTMLElement>("[role=tree]")?.focus();
+    }
+  };
+  const part = target ?? rootId;
+  return (
+    <RightClickMenu
+      groups={[
+        [
+          { label: "Copy text", icon: Copy, onSelect: () => copyPart(document, part, "text") },
+          { label: "Copy as Markdown", icon: FileText, onSelect: () => copyPart(document, part, "markdown") },
+          { label: "Copy link", icon: Link, onSelect: () => copyLink(datastoreId, rootId, part) },
+        ],
+      ]}
+    >
+      <section
+        ref={view.attach}
+        aria-label="Text"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
+        tabIndex={0}
+        onKeyDown={handleKey}
+        onContextMenuCapture={(event) => {
+          const row = (event.target as Element).closest<HTMLElement>("[data-part]");
+          setTarget(row ? Number(row.dataset.part) : null);
+        }}
+        className="min-h-0 flex-1 overflow-y-auto outline-none"
+      >
+        <div style={{ height: above }} />
+        {rows.map(({ index, place }) => (
+          <div
+            key={place?.row.id ?? `unknown-${index}`}
+            ref={view.attachRow}
+            data-index={index}
+            data-block={place?.row.id}
+            data-part={place && (place.turn?.id ?? place.row.id)}
+            className="mx-auto max-w-3xl px-8 text-base"
+          >
+            {place ? (
+              <Block
+                place={place}
+                highlight={highlight}
+                isMarked={marked === place.row.id}
+                onToggle={document.toggle}
+              />
+            ) : (
+              <div className="h-14 py-2">
+                <Skeleton className="h-4 w-11/12" />
+              </div>
+            )}
+          </div>
+        ))}
+        <div style={{ height: below }} />
+      </section>
+    </RightClickMenu>
+  );
+}
+
+const Block = memo(DocumentBlock);

@@ -1,0 +1,97 @@
+import { Braces, Copy, Ellipsis, FileText, Link, Search, Sheet } from "lucide-react";
+import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  ExportDocumentRequest,
+  ExportDocumentResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import { ask } from "../../bridge/ask.ts";
+import { countOf } from "../../formats/numbers.ts";
+import { notify } from "../../notifications/notify.ts";
+import { useCommands } from "../../palette/commands.ts";
+import { cx } from "../../primitives/cx.ts";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Menu } from "../../primitives/menu.tsx";
+import { explainProblem } from "../../problems/explain-problem.ts";
+import { copyLink, copyPart } from "./copy-part.ts";
+import type { DocumentRow } from "./document-row.ts";
+import type { OpenDocument } from "./open-document.ts";
+
+interface DocumentToolbarProps {
+  readonly document: OpenDocument;
+  readonly root: DocumentRow | undefined;
+  readonly vaultId: string;
+  readonly datastoreId: number;
+  /** The document's own title is out of sight. */
+  readonly hasTitle: boolean;
+  readonly onFind: () => void;
+}
+
+export function DocumentToolbar({ document, root, hasTitle, onFind, ...place }: DocumentToolbarProps) {
+  const { rootId } = document;
+  const save = (format: "json" | "csv") => () =>
+    void exportDocument({
+      database: place.vaultId,
+      datastoreId: place.datastoreId,
+      rootId: String(rootId),
+      ...{ action: "save", format, documentTitle: root?.source.slice(0, MOST_TITLE_CHARS) },
+    });
+  const items = [
+    {
+      id: "document-copy",
+      label: "Copy all text",
+      icon: Copy,
+      run: () => copyPart(document, rootId, "text"),
+    },
+    {
+      ...{ id: "document-markdown", label: "Copy all as Markdown", icon: FileText },
+      run: () => copyPart(document, rootId, "markdown"),
+    },
+    {
+      ...{ id: "document-link", label: "Copy link", icon: Link },
+      run: () => copyLink(place.datastoreId, rootId, rootId),
+    },
+    { id: "document-json", label: "Export as JSON", icon: Braces, run: save("json") },
+    { id: "document-csv", label: "Export as CSV", icon: Sheet, run: save("csv") },
+  ];
+  useCommands([
+    {
+      ...{ id: "document-find", title: "Find in this document", group: "Document", icon: Search },
+      shortcut: "Mod+F",
+      run: onFind,
+    },
+    ...items.map(({ label, ...item }) => ({ ...item, title: label, group: "Document" })),
+  ]);
+  const groups = [items.slice(0, 3), items.slice(3)].map((group) =>
+    group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
+  );
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-1 px-3">
+      <p
+        aria-hidden
+        className={cx(
+          "min-w-0 flex-1 truncate px-2 font-medium text-text-secondary transition-opacity",
+          !hasTitle && "opacity-0",
+        )}
+      >
+        {root?.source}
+      </p>
+      <IconButton icon={Search} label="Find in this document" shortcut="Mod+F" onClick={onFind} />
+      <Menu groups={groups}>
+        <IconButton icon={Ellipsis} label="More" />
+      </Menu>
+    </header>
+  );
+}
+
+const MOST_TITLE_CHARS = 200;
+
+async function exportDocument(request: ExportDocumentRequest): Promise<void> {
+  try {
+    const answer = await ask<ExportDocumentResponse>(DocumentIpcChannel.EXPORT, request);
+    if (answer.cancelled) return;
+    if (answer.success) notify("success", `Exported ${countOf(answer.blockCount, "block")}`);
+    else notify("error", "There is nothing left to export: the document has been deleted.");
+  } catch (error) {
+    notify("error", `The document could not be exported. ${explainProblem(error).reason}`);
+  }
+}

@@ -1,0 +1,99 @@
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { ask } from "../../bridge/ask.ts";
+
+export interface FoundBlock {
+  readonly id: number;
+  /** Orders the blocks of a document as they are read. */
+  readonly key: string;
+}
+
+export interface FoundBlocks {
+  readonly blocks: readonly FoundBlock[];
+  /** There are more than are listed. */
+  readonly isCut: boolean;
+}
+
+type Placed = Pick<UiBlock, "_id" | "container" | "sequence">;
+
+export const MOST_FOUND = 1000;
+const SORT_KEY_DIGITS = 10;
+
+/** The blocks of a document that hold the text, from top to bottom. */
+export async function findInDocument(
+  database: string,
+  root: { readonly id: number; readonly topId: number },
+  text: string,
+): Promise<FoundBlocks> {
+  const found = await query(database, "document-find", [
+    { field: "rootId", operator: "eq", value: root.topId },
+    { field: "content", operator: "contains", value: text },
+  ]);
+  const around = await loadAround(database, found.data, root.id);
+  const containers = new Set(found.data.map(({ container }) => container));
+  const blocks = found.data
+    // A turn says the same as its first block.
+    .filter((block) => !(isTurn(block) && containers.has(block._id)))
+    .flatMap((block) => keyOf(block, around, root.id) ?? []);
+  blocks.sort((one, other) => (one.key < other.key ? -1 : 1));
+  return { blocks, isCut: found.hasMore };
+}
+
+/** All that leads from the root to these blocks. */
+async function loadAround(
+  database: string,
+  blocks: readonly UiBlock[],
+  rootId: number,
+): Promise<ReadonlyMap<number, Placed>> {
+  const known = new Map<number, Placed>();
+  let below: readonly UiBlock[] = blocks;
+  while (below.length > 0) {
+    for (const block of below) known.set(block._id, block);
+    const missing = below
+      .filter(({ _id }) => _id !== rootId)
+      .flatMap(({ container }) => (container === null || known.has(container) ? [] : container));
+    if (missing.length === 0) break;
+    const ids = [...new Set(missing)];
+    below = (await query(database, undefined, [{ field: "_id", operator: "in", value: ids }])).data;
+  }
+  return known;
+}
+
+function keyOf({ _id }: Placed, around: ReadonlyMap<number, Placed>, rootId: number): FoundBlock | null {
+  const line: string[] = [];
+  let id: number | null = _id;
+  // Damaged data may lead in a circle.
+  while (id !== null && line.length <= around.size) {
+    const block = around.get(id);
+    if (!block) return null;
+    line.unshift(sortKey(block));
+    if (id === rootId) return { id: _id, key: line.join("/") };
+    id = block.container;
+  }
+  return null;
+}
+
+/** As the main part writes it in `sort_path`. */
+function sortKey({ sequence, _id }: Placed): string {
+  return [sequence, _id].map((part) => String(part).padStart(SORT_KEY_DIGITS, "0")).join(":");
+}
+
+const isTurn = ({ metadata }: UiBlock): boolean => metadata.entity !== undefined;
+
+function query(
+  database: string,
+  view: string | undefined,
+  filters: readonly UiFilter[],
+): Promise<DataGridQueryResponse<UiBlock>> {
+  const request: DataGridQueryRequest = {
+    ...{ database, view, filters, entity: "blocks" },
+    sorts: [{ field: "createdTime", direction: "asc" }],
+    pagination: { limit: MOST_FOUND, offset: 0 },
+  };
+  return ask(DataGridIpcChannel.QUERY, request);
+}
