@@ -1,7 +1,9 @@
 import type { ReactNode } from "react";
+import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
 import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
+import { BlockReference } from "./links/internal-link.tsx";
 import { Media } from "./media/media.tsx";
 
 type Shown = (element: ContentElement, key: number) => ReactNode;
@@ -18,6 +20,8 @@ function showNode(node: ContentNode, key: number): ReactNode {
   const types = node.kind === "mark" ? MARKS : BLOCKS;
   const shown = types.get(node.type);
   if (shown) return shown(node, key);
+  // The text of unknown objects follows them.
+  if (node.kind === "object") return null;
   return node.kind === "mark" ? <span key={key}>{show(node.children)}</span> : showParagraph(node, key);
 }
 
@@ -47,7 +51,11 @@ const showHeading: Shown = ({ attributes, children }, key) => {
 };
 
 const showOrderedList: Shown = ({ attributes, children }, key) => (
-  <ol key={key} start={Number(attributes.order) || undefined} data-loose={attributes.isLoose === true}>
+  <ol
+    key={key}
+    start={Number(attributes.order ?? attributes.start) || undefined}
+    data-loose={attributes.isLoose === true}
+  >
     {show(children)}
   </ol>
 );
@@ -73,16 +81,21 @@ const showTable: Shown = ({ attributes, children }, key) => {
       <table>
         <tbody>
           {rows.map((cells, rowIndex) => {
-            const Cell = hasHeaders && rowIndex === 0 ? "th" : "td";
+            const isHeader = (cell: ContentNode) =>
+              (hasHeaders && rowIndex === 0) ||
+              (typeof cell === "object" && cell.attributes.isHeader === true);
             return (
               // biome-ignore lint/suspicious/noArrayIndexKey: the rows never change places
               <tr key={rowIndex}>
-                {cells.map((cell, column) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change places
-                  <Cell key={column} data-align={align[column] ?? undefined}>
-                    {show(typeof cell === "object" && cell.type === "table_cell" ? cell.children : [cell])}
-                  </Cell>
-                ))}
+                {cells.map((cell, column) => {
+                  const Cell = isHeader(cell) ? "th" : "td";
+                  return (
+                    // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change places
+                    <Cell key={column} data-align={align[column] ?? undefined}>
+                      {show(typeof cell === "object" && cell.type === "table_cell" ? cell.children : [cell])}
+                    </Cell>
+                  );
+                })}
               </tr>
             );
           })}
@@ -95,6 +108,65 @@ const showTable: Shown = ({ attributes, children }, key) => {
 const showCode: Shown = (element, key) => (
   <CodeBlock key={key} element={element}>
     {show(element.children)}
+  </CodeBlock>
+);
+
+const showCallout: Shown = ({ attributes, children }, key) => {
+  const { title, calloutType, fold } = attributes;
+  const name = String(title || calloutType || "Note");
+  return (
+    <Aside key={key} title={name[0]?.toUpperCase() + name.slice(1)} fold={fold as "open" | "closed" | "none"}>
+      {show(children)}
+    </Aside>
+  );
+};
+
+/** Some importers keep such texts in the attributes only. */
+const showOwnText = ({ attributes, children }: ContentElement): ReactNode =>
+  children.length > 0 ? show(children) : <p>{String(attributes.fullContent ?? "")}</p>;
+
+const showThinking: Shown = (element, key) => (
+  <Aside key={key} title="Thinking">
+    {showOwnText(element)}
+  </Aside>
+);
+
+const showToolUse: Shown = ({ attributes, children }, key) => (
+  <Aside key={key} title={`Used ${attributes.toolName ?? "a tool"}`}>
+    {typeof attributes.inputJson === "string" && showCodeText(attributes.inputJson, "json")}
+    {show(children)}
+  </Aside>
+);
+
+const showToolResult: Shown = ({ attributes, children }, key) => {
+  const tool = attributes.toolName ?? "the tool";
+  return (
+    <Aside key={key} title={attributes.isError === true ? `Error of ${tool}` : `Answer of ${tool}`}>
+      {show(children)}
+    </Aside>
+  );
+};
+
+const showArtifact: Shown = ({ attributes, children }, key) => (
+  <Aside key={key} title={String(attributes.title ?? "Document")} fold="open">
+    {attributes.language
+      ? showCodeText(children.map(textOf).join(""), String(attributes.language))
+      : show(children)}
+  </Aside>
+);
+
+const showSource: Shown = ({ attributes, children }, key) => (
+  <p key={key}>
+    <ContentLink url={String(attributes.url ?? "")} text="">
+      {String(attributes.title ?? "")}
+    </ContentLink>
+    {show(children)}
+  </p>
+);
+
+const showCodeText = (text: string, language: string): ReactNode => (
+  <CodeBlock element={{ kind: "block", type: "fence", attributes: { language }, children: [text] }}>
+    {text}
   </CodeBlock>
 );
 
@@ -116,6 +188,27 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["table", showTable],
   ["fence", showCode],
   ["code_block", showCode],
+  ["callout", showCallout],
+  ["thinking_block", showThinking],
+  ["tool_use", showToolUse],
+  ["tool_result", showToolResult],
+  ["artifact", showArtifact],
+  ["citation_marker", showSource],
+  ["roam_attribute", ({ attributes }, key) => <strong key={key}>{String(attributes.key)}: </strong>],
+  [
+    "transclusion",
+    ({ attributes, children }, key) => (
+      <BlockReference key={key} address={String(attributes.target)} source={children.map(textOf).join("")} />
+    ),
+  ],
+  [
+    "evernote_crypt",
+    ({ attributes }, key) => (
+      <p key={key} className="text-text-tertiary">
+        Encrypted text{attributes.hint ? ` (hint: ${attributes.hint})` : ""}
+      </p>
+    ),
+  ],
   ["thematic_break", (_, key) => <hr key={key} />],
   ["horizontal_rule", (_, key) => <hr key={key} />],
   ["media", showMedia],
@@ -143,7 +236,7 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   [
     "link",
     ({ attributes, children }, key) => (
-      <ContentLink key={key} attributes={attributes} text={children.map(textOf).join("")}>
+      <ContentLink key={key} url={String(attributes.url ?? "")} text={children.map(textOf).join("")}>
         {show(children)}
       </ContentLink>
     ),
@@ -154,6 +247,30 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
       <PlainAddress key={key} url={String(attributes.url)}>
         {show(children)}
       </PlainAddress>
+    ),
+  ],
+  [
+    "roam_tag",
+    ({ children }, key) => (
+      <span key={key} className="content-tag">
+        #{show(children)}
+      </span>
+    ),
+  ],
+  [
+    "entity_reference",
+    ({ attributes, children }, key) => (
+      <span key={key} title={String(attributes.category ?? "")}>
+        {show(children)}
+      </span>
+    ),
+  ],
+  [
+    "citation_marker",
+    ({ children }, key) => (
+      <span key={key} className="content-citation">
+        {show(children)}
+      </span>
     ),
   ],
 ]);

@@ -61,8 +61,13 @@ describe("toContentTree", () => {
     expect(shown("@see @ here", blocks, [mark("link", 5, 6)])).toBe("paragraph(see link(media()) here)");
   });
 
+  it("keeps the source of a reference with it", () => {
+    const blocks = [block("paragraph"), block("transclusion", ["paragraph"], true)];
+    expect(shown("@as @((abc_def-1)) says", blocks)).toBe("paragraph(as transclusion(((abc_def-1))) says)");
+  });
+
   it("keeps white space in code, and finds what is searched for there", () => {
-    expect(shown("@a = b\n  c\n", [block("fence")], [], "B")).toBe("fence(a = search_match(b)\n  c\n)");
+    expect(shown("@a = b\n  c\n", [block("fence")], [], '"B"')).toBe("fence(a = search_match(b)\n  c\n)");
   });
 
   it.each([

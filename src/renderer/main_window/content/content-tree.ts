@@ -35,6 +35,7 @@ const CODE_TYPES: ReadonlySet<string> = new Set(["fence", "code_block"]);
 const UNLINKED_TYPES: ReadonlySet<string> = new Set(["link", "code_inline"]);
 const PLAIN_ADDRESS = "plain_address";
 const ADDRESS = /\bhttps?:\/\/[^\s<>"'`{}|\\^\uFFFC]+/gi;
+const REFERENCE_SOURCE = /\(\([\w-]+\)\)|!\[\[[^\]\uFFFC]+\]\]|\{\{[^}\uFFFC]+\}\}/y;
 const NO_ATTRIBUTES = {};
 
 /**
@@ -91,12 +92,21 @@ class TreeWriter {
       if (block.selfClosing) {
         this.#followMarks();
         this.#add(element);
+        if (element.type === "transclusion") this.#takeSource(element);
       } else {
         (this.#openBlocks.at(-1)?.children ?? this.root).push(element);
         this.#openBlocks.push(element);
       }
     }
     this.#at += 1;
+  }
+
+  /** A reference to another block is followed by its source, which isn't shown beside the block. */
+  #takeSource({ children }: ContentElement): void {
+    REFERENCE_SOURCE.lastIndex = this.#at + 1;
+    const [source = ""] = REFERENCE_SOURCE.exec(this.#text) ?? [];
+    children.push(source);
+    this.#at += source.length;
   }
 
   /** White space before the next block or the end means nothing, but in code. */

@@ -6,8 +6,7 @@ import { findLanguage } from "./languages.ts";
 export async function highlightCode(code: string, info: string): Promise<readonly CodeToken[] | undefined> {
   const language = findLanguage(info);
   if (!language) return undefined;
-  if (!hljs.getLanguage(language.name)) {
-    hljs.registerLanguage(language.name, (await language.load()).default);
-  }
-  return readTokens(hljs.highlight(code, { language: language.name, ignoreIllegals: true }).value);
+  const name = language.name.toLowerCase();
+  if (!hljs.getLanguage(name)) hljs.registerLanguage(name, (await language.load()).default);
+  return readTokens(hljs.highlight(code, { language: name, ignoreIllegals: true }).value);
 }

@@ -1,6 +1,29 @@
 import type { ReactNode } from "react";
 import { useAccount } from "../../queries/account.ts";
 import { AddressLink } from "./address-link.tsx";
+import { type InternalAddress, readInternalAddress, withoutAlias } from "./internal-address.ts";
+import { InternalLink } from "./internal-link.tsx";
+
+interface ContentLinkProps {
+  readonly url: string;
+  readonly text: string;
+  readonly children: ReactNode;
+}
+
+/** A link leads out of the window or to another block; whatever else an address says, it is text. */
+export function ContentLink({ url, text, children }: ContentLinkProps) {
+  const target = url.startsWith("kestrune:") ? readInternalAddress(url) : undefined;
+  if (target) {
+    return (
+      <PageLink target={target} text={text}>
+        {children}
+      </PageLink>
+    );
+  }
+  const isPlain = [text, `mailto:${text}`, `http://${text}`].includes(url);
+  const Link = isPlain ? PlainAddress : AddressLink;
+  return <Link url={url}>{children}</Link>;
+}
 
 /** An address that the text itself shows, and that becomes a link when the user wants it so. */
 export function PlainAddress({ url, children }: { url: string; children: ReactNode }) {
@@ -8,14 +31,20 @@ export function PlainAddress({ url, children }: { url: string; children: ReactNo
   return settings.renderRawUri === false ? children : <AddressLink url={url}>{children}</AddressLink>;
 }
 
-interface ContentLinkProps {
-  readonly attributes: Readonly<Record<string, unknown>>;
-  readonly text: string;
-  readonly children: ReactNode;
-}
-
-export function ContentLink({ attributes, text, children }: ContentLinkProps) {
-  const url = String(attributes.url ?? "");
-  const Link = url === text ? PlainAddress : AddressLink;
-  return <Link url={url}>{children}</Link>;
+function PageLink({
+  target,
+  text,
+  children,
+}: {
+  target: InternalAddress;
+  text: string;
+  children: ReactNode;
+}) {
+  const { settings } = useAccount();
+  const name = withoutAlias(text, target);
+  return (
+    <InternalLink target={target} text={name}>
+      {settings.renderAliases === false ? name : children}
+    </InternalLink>
+  );
 }

@@ -17,6 +17,8 @@ const ICONS: Readonly<Record<MediaKind, LucideIcon>> = {
   file: File,
 };
 
+const SHOW_LABELS: Partial<Record<MediaKind, string>> = { picture: "Show", video: "Show", sound: "Listen" };
+
 interface FileCardProps {
   readonly file: MediaFile;
   readonly address?: string | undefined;
@@ -53,7 +55,7 @@ export function FileCard({ file, address, actions = [], isMissing, onShow }: Fil
             </Button>
           ) : (
             <Button size="small" disabled={!onShow && !open} onClick={onShow ?? open?.onSelect}>
-              {onShow ? "Show" : "Open"}
+              {onShow ? SHOW_LABELS[file.kind] : "Open"}
             </Button>
           )}
           <Menu groups={actions}>

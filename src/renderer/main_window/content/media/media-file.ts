@@ -46,7 +46,7 @@ export function readMediaFile(attributes: Readonly<Record<string, unknown>>): Me
   const address = text("resource_uri", "src", "url") ?? "";
   const fileName = text("filename", "title") ?? "";
   const mimeType =
-    text("mime_type")?.toLowerCase() ??
+    text("mime_type", "type")?.toLowerCase() ??
     MIME_TYPES[extensionOf(fileName)] ??
     MIME_TYPES[extensionOf(address)] ??
     "";
