@@ -1,4 +1,4 @@
-import { ArrowRightLeft, FolderOpen, Pencil, Plus } from "lucide-react";
+import { ArrowRightLeft, FolderOpen, FolderSymlink, Pencil, Plus, Trash2 } from "lucide-react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { useAccount } from "../queries/account.ts";
@@ -9,7 +9,7 @@ import { openVaultDialog } from "./vault-dialog-state.ts";
 
 const GROUP = "Vaults";
 
-/** Opening, creating and renaming vaults from every screen. */
+/** All that can be done with vaults, from every screen. */
 export function useVaultCommands(): void {
   const active = useActiveVault();
   const { data: vaults = [] } = useVaults(useAccount().user.id);
@@ -52,5 +52,20 @@ const commandsOf = (vault: VaultInfo): Command[] => [
     icon: FolderOpen,
     keywords: "files directory",
     run: () => openFolder(vault.dataPath),
+  },
+  {
+    id: "vault-move",
+    title: "Move this vault’s folder",
+    group: GROUP,
+    icon: FolderSymlink,
+    run: () => openVaultDialog({ kind: "folder", vault }),
+  },
+  {
+    id: "vault-delete",
+    title: "Delete this vault",
+    group: GROUP,
+    icon: Trash2,
+    keywords: "remove",
+    run: () => openVaultDialog({ kind: "delete", vault }),
   },
 ];

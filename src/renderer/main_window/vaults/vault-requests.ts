@@ -7,9 +7,10 @@ import type {
   VaultChange,
   VaultDeletion,
 } from "../../../main/services/vault/vault-channel-config.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { explainRefusal } from "./explain-refusal.ts";
 
 export const createVault = (request: CreateVaultRequest) => change(VaultIpcChannel.CREATE_VAULT, request);
 
@@ -36,8 +37,8 @@ export const hideVault = (vaultId: string) =>
   );
 
 async function change(channel: string, request: object): Promise<VaultInfo> {
-  const { vault } = await askToDo<VaultChange>(channel, request);
-  if (!vault) throw new Error("Kestrune did not say what became of the vault.");
+  const { vault, error = "Kestrune did not say why." } = await ask<VaultChange>(channel, request);
+  if (!vault) throw new Error(explainRefusal(error));
   await refetchVaults();
   return vault;
 }
