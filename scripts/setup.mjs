@@ -29,7 +29,8 @@ function installPackages() {
   } else {
     run(process.execPath, install);
   }
-  run(process.execPath, [npm, "rebuild", "node"]);
+  // The Node that runs this may have been the project's own, which the installation has replaced.
+  run("node", [npm, "rebuild", "node"]);
   writeFileSync(stamp, wanted);
 }
 

@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { ContextMenu, DropdownMenu } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { cx } from "./cx.ts";
 import { Shortcut } from "./shortcut.tsx";
 
@@ -28,12 +28,19 @@ const PANEL =
 
 /** Opens below its button. */
 export function Menu({ groups, align = "end", children }: MenuProps) {
+  const choice = useChoice();
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
-        <DropdownMenu.Content align={align} sideOffset={4} collisionPadding={8} className={PANEL}>
-          <Groups of={DropdownMenu} groups={groups} />
+        <DropdownMenu.Content
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          onCloseAutoFocus={choice.carryOut}
+          className={PANEL}
+        >
+          <Groups of={DropdownMenu} groups={groups} onChoose={choice.choose} />
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
@@ -42,21 +49,43 @@ export function Menu({ groups, align = "end", children }: MenuProps) {
 
 /** Opens where its element is clicked with the right button, or by the menu key. */
 export function RightClickMenu({ groups, children }: Omit<MenuProps, "align">) {
+  const choice = useChoice();
   return (
     <ContextMenu.Root>
       <ContextMenu.Trigger asChild>{children}</ContextMenu.Trigger>
       <ContextMenu.Portal>
-        <ContextMenu.Content collisionPadding={8} className={PANEL}>
-          <Groups of={ContextMenu} groups={groups} />
+        <ContextMenu.Content collisionPadding={8} onCloseAutoFocus={choice.carryOut} className={PANEL}>
+          <Groups of={ContextMenu} groups={groups} onChoose={choice.choose} />
         </ContextMenu.Content>
       </ContextMenu.Portal>
     </ContextMenu.Root>
   );
 }
 
+/** Carries out what was chosen once the menu has given the focus back: a dialog that opens then can keep it. */
+function useChoice() {
+  const chosen = useRef<(() => void) | null>(null);
+  return {
+    choose: (action: () => void) => {
+      chosen.current = action;
+    },
+    carryOut: () => {
+      const action = chosen.current;
+      chosen.current = null;
+      if (action) setTimeout(action);
+    },
+  };
+}
+
 type MenuParts = Pick<typeof DropdownMenu, "Group" | "Item" | "Separator"> | typeof ContextMenu;
 
-function Groups({ of: parts, groups }: { of: MenuParts; groups: MenuGroups }) {
+interface GroupsProps {
+  readonly of: MenuParts;
+  readonly groups: MenuGroups;
+  readonly onChoose: (action: () => void) => void;
+}
+
+function Groups({ of: parts, groups, onChoose }: GroupsProps) {
   const { Group, Item, Separator } = parts as typeof DropdownMenu;
   const filled = groups.filter((group) => group.length > 0);
   return filled.map((group, index) => (
@@ -66,7 +95,7 @@ function Groups({ of: parts, groups }: { of: MenuParts; groups: MenuGroups }) {
         <Item
           key={label}
           disabled={disabled}
-          onSelect={onSelect}
+          onSelect={() => onChoose(onSelect)}
           className={cx(
             "flex items-center gap-2.5 rounded-md px-2 py-1.5 outline-none data-disabled:opacity-45 data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3",
             danger && "text-error-foreground",
