@@ -146,7 +146,7 @@ function Sources() {
                 placeholder="Filter"
                 value={arrangement.text}
                 onChange={(event) => arrange({ q: event.target.value })}
-                className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-2 pl-8.5 placeholder:text-text-tertiary hover:border-border-strong dark:bg-surface-1"
+                className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-2 pl-8.5 [&::-webkit-search-cancel-button]:hidden placeholder:text-text-tertiary hover:border-border-strong dark:bg-surface-1"
               />
             </div>
             {kinds.length > 1 && (

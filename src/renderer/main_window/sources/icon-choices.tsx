@@ -46,7 +46,7 @@ export default function IconChoices({ chosen, onChoose }: IconChoicesProps) {
         value={text}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={enterGrid}
-        className="h-10 shrink-0 border-b border-border-subtle bg-transparent px-3 outline-none placeholder:text-text-tertiary"
+        className="h-10 shrink-0 [&::-webkit-search-cancel-button]:hidden border-b border-border-subtle bg-transparent px-3 outline-none placeholder:text-text-tertiary"
       />
       <div ref={grids} className="min-h-0 flex-1 overflow-y-auto p-2">
         <Choices label="Icons" set="lucide" names={names} {...{ chosen, onChoose }} />

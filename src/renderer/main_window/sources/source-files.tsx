@@ -65,7 +65,7 @@ export function SourceFiles({ datastore }: { datastore: UiDatastore }) {
             placeholder="Filter"
             value={text}
             onChange={(event) => setText(event.target.value)}
-            className="h-7 w-44 rounded-md border border-border-default bg-surface-0 px-2 placeholder:text-text-tertiary dark:bg-surface-1"
+            className="h-7 w-44 [&::-webkit-search-cancel-button]:hidden rounded-md border border-border-default bg-surface-0 px-2 placeholder:text-text-tertiary dark:bg-surface-1"
           />
         )
       }

@@ -1,7 +1,10 @@
 import { TriangleAlert } from "lucide-react";
-import { lazy, type MouseEvent, Suspense, useEffect, useState } from "react";
+import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from "react";
+import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { ImportProgress } from "../../../../shared/imports/import-events.ts";
 import { useStore } from "../bridge/store.ts";
+import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { formatShortCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
@@ -24,10 +27,17 @@ const FILTERED_FROM = 12;
 
 /** The sources of the vault, in the sidebar. It is always there, and so are the dialogs about sources. */
 export function SourceList() {
-  const { data: datastores, isPending } = useDatastores();
+  const { data: datastores, isPending, refetch } = useDatastores();
   const question = useStore(sourceQuestion);
+  const stage = useRef("");
   useSourceCommands(datastores ?? []);
   useEffect(followDeletions, []);
+  // A new source appears in one of the stages of its import, and nothing else tells of it.
+  usePushed<PushedEvent<ImportProgress>>(ImportRunEventType.IMPORT_PROGRESS, ({ data }) => {
+    const reached = `${data.importId} ${data.stage}`;
+    if (reached !== stage.current) void refetch();
+    stage.current = reached;
+  });
   return (
     <>
       {isPending && <PendingRows />}
@@ -75,7 +85,7 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
             placeholder="Filter"
             value={filter}
             onChange={(event) => setFilter(event.target.value)}
-            className="h-7 w-full rounded-md bg-transparent px-2 placeholder:text-text-tertiary hover:bg-sidebar-accent focus:bg-surface-0 dark:focus:bg-surface-1"
+            className="h-7 w-full rounded-md bg-transparent px-2 [&::-webkit-search-cancel-button]:hidden placeholder:text-text-tertiary hover:bg-sidebar-accent focus:bg-surface-0 dark:focus:bg-surface-1"
           />
         </div>
       )}

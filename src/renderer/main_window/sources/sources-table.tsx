@@ -2,7 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { ArrowDown, ArrowUp, Ellipsis } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatAgo, formatMoment } from "../formats/times.ts";
 import { Badge } from "../primitives/badge.tsx";
 import { Checkbox } from "../primitives/checkbox.tsx";
@@ -103,10 +103,10 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
               />
             </th>
             <Heading {...heading} order="name" label="Name" />
-            <Heading {...heading} order="kind" label="Kind" className="w-40 max-lg:hidden" />
+            <Heading {...heading} order="kind" label="Kind" className="w-36 max-xl:hidden" />
             <Heading {...heading} order="size" label="Size" className="w-40" />
-            <Heading {...heading} order="changed" label="Changed" className="w-36 max-md:hidden" />
-            <th className={cx(CELL, "w-32 font-medium")}>Assistant</th>
+            <Heading {...heading} order="changed" label="Changed" className="w-34 max-lg:hidden" />
+            <th className={cx(CELL, "w-30 font-medium")}>Assistant</th>
             <th className={cx(CELL, "w-12")}>
               <span className="sr-only">More</span>
             </th>
@@ -211,25 +211,26 @@ function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, foc
           >
             {name}
           </a>
-          {state && (
-            <Badge tone={state.kind === "failed" || state.kind === "half-deleted" ? "warning" : "neutral"}>
-              {state.label}
-            </Badge>
-          )}
         </div>
       </td>
-      <td className={cx(CELL, "truncate text-text-secondary max-lg:hidden")}>
+      <td className={cx(CELL, "truncate text-text-secondary max-xl:hidden")}>
         {kindOf(datasourceName).name}
       </td>
       <td
         className={cx(CELL, "truncate text-text-secondary tabular-nums")}
-        title={`${formatCount(blockCount)} blocks`}
+        title={countOf(blockCount, "block")}
       >
-        {entryCount === undefined
-          ? `${formatCount(blockCount)} blocks`
-          : describeEntries(datastore, entryCount)}
+        {state ? (
+          <Badge tone={state.kind === "failed" || state.kind === "half-deleted" ? "warning" : "neutral"}>
+            {state.label}
+          </Badge>
+        ) : entryCount === undefined ? (
+          countOf(blockCount, "block")
+        ) : (
+          describeEntries(datastore, entryCount)
+        )}
       </td>
-      <td className={cx(CELL, "truncate text-text-secondary max-md:hidden")} title={formatMoment(editedTime)}>
+      <td className={cx(CELL, "truncate text-text-secondary max-lg:hidden")} title={formatMoment(editedTime)}>
         {formatAgo(editedTime)}
       </td>
       <td className={CELL}>
