@@ -30,13 +30,17 @@ const STATES: readonly SelectOption[] = [
   { value: "failed", label: "Failed" },
   { value: "cancelled", label: "Cancelled" },
 ];
+const PLACES: readonly SelectOption[] = [
+  { value: ALL, label: "In this vault" },
+  { value: "everywhere", label: "Everywhere" },
+];
 
 /** What happened in the vault, and what Kestrune does in the background. */
 export default function ActivityScreen() {
   const { params } = useRoute();
   const { data: datastores = [] } = useDatastores();
   const isTasks = params.show === "tasks";
-  const { kind, source, since, state } = params;
+  const { kind, source, since, state, where } = params;
   const sources = [
     { value: ALL, label: "All sources" },
     ...datastores.map(({ _id, name }) => ({ value: String(_id), label: name })),
@@ -70,7 +74,10 @@ export default function ActivityScreen() {
       }
       actions={
         isTasks ? (
-          <Select label="State" value={state ?? ALL} options={STATES} onChange={choose("state")} />
+          <>
+            <Select label="State" value={state ?? ALL} options={STATES} onChange={choose("state")} />
+            <Select label="Place" value={where ?? ALL} options={PLACES} onChange={choose("where")} />
+          </>
         ) : (
           <>
             <Select label="Kind" value={kind ?? ALL} options={KINDS} onChange={choose("kind")} />
@@ -86,7 +93,7 @@ export default function ActivityScreen() {
         )
       }
     >
-      {isTasks ? <Tasks status={state} /> : <History filters={{ kind, source, since }} />}
+      {isTasks ? <Tasks filters={{ state, where }} /> : <History filters={{ kind, source, since }} />}
     </Screen>
   );
 }

@@ -10,6 +10,7 @@ import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
+import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -40,9 +41,11 @@ function useHistory(filters: ActivityFilters) {
 }
 
 export function History({ filters }: { filters: ActivityFilters }) {
-  const { data, hasNextPage, isFetchingNextPage, fetchNextPage } = useHistory(filters);
+  const history = useHistory(filters);
+  const { data, hasNextPage } = history;
   const { data: datastores } = useDatastores();
   const pushed = useStore(pushedActivity);
+  const place = JSON.stringify([useVault().id, filters]);
   const isFiltered = Object.values(filters).some(Boolean);
   const happenings = useMemo(() => {
     const sources = new Set(datastores?.map(({ _id }) => _id));
@@ -54,14 +57,27 @@ export function History({ filters }: { filters: ActivityFilters }) {
     return [...recorded, ...others].sort((one, other) => other.time - one.time);
   }, [data, datastores, pushed, isFiltered, hasNextPage]);
 
+  if (history.isError) {
+    return (
+      <div className="mx-auto max-w-xl px-5 py-10">
+        <Problem
+          what="The history could not be read."
+          error={history.error}
+          onRetry={() => void history.refetch()}
+        />
+      </div>
+    );
+  }
   if (!data) return <TimelineSkeleton />;
   if (happenings.length === 0) return isFiltered ? <NothingFound /> : <NothingYet />;
   return (
     <Timeline
+      key={place}
       label="History"
+      place={place}
       happenings={happenings}
       hasMore={hasNextPage}
-      onMore={() => isFetchingNextPage || void fetchNextPage()}
+      onMore={() => history.isFetchingNextPage || void history.fetchNextPage()}
     />
   );
 }

@@ -22,8 +22,10 @@ import { Badge, type Tone } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { useAccount } from "../queries/account.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { useVaults } from "../queries/vaults.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { describeTask } from "./describe-task.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
@@ -48,11 +50,18 @@ const BADGES: Readonly<Record<string, readonly [label: string, tone: Tone]>> = {
   cancelled: ["Cancelled", "neutral"],
 };
 
+/** Which tasks are shown, as the address says it. */
+export interface TaskFilters {
+  readonly state?: string;
+  /** "everywhere": also those of other vaults and of none. */
+  readonly where?: string;
+}
+
 /** What the application does or did in the background, page by page. */
-function useTasks(status: string | undefined) {
+function useTasks({ state, where }: TaskFilters) {
   const { id: vaultId } = useVault();
   const queries = useQueryClient();
-  const queryKey = [QueryFamily.CONTENT, vaultId, "tasks", status];
+  const queryKey = [QueryFamily.CONTENT, vaultId, "tasks", state, where];
   usePushed(STARTS, () => void queries.invalidateQueries({ queryKey }));
   return useInfiniteQuery({
     queryKey,
@@ -61,7 +70,10 @@ function useTasks(status: string | undefined) {
       ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {
         database: DATABASE,
         entity: "eventstore-operations",
-        filters: status ? [{ field: "status", operator: "eq", value: status }] : [],
+        filters: [
+          ...(state ? [{ field: "status", operator: "eq", value: state }] : []),
+          ...(where === "everywhere" ? [] : [{ field: "vaultId", operator: "eq", value: vaultId }]),
+        ],
         sorts: [{ field: "startedAt", direction: "desc" }],
         pagination: { limit: PAGE_SIZE, offset },
       } satisfies DataGridQueryRequest),
@@ -75,17 +87,25 @@ function useTasks(status: string | undefined) {
   });
 }
 
-export function Tasks({ status }: { status: string | undefined }) {
+export function Tasks({ filters }: { filters: TaskFilters }) {
   const { id: vaultId } = useVault();
-  const tasks = useTasks(status);
+  const tasks = useTasks(filters);
+  const { data: vaults } = useVaults(useAccount().user.id);
   const runs = useStore(runStore);
+  const place = JSON.stringify([vaultId, "tasks", filters]);
   const happenings = useMemo(() => {
     // A task that began between two pages moves the last of one to the next.
     const operations = new Map(
       tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
     );
-    return [...operations.values()].map((operation) => toHappening(operation, runs, vaultId));
-  }, [tasks.data, runs, vaultId]);
+    return [...operations.values()].map((operation) => {
+      const happening = toHappening(operation, runs);
+      if (operation.vaultId === vaultId) return happening;
+      const vault = vaults?.find(({ id }) => id === operation.vaultId);
+      const text = [happening.text, vault && `in “${vault.name}”`].filter(Boolean).join(" · ");
+      return { ...happening, text, href: undefined };
+    });
+  }, [tasks.data, runs, vaultId, vaults]);
 
   if (tasks.isError) {
     return (
@@ -99,10 +119,12 @@ export function Tasks({ status }: { status: string | undefined }) {
     );
   }
   if (!tasks.data) return <TimelineSkeleton />;
-  if (happenings.length === 0) return <NoTasks isFiltered={status !== undefined} />;
+  if (happenings.length === 0) return <NoTasks isFiltered={filters.state !== undefined} />;
   return (
     <Timeline
+      key={place}
       label="Tasks"
+      place={place}
       happenings={happenings}
       hasMore={tasks.hasNextPage}
       onMore={() => tasks.isFetchingNextPage || void tasks.fetchNextPage()}
@@ -110,7 +132,7 @@ export function Tasks({ status }: { status: string | undefined }) {
   );
 }
 
-function toHappening(operation: UiOperation, runs: ImportRuns, vaultId: string): Happening {
+function toHappening(operation: UiOperation, runs: ImportRuns): Happening {
   const { _id, operationType, startedAt, completedAt, datastoreId, datastoreName, duration } = operation;
   const { name, icon, details } = describeTask(operation);
   const state = operation.reason ?? operation.status;
@@ -139,13 +161,7 @@ function toHappening(operation: UiOperation, runs: ImportRuns, vaultId: string):
     ]
       .filter(Boolean)
       .join(" "),
-    ...(operation.vaultId === vaultId && {
-      href: isImport
-        ? hrefTo(`/imports/${_id}`)
-        : datastoreId
-          ? hrefTo(`/sources/${datastoreId}`)
-          : undefined,
-    }),
+    href: isImport ? hrefTo(`/imports/${_id}`) : datastoreId ? hrefTo(`/sources/${datastoreId}`) : undefined,
   };
 }
 

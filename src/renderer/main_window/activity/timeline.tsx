@@ -23,6 +23,8 @@ export interface Happening {
 
 interface TimelineProps {
   readonly label: string;
+  /** Names what is listed: one who comes back to it finds it scrolled as it was. */
+  readonly place: string;
   /** The latest first. */
   readonly happenings: readonly Happening[];
   readonly hasMore: boolean;
@@ -34,13 +36,13 @@ const ROW_PX = 36;
 const DAY_PX = 50;
 const ROWS_BEFORE_END = 15;
 
-/** Where each timeline was left, for those who come back to it. */
+/** How far each timeline was scrolled when it was left. */
 const offsets = new Map<string, number>();
 
 /** What happened, day by day. What is new appears at the top, and never moves what is being read. */
-export function Timeline({ label, happenings, hasMore, onMore }: TimelineProps) {
+export function Timeline({ label, place, happenings, hasMore, onMore }: TimelineProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  const [isAtTop, setIsAtTop] = useState(!offsets.get(label));
+  const [isAtTop, setIsAtTop] = useState(!offsets.get(place));
   const [focusedIndex, setFocusedIndex] = useState<number>();
   const beginsDay = (index: number) =>
     nameDay(happenings[index]!.time) !== (index > 0 ? nameDay(happenings[index - 1]!.time) : undefined);
@@ -49,7 +51,7 @@ export function Timeline({ label, happenings, hasMore, onMore }: TimelineProps) 
     getScrollElement: () => scroller.current,
     getItemKey: (index) => happenings[index]!.key,
     estimateSize: (index) => ROW_PX + (beginsDay(index) ? DAY_PX : 0),
-    initialOffset: () => offsets.get(label) ?? 0,
+    initialOffset: () => offsets.get(place) ?? 0,
     anchorTo: isAtTop ? "start" : "end",
     overscan: 12,
     // The row that has the focus stays, however far away one scrolls.
@@ -69,7 +71,7 @@ export function Timeline({ label, happenings, hasMore, onMore }: TimelineProps) 
 
   const rememberOffset = () => {
     const { scrollTop } = scroller.current!;
-    offsets.set(label, scrollTop);
+    offsets.set(place, scrollTop);
     setIsAtTop(scrollTop < ROW_PX);
   };
   return (

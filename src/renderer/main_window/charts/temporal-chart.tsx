@@ -55,7 +55,7 @@ export default function TemporalChart({ label, points, series, className = "h-48
         barCategoryGap="18%"
         maxBarSize={36}
         title={label}
-        className="min-h-0 w-full flex-1"
+        className="min-h-0 w-full flex-1 [&_.recharts-surface]:rounded-md"
       >
         <CartesianGrid vertical={false} stroke="var(--border-subtle)" />
         <XAxis
@@ -77,7 +77,7 @@ export default function TemporalChart({ label, points, series, className = "h-48
           axisLine={false}
         />
         <Tooltip
-          cursor={{ fill: "var(--surface-2)" }}
+          cursor={{ fill: "var(--surface-2)", stroke: "none" }}
           isAnimationActive={false}
           content={(tooltip) => <Values {...tooltip} step={step} />}
         />

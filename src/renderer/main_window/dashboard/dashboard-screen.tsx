@@ -5,6 +5,7 @@ import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { useSources } from "./dashboard-queries.ts";
 import { FirstStep } from "./first-step.tsx";
@@ -21,13 +22,14 @@ const NARROWEST_GRID_PX = 720;
 /** The vault at a glance, and the ways into it. */
 export default function DashboardScreen() {
   const vault = useVault();
-  const { data: sources } = useSources();
+  const sources = useSources();
   const [container, { width }] = useSize<HTMLDivElement>();
   const [isArranging, setIsArranging] = useState(false);
   const places = restorePlaces(useStore(tilePlaces), STANDARD_PLACES);
   const isNarrow = width < NARROWEST_GRID_PX;
-  const isEmpty = sources?.items.length === 0;
-  const canArrange = !isNarrow && !isEmpty;
+  const isEmpty = sources.data?.items.length === 0;
+  const isFilled = sources.data !== undefined && !isEmpty;
+  const canArrange = !isNarrow && isFilled;
   useCommands(
     canArrange
       ? [
@@ -57,17 +59,23 @@ export default function DashboardScreen() {
             </Button>
           </>
         ) : (
-          <Button kind="quiet" icon={LayoutDashboard} onClick={() => setIsArranging(true)}>
+          <Button kind="quiet" icon={LayoutDashboard} onClick={() => setIsArranging(true)} className="-mr-3">
             Arrange
           </Button>
         ))
       }
     >
       <div ref={container}>
-        {!sources && <TilesOnTheirWay />}
+        {sources.isPending && <TilesOnTheirWay />}
+        {sources.isError && (
+          <Problem
+            what="The vault could not be read."
+            error={sources.error}
+            onRetry={() => void sources.refetch()}
+          />
+        )}
         {isEmpty && <FirstStep />}
-        {sources &&
-          !isEmpty &&
+        {isFilled &&
           width > 0 &&
           (isArranging && canArrange ? (
             <Suspense fallback={grid}>

@@ -1,23 +1,20 @@
-import { useQuery } from "@tanstack/react-query";
-import { Plus } from "lucide-react";
-import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import { ask } from "../bridge/ask.ts";
+import { Download, Plus } from "lucide-react";
+import { useStore } from "../bridge/store.ts";
+import { isActive } from "../imports/import-run.ts";
+import { runStore } from "../imports/import-runs.ts";
+import { useImporters } from "../imports/importers.ts";
 import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 
-interface Importer {
-  readonly id: string;
-  readonly name: string;
-}
-
 /** What an empty vault shows in place of its tiles. */
 export function FirstStep() {
-  const { data: importers = [] } = useQuery({
-    queryKey: ["importers"],
-    queryFn: () => ask<Importer[]>(V2TestIpcChannel.GET_PLUGINS),
-    staleTime: Number.POSITIVE_INFINITY,
-  });
+  const { id: vaultId } = useVault();
+  const { data: importers = [] } = useImporters();
+  const isImporting = useStore(runStore).some((run) => run.vaultId === vaultId && isActive(run));
+  if (isImporting) return <OnTheirWay />;
   return (
     <div className="mx-auto flex max-w-lg flex-col items-center py-10 text-center">
       <h2 className="text-xl font-semibold">Bring in your first records</h2>
@@ -49,3 +46,13 @@ export function FirstStep() {
     </div>
   );
 }
+
+const OnTheirWay = () => (
+  <EmptyState
+    icon={Download}
+    title="Your first records are on their way"
+    actions={<Button onClick={() => goTo("/imports")}>Watch the import</Button>}
+  >
+    They show up here as soon as they are in the vault.
+  </EmptyState>
+);
