@@ -18,6 +18,8 @@ export interface PlacedRow {
   /** The turn that it belongs to. */
   readonly turn: DocumentRow | null;
   readonly hasChildren: boolean;
+  /** It is an aside, or lies in one. */
+  readonly isQuiet: boolean;
   isOpen: boolean;
   /** Tells who speaks, since somebody else did before. */
   hasSpeaker: boolean;
@@ -118,6 +120,7 @@ class Arranger implements Arrangement {
       indent: indentOf(row, parent),
       turn: row.speaker && !row.aside ? row : (parent?.turn ?? null),
       hasChildren: (this.#rows[index + 1]?.depth ?? 0) > row.depth,
+      isQuiet: row.aside !== null || parent?.isQuiet === true,
       isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
       hasSpeaker: false,
       hasDate: false,

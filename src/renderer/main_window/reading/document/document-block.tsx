@@ -25,12 +25,7 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
       {asides?.head === place && <AsidesLine asides={asides} onToggle={() => onToggle(place)} />}
       {isShown && (
         <div
-          className={cx(
-            "transition-colors duration-500",
-            isQuestion ? QUESTION : "-mx-2 rounded-md px-2",
-            isMarked ? "bg-highlight/45" : isQuestion && "bg-surface-2",
-            asides !== null && "text-sm text-text-secondary",
-          )}
+          className={cx(isQuestion && QUESTION, place.isQuiet && "text-sm text-text-secondary")}
           data-first={isFirst || undefined}
           data-last={place.isTurnEnd || undefined}
         >
@@ -39,7 +34,14 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
           )}
           {showsText(place) ? (
             <div className={isFirst ? undefined : spaceBefore(place)}>
-              <LongContent row={row} highlight={highlight} />
+              <div
+                className={cx(
+                  "-mx-2 rounded-md px-2 transition-colors duration-500",
+                  isMarked && "bg-highlight/45",
+                )}
+              >
+                <LongContent row={row} highlight={highlight} />
+              </div>
             </div>
           ) : (
             row.attachments && <BlockContent content={row.attachments} />
@@ -52,7 +54,7 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
 
 /** The blocks of a question lie on one surface. */
 const QUESTION =
-  "-mx-4 px-4 data-first:rounded-t-xl data-first:pt-2.5 data-last:rounded-b-xl data-last:pb-2.5";
+  "-mx-4 bg-surface-2 px-4 data-first:rounded-t-xl data-first:pt-2.5 data-last:rounded-b-xl data-last:pb-2.5";
 
 function Title({ place: { row } }: { place: PlacedRow }) {
   return (

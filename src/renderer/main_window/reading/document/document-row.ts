@@ -95,29 +95,29 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   };
 }
 
-/** The blocks of quotes and lines hold what stands in them, without what they are. */
-function readContent(block: TreeRow, { blockType }: Fields): AnnotatedContent {
-  const blocks = parseList(block.annotations_blocks);
-  const marks = parseList(block.annotations_marks);
-  // What hasn't been annotated yet is shown as it was written.
-  const text = block.annotations_text || block.content;
-  return blockType === "blockquote" ? quote({ text, blocks, marks }) : { text, blocks, marks };
+function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
+  const content = {
+    // What hasn't been annotated yet is shown as it was written.
+    text: block.annotations_text || block.content,
+    blocks: parseList(block.annotations_blocks),
+    marks: parseList(block.annotations_marks),
+  };
+  const { blockType, title, calloutType, fold } = metadata;
+  if (blockType === "blockquote") return wrap(content, "blockquote", {});
+  return blockType === "callout" ? wrap(content, "callout", { title, calloutType, fold }) : content;
 }
 
-function quote({ text, blocks, marks }: AnnotatedContent): AnnotatedContent {
+/** The block of a quote holds only what stands in it. */
+function wrap({ text, blocks, marks }: AnnotatedContent, type: string, attributes: Fields): AnnotatedContent {
   const inner = blocks.map((block) => {
-    const parents = listOf(recordOf(block).parents);
-    return { ...recordOf(block), parents: ["blockquote", ...parents] };
+    const { parents, ...rest } = recordOf(block);
+    return { ...rest, parents: [type, ...listOf(parents)] };
   });
   const shifted = marks.map((mark) => {
     const range = textOf(mark, "range").replace(/\d+/g, (place) => String(Number(place) + 1));
     return { ...recordOf(mark), range };
   });
-  return {
-    text: BLOCK_MARKER + text,
-    blocks: [{ type: "blockquote", parents: [] }, ...inner],
-    marks: shifted,
-  };
+  return { text: BLOCK_MARKER + text, blocks: [{ type, parents: [], attributes }, ...inner], marks: shifted };
 }
 
 function pickAttachments({ blocks }: AnnotatedContent): AnnotatedContent | null {

@@ -8,25 +8,27 @@ const NO_FOLDS = { chosen: new Map(), sizes: new Map() };
 
 /** What a reader sees of these blocks, for use elsewhere. */
 export function writeText(rows: readonly DocumentRow[], form: TextForm): string {
-  const shown = arrangeRows(rows, NO_FOLDS).places.filter((place) => place && !place.hiddenBy);
+  const shown = arrangeRows(rows, NO_FOLDS).places.flatMap((place) =>
+    place && !place.hiddenBy && !place.isQuiet ? place : [],
+  );
   // A single turn doesn't have to say whose it is.
-  const speakers = new Set(shown.map((place) => place!.turn));
+  const hasNames = new Set(shown.map(({ turn }) => turn)).size > 1;
   let text = "";
-  for (const place of shown as PlacedRow[]) {
-    if (place.row.aside) continue;
-    const { speaker } = place.row;
-    if (place.hasSpeaker && speaker && speakers.size > 1)
-      text += gap(text, true) + nameOf(speaker.name, form);
+  let isApart = false;
+  for (const place of shown) {
+    const { row, turn } = place;
+    if (hasNames && turn === row) {
+      const name = row.speaker!.name;
+      text += `${text && "\n\n"}${form === "markdown" ? `**${name}:**` : `${name}:`}`;
+      isApart = true;
+    }
     if (!showsText(place)) continue;
-    const isApart = place.row.isApart || place.hasSpeaker || (place.turn !== null && text.endsWith(":"));
-    text += gap(text, isApart) + (form === "markdown" ? toMarkdown(place) : toPlainText(place.row));
+    if (text) text += isApart || row.isApart ? "\n\n" : "\n";
+    text += form === "markdown" ? toMarkdown(place) : toPlainText(row);
+    isApart = false;
   }
   return text;
 }
-
-const gap = (before: string, isApart: boolean): string => (before === "" ? "" : isApart ? "\n\n" : "\n");
-
-const nameOf = (name: string, form: TextForm): string => (form === "markdown" ? `**${name}:**` : `${name}:`);
 
 function toMarkdown({ row, indent }: PlacedRow): string {
   const prefix = row.textType === "blockquote" ? "> " : "   ".repeat(indent);

@@ -1,6 +1,6 @@
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
-import { arrangeRows, isRepeatedBelow, type PlacedRow } from "./arrange-rows.ts";
+import { arrangeRows, isRepeatedBelow, type PlacedRow, showsText } from "./arrange-rows.ts";
 import { DocumentReader } from "./document-reader.ts";
 import { type TextForm, writeText } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
@@ -65,7 +65,8 @@ export class OpenDocument {
     const place = this.#reveal(index);
     if (!place) return false;
     this.window.show({ id: place.row.id, offset: index === 0 ? 0 : SHOWN_BELOW_EDGE_PX });
-    this.#mark(place.row.id);
+    // A turn shows the text of its blocks.
+    this.#mark((showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row.id);
     return true;
   }
 

@@ -1,0 +1,67 @@
+import { expect, it } from "vitest";
+import { arrangeRows, showsText } from "./arrange-rows.ts";
+import type { DocumentRow } from "./document-row.ts";
+import { storedRows, turn } from "./testing/stored-rows.ts";
+
+const FINISHED = { original: { end_turn: true } };
+const HIDDEN = { display_metadata: { shouldDisplay: false } };
+
+const CONVERSATION = storedRows([
+  [0, "Ferries"],
+  [1, "", turn("system", ["hidden"], HIDDEN)],
+  [1, "Does it run?", turn("user")],
+  [2, "Does it run?"],
+  [1, "Let me look", turn("assistant", ["thinking"])],
+  [2, "Let me look"],
+  [1, "12 results", turn("tool", ["web-search"], HIDDEN)],
+  [1, "Yes.", turn("assistant", [], FINISHED)],
+  [1, "Yes, daily.", turn("assistant", [], FINISHED)],
+]);
+
+function show(rows: readonly (DocumentRow | undefined)[], open: readonly number[] = [], sizes = new Map()) {
+  const chosen = new Map(open.map((id) => [id, true]));
+  const { places, hidden, endless } = arrangeRows(rows, { chosen, sizes });
+  const lines = Array.from(hidden, (isHidden, index) => {
+    const place = places[index];
+    if (isHidden) return [];
+    if (!place) return "?";
+    const { row, asides } = place;
+    return [
+      ...(place.hasSpeaker ? [`${row.speaker!.name}${place.isAnotherAnswer ? " again" : ""}:`] : []),
+      ...(asides?.head === place ? [`(${[...asides.names].join(", ")})`] : []),
+      ...(showsText(place) && (!row.aside || place.isOpen) ? [row.source] : []),
+    ];
+  });
+  return { lines: lines.flat(), endless };
+}
+
+it("tells who speaks, shows each text once, and leaves closed what tools do", () => {
+  expect(show(CONVERSATION).lines).toEqual([
+    ...["Ferries", "You:", "Does it run?"],
+    ...["Assistant:", "(Thought about it, Searched the web)", "Yes."],
+    ...["Assistant again:", "Yes, daily."],
+  ]);
+  expect(show(CONVERSATION, [5]).lines).toEqual(expect.arrayContaining(["Let me look", "12 results"]));
+});
+
+it("keeps a closed part closed where it isn't loaded", () => {
+  const rows = [...CONVERSATION.slice(0, 6), undefined, undefined, ...CONVERSATION.slice(7)];
+  expect(show(rows)).toMatchObject({ lines: expect.arrayContaining(["?"]), endless: [5] });
+  const measured = show(rows, [], new Map([[5, 4]]));
+  expect(measured).toMatchObject({ lines: expect.not.arrayContaining(["?"]), endless: [] });
+});
+
+it("indents lists and outlines, not what lies below headings, and reads quotes once", () => {
+  const rows = storedRows([
+    [0, "Note", { blockType: "file" }],
+    [1, "# One", { blockType: "heading", depth: 1 }],
+    [2, "- a", { blockType: "listItem", depth: 0 }],
+    [3, "- b", { blockType: "listItem", depth: 1 }],
+    [4, "in b", { blockType: "paragraph" }],
+    [2, "said", { blockType: "blockquote" }],
+    [3, "said", { blockType: "paragraph" }],
+  ]);
+  const { places, hidden } = arrangeRows(rows, { chosen: new Map(), sizes: new Map() });
+  expect(places.map((place) => place!.indent).slice(0, 6)).toEqual([0, 0, 0, 1, 2, 0]);
+  expect([...hidden]).toEqual([0, 0, 0, 0, 0, 0, 1]);
+});

@@ -1,0 +1,20 @@
+import { expect, it } from "vitest";
+import { writeText } from "./document-text.ts";
+import { storedRows, turn } from "./testing/stored-rows.ts";
+
+it("writes what a reader sees: who says what, without reasoning", () => {
+  const rows = storedRows([
+    [0, "Bread"],
+    [1, "How long?", turn("user")],
+    [1, "Hm", turn("assistant", ["thinking"])],
+    [1, "Six hours.", turn("assistant")],
+    [2, "Six hours.", { blockType: "paragraph", gapBefore: false }],
+    [2, "- at 19 °C", { blockType: "listItem", gapBefore: true, depth: 0 }],
+    [2, "- or less", { blockType: "listItem", gapBefore: false, depth: 1 }],
+    [2, "Wait.\nThen bake.", { blockType: "blockquote", gapBefore: true }],
+  ]);
+  expect(writeText(rows, "markdown")).toBe(
+    "Bread\n\n**You:**\n\nHow long?\n\n**Assistant:**\n\nSix hours.\n\n- at 19 °C\n   - or less\n\n> Wait.\n> Then bake.",
+  );
+  expect(writeText(rows.slice(3), "markdown")).toMatch(/^Six hours\.\n\n- at/);
+});
