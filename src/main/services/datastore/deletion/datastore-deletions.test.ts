@@ -202,10 +202,14 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
       [DatastoreEventType.DELETE_STARTED, { blocked: true }],
       [DatastoreEventType.DELETE_FAILED, { blocked: true, conflict: { operationType: "update" } }],
     ]);
+    addOperation("letters", "import", Date.now() + 1, {});
+    await expect(remove(LETTERS)).resolves.toMatchObject({
+      error: expect.stringContaining("because import operation letters is still running"),
+    });
     // The deletion that a crash has left open stands in nobody's way.
     dbInfra.connectionManager
       .getConnection("eventstore.db")
-      .run("DELETE FROM operations WHERE type = 'update'");
+      .run("DELETE FROM operations WHERE type IN ('update', 'import')");
     await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
   });
 

@@ -48,9 +48,12 @@ export function findDeleteOperationConflict(
   }
   try {
     if (!dbInfra) throw new Error("Database infrastructure not initialized");
-    const operation = findRunningDatastoreMutations(dbInfra.connectionManager, vaultId).find(({ data }) => {
+    const running = findRunningDatastoreMutations(dbInfra.connectionManager, vaultId);
+    const operation = running.find(({ correlation, data }) => {
       const subject = parseRecord(data);
-      const isSameGuid = datastoreGuid !== undefined && subject?.datastoreGuid === datastoreGuid;
+      // A first import doesn't name its datastore, which takes its GUID from the import.
+      const isSameGuid =
+        datastoreGuid !== undefined && [subject?.datastoreGuid, correlation].includes(datastoreGuid);
       return isSameGuid || subject?.datastoreId === datastoreId;
     });
     if (!operation) return { conflict: null, guardEvaluated: true };
