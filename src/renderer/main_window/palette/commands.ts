@@ -37,7 +37,7 @@ export function useCommands(commands: readonly Command[]): void {
 export const listCommands = (owners: CommandsByOwner): readonly Command[] => [...owners.values()].flat();
 
 /** The groups whose commands are there on every screen. */
-const EVERYWHERE: readonly string[] = ["Go to", "Actions", "Sources", "Vaults", "Window"];
+const EVERYWHERE: readonly string[] = ["Go to", "Actions", "Sources", "Vaults", "Settings", "Window"];
 
 export interface CommandGroup {
   readonly title: string;

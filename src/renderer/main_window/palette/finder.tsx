@@ -1,5 +1,5 @@
 import { CornerDownLeft, Search, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { countOf } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { Shortcut } from "../primitives/shortcut.tsx";
@@ -20,6 +20,8 @@ export function Finder({ initialText }: { initialText: string }) {
   const { id: vaultId } = useVault();
   const [text, setText] = useState(initialText);
   const [chosenId, setChosenId] = useState<string>();
+  /** Enter was pressed faster than the vault could answer. */
+  const [isWaiting, setIsWaiting] = useState(false);
   const listId = useId();
   const field = useRef<HTMLInputElement>(null);
   const typed = text.trim();
@@ -59,11 +61,17 @@ export function Finder({ initialText }: { initialText: string }) {
     closePalette(entry.isFind ? text : "");
     entry.run();
   };
+  const isOutdated = finds.isEarlier && chosenId === undefined && active?.isFind === true;
+  const runFirst = useEffectEvent(() => active && run(active));
+  useEffect(() => {
+    if (isWaiting && !isOutdated) runFirst();
+  }, [isWaiting, isOutdated]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const next = walkList(event, chosen, entries.length);
     const keys = describeKeys(event.nativeEvent);
     if (next !== null) setChosenId(entries[next]!.id);
+    else if (keys === "Enter" && isOutdated) setIsWaiting(true);
     else if (keys === "Enter" && active) run(active);
     else if (keys === "Mod+Enter" && typed) run(searchEntry);
     else if (keys === "Shift+Delete" && active?.onForget) active.onForget();
@@ -96,6 +104,7 @@ export function Finder({ initialText }: { initialText: string }) {
           onChange={(event) => {
             setText(event.target.value);
             setChosenId(undefined);
+            setIsWaiting(false);
           }}
           onKeyDown={onKeyDown}
           className="h-full min-w-0 flex-1 bg-transparent text-base outline-none placeholder:text-text-tertiary"

@@ -1,4 +1,5 @@
 import { Dialog } from "radix-ui";
+import { useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Finder } from "./finder.tsx";
 import { closePalette, paletteStore } from "./palette-state.ts";
@@ -7,6 +8,7 @@ import { ShortcutsOverview } from "./shortcuts-overview.tsx";
 /** Finds every command, screen, source and block from the keyboard. */
 export default function Palette() {
   const state = useStore(paletteStore);
+  const [opener] = useState(() => ({ element: document.activeElement, address: window.location.hash }));
   if (!state) return null;
   if (state.shows === "shortcuts") return <ShortcutsOverview />;
   return (
@@ -15,6 +17,14 @@ export default function Palette() {
         <Dialog.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/20 dark:bg-black/45" />
         <Dialog.Content
           aria-describedby={undefined}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            // A new screen or dialog takes the focus itself.
+            const isFree =
+              document.activeElement === document.body && window.location.hash === opener.address;
+            if (isFree && opener.element instanceof HTMLElement)
+              opener.element.focus({ preventScroll: true });
+          }}
           className="fixed top-[max(1rem,12vh)] left-1/2 z-40 flex h-[min(30rem,calc(100vh-2rem))] w-[min(42rem,calc(100vw-2rem))] -translate-x-1/2 animate-fade flex-col overflow-hidden rounded-xl border border-border-default bg-surface-0 shadow-floating outline-none dark:bg-surface-1"
         >
           <Dialog.Title className="sr-only">Search and commands</Dialog.Title>

@@ -23,7 +23,8 @@ const ASKED_HITS = 16;
 interface Finds {
   readonly groups: EntryGroup[];
   readonly isSearching: boolean;
-  readonly error: unknown;
+  /** What is found for this text isn’t there yet. */
+  readonly isEarlier: boolean;
 }
 
 /** The commands that fit what was typed, and what the vault holds about it. */
@@ -38,7 +39,8 @@ export function useFinds(text: string): Finds {
   const {
     data,
     isFetching: isSearching,
-    error,
+    isPending,
+    isPlaceholderData,
   } = useQuery({
     queryKey: [QueryFamily.CONTENT, database, "palette", text.trim()],
     queryFn: ({ signal }) =>
@@ -64,7 +66,7 @@ export function useFinds(text: string): Finds {
       { title: "In your vault", entries: hits.map(toFind) },
     ],
     isSearching,
-    error,
+    isEarlier: isFindable && (isPending || isPlaceholderData),
   };
 }
 

@@ -8,17 +8,20 @@ interface NothingFoundProps {
   readonly params: SearchParams;
 }
 
-const WORDS_ONLY = /^[^"*()^]+$/;
+const SIGNS = /[^\p{L}\p{M}\p{N}\s'’@.-]+/gu;
+const OPERATORS = /\b(?:AND|OR|NOT)\b/g;
 
 /** Says what could be changed. */
 export function NothingFound({ text, params }: NothingFoundProps) {
   const hasFilters = Boolean(params.source || params.from || params.to);
-  const words = text.trim().split(/\s+/);
-  const isList = words.length > 1 && WORDS_ONLY.test(text) && !/\b(AND|OR|NOT)\b/.test(text);
+  const typed = text.trim();
+  const words = typed.replace(SIGNS, " ").replace(OPERATORS, " ").trim().split(/\s+/);
+  const isPlain = words.join(" ") === typed.replace(/\s+/g, " ");
+  const searchFor = (q: string) => changeSearch(params, { q });
   return (
     <EmptyState
       icon={SearchX}
-      title={`Nothing found for “${text.trim()}”`}
+      title={`Nothing found for “${typed}”`}
       actions={
         <>
           {hasFilters && (
@@ -30,17 +33,18 @@ export function NothingFound({ text, params }: NothingFoundProps) {
               Search all sources and times
             </Button>
           )}
-          {isList && (
-            <Button onClick={() => changeSearch(params, { q: words.join(" OR ") })}>
-              Search for any of the words
-            </Button>
+          {words.length > 1 && !isPlain && (
+            <Button onClick={() => searchFor(words.join(" "))}>Search for the single words</Button>
+          )}
+          {words.length > 1 && isPlain && (
+            <Button onClick={() => searchFor(words.join(" OR "))}>Search for any of the words</Button>
           )}
         </>
       }
     >
-      {isList
-        ? "No text holds all of these words. Try fewer of them, or only the beginning of a word."
-        : "Check the spelling, or try only the beginning of the word."}
+      {words.length > 1
+        ? "Check the spelling, or leave out some of the words."
+        : "Check the spelling, or type only the beginning of the word."}
     </EmptyState>
   );
 }

@@ -1,44 +1,30 @@
-import { lazy, Suspense, useDeferredValue } from "react";
-import { Button } from "../primitives/button.tsx";
+import { lazy, Suspense, useEffect, useState } from "react";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
-import { type Hit, textOf } from "./hits.ts";
+import type { Hit } from "./hits.ts";
 
 const DocumentView = lazy(async () => ({
   default: (await import("../reading/document/document-view.tsx")).DocumentView,
 }));
 
-interface PreviewProps {
-  readonly hit: Hit;
-  readonly onOpen: () => void;
-}
+/** Who holds an arrow key down passes many results. */
+const REST_MS = 90;
 
 /** The document at the place that was found. */
-export function Preview({ hit, onOpen }: PreviewProps) {
-  const { _id, datastoreId, document, isTitle } = useDeferredValue(hit);
+export function Preview({ hit }: { hit: Hit }) {
+  const [{ _id, datastoreId, document, isTitle }, setShown] = useState(hit);
+  useEffect(() => {
+    const timer = setTimeout(() => setShown(hit), REST_MS);
+    return () => clearTimeout(timer);
+  }, [hit]);
   return (
-    <div className="flex h-full flex-col">
-      <header className="flex items-center gap-3 border-b border-border-subtle px-5 py-2">
-        <p className="min-w-0 flex-1 truncate font-medium">{textOf(document.title)}</p>
-        <Button size="small" onClick={onOpen}>
-          Open
-        </Button>
-      </header>
-      <div className="min-h-0 flex-1">
-        <Suspense
-          fallback={
-            <div className="px-8 pt-10">
-              <SkeletonLines />
-            </div>
-          }
-        >
-          <DocumentView
-            key={_id}
-            datastoreId={datastoreId}
-            rootId={document._id}
-            at={isTitle ? undefined : _id}
-          />
-        </Suspense>
-      </div>
-    </div>
+    <Suspense fallback={<Opening />}>
+      <DocumentView datastoreId={datastoreId} rootId={document._id} at={isTitle ? undefined : _id} />
+    </Suspense>
   );
 }
+
+const Opening = () => (
+  <div className="px-8 pt-14">
+    <SkeletonLines />
+  </div>
+);

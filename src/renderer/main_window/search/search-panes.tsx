@@ -75,7 +75,7 @@ export function SearchPanes() {
     <div className="@container flex h-full">
       <section
         aria-label="Results"
-        className="flex h-full w-full min-w-0 flex-col @4xl:w-[46%] @4xl:max-w-2xl @4xl:border-r @4xl:border-border-subtle"
+        className="flex h-full w-full min-w-0 flex-col @4xl:w-[46%] @4xl:max-w-2xl"
       >
         <SearchField
           text={text}
@@ -115,9 +115,14 @@ export function SearchPanes() {
           </>
         )}
       </section>
-      <section aria-label="Preview" className="hidden h-full min-w-0 flex-1 @4xl:block">
-        {previewed?.kind === "hit" && <Preview hit={previewed.hit} onOpen={() => open(previewed.hit)} />}
-      </section>
+      {previewed?.kind === "hit" && (
+        <section
+          aria-label="Preview"
+          className="hidden h-full min-w-0 flex-1 border-l border-border-subtle @4xl:block"
+        >
+          <Preview hit={previewed.hit} />
+        </section>
+      )}
     </div>
   );
 }

@@ -15,14 +15,13 @@ export function SearchStart({ text, onSearch }: SearchStartProps) {
   const searches = useStore(recentSearches(vaultId));
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-2 pb-6">
-      <p className="text-text-secondary">
+      <p className="leading-6 text-pretty text-text-secondary">
         {text.trim() ? (
           "Type three letters or more of a word."
         ) : (
           <>
-            Finds words in everything you imported. Put <Sample>"quotes around"</Sample> a phrase,{" "}
-            <Sample>NOT</Sample> before what you don’t want, and <Sample>OR</Sample> between words that will
-            both do.
+            Finds words anywhere in your vault. <Sample>"Quotes"</Sample> keep a phrase together,{" "}
+            <Sample>OR</Sample> finds either word, <Sample>NOT</Sample> leaves one out.
           </>
         )}
       </p>
