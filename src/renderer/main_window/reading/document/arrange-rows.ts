@@ -20,6 +20,8 @@ export interface PlacedRow {
   readonly hasChildren: boolean;
   /** It is an aside, or lies in one. */
   readonly isQuiet: boolean;
+  /** The first heading of a note often names it again. */
+  readonly repeatsTitle: boolean;
   isOpen: boolean;
   /** Tells who speaks, since somebody else did before. */
   hasSpeaker: boolean;
@@ -121,6 +123,7 @@ class Arranger implements Arrangement {
       turn: row.speaker && !row.aside ? row : (parent?.turn ?? null),
       hasChildren: (this.#rows[index + 1]?.depth ?? 0) > row.depth,
       isQuiet: row.aside !== null || parent?.isQuiet === true,
+      repeatsTitle: index === 1 && row.textType === "heading" && isSameText(row, this.#rows[0]),
       isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
       hasSpeaker: false,
       hasDate: false,
@@ -163,10 +166,14 @@ class Arranger implements Arrangement {
 }
 
 /** Whether its own text is shown: that of a turn repeats the first of its blocks. */
-export function showsText({ row, hasChildren }: PlacedRow): boolean {
+export function showsText({ row, hasChildren, repeatsTitle }: PlacedRow): boolean {
   const isRepeated = hasChildren && (row.speaker !== null || row.aside !== null);
-  return row.hasText && !isRepeated;
+  return row.hasText && !isRepeated && !repeatsTitle;
 }
+
+/** The reader can close what lies below it. */
+export const isFoldable = (place: PlacedRow): boolean =>
+  place.hasChildren && place.row.depth > 0 && !place.isQuiet && !place.row.speaker && !isRepeatedBelow(place);
 
 /** The blocks below a quote say the same as the quote. */
 export const isRepeatedBelow = ({ row }: PlacedRow): boolean => row.textType === "blockquote";
@@ -190,6 +197,10 @@ function indentOf({ textType, level, depth }: DocumentRow, parent: PlacedRow | n
   const { row, indent } = parent;
   const isFlat = row.textType === "heading" || row.speaker !== null || row.aside !== null || row.isEntry;
   return Math.max(own, indent + (isFlat ? 0 : 1));
+}
+
+function isSameText({ content }: DocumentRow, other: DocumentRow | undefined): boolean {
+  return other !== undefined && content.text.endsWith(other.source);
 }
 
 function isSame(before: Speaker | null | undefined, speaker: Speaker): boolean {

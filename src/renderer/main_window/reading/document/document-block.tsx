@@ -2,7 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { BlockContent } from "../../content/block-content.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
-import { type Asides, type PlacedRow, showsText } from "./arrange-rows.ts";
+import { type Asides, isFoldable, type PlacedRow, showsText } from "./arrange-rows.ts";
 import { LongContent } from "./long-content.tsx";
 
 interface DocumentBlockProps {
@@ -20,7 +20,8 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
   const isFirst = turn === row;
   const isShown = !row.aside || isOpen;
   return (
-    <div style={{ paddingLeft: `${indent * 1.5}rem` }}>
+    <div className="group/block relative" style={{ marginLeft: `${indent * 1.5}rem` }}>
+      {isFoldable(place) && !place.repeatsTitle && <FoldButton place={place} onToggle={onToggle} />}
       {place.hasSpeaker && <SpeakerLine place={place} />}
       {asides?.head === place && <AsidesLine asides={asides} onToggle={() => onToggle(place)} />}
       {isShown && (
@@ -37,6 +38,7 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
               <div
                 className={cx(
                   "-mx-2 rounded-md px-2 transition-colors duration-500",
+                  !place.hasSpeaker && CURRENT,
                   isMarked && "bg-highlight/45",
                 )}
               >
@@ -56,6 +58,31 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
 const QUESTION =
   "-mx-4 bg-surface-2 px-4 data-first:rounded-t-xl data-first:pt-2.5 data-last:rounded-b-xl data-last:pb-2.5";
 
+/** In the margin; it shows itself when it is near, or when something is closed. */
+function FoldButton({ place, onToggle }: Pick<DocumentBlockProps, "place" | "onToggle">) {
+  const { isOpen } = place;
+  return (
+    <button
+      type="button"
+      // The arrow keys do the same, and a document has thousands of them.
+      tabIndex={-1}
+      aria-expanded={isOpen}
+      aria-label={isOpen ? "Close this part" : "Open this part"}
+      onClick={() => onToggle(place)}
+      className={cx(
+        "absolute bottom-1 -left-6 flex size-5 items-center justify-center rounded text-text-tertiary transition-opacity hover:bg-surface-2 hover:text-text-primary",
+        isOpen && "opacity-0 group-hover/block:opacity-100",
+      )}
+    >
+      <ChevronRight aria-hidden className={cx("size-3.5 transition-transform", isOpen && "rotate-90")} />
+    </button>
+  );
+}
+
+/** Where the keys have led. */
+const CURRENT =
+  "rounded-xs outline-offset-4 outline-focus group-focus-visible/text:group-data-current/row:outline-2";
+
 function Title({ place: { row } }: { place: PlacedRow }) {
   return (
     <header className="pt-3 pb-1">
@@ -69,7 +96,7 @@ function SpeakerLine({ place: { row, hasDate, isAnotherAnswer } }: { place: Plac
   const { time, speaker } = row;
   return (
     <h3 className="flex items-baseline gap-2 pt-7 pb-1.5 text-sm font-semibold">
-      {speaker!.name}
+      <span className={CURRENT}>{speaker!.name}</span>
       <span className="flex gap-2 text-xs font-normal text-text-tertiary">
         {speaker!.model && <span>{speaker!.model}</span>}
         {time !== null && (
@@ -84,20 +111,21 @@ function SpeakerLine({ place: { row, hasDate, isAnotherAnswer } }: { place: Plac
   );
 }
 
-function AsidesLine({ asides, onToggle }: { asides: Asides; onToggle: () => void }) {
-  const { isOpen } = asides.head;
+function AsidesLine({ asides: { head, names, count }, onToggle }: { asides: Asides; onToggle: () => void }) {
+  const { isOpen, hasSpeaker } = head;
   return (
     <button
       type="button"
       aria-expanded={isOpen}
       onClick={onToggle}
-      className="my-1 -ml-1 flex items-center gap-1 rounded py-0.5 pr-1 text-sm text-text-tertiary hover:text-text-primary"
+      className={cx(
+        "my-1 -ml-1 flex items-center gap-1 rounded py-0.5 pr-1 text-sm text-text-tertiary hover:text-text-primary",
+        !hasSpeaker && CURRENT,
+      )}
     >
       <ChevronRight aria-hidden className={cx("size-3.5 transition-transform", isOpen && "rotate-90")} />
-      {[...asides.names].map((name, index) =>
-        index === 0 ? name : `, ${name[0]!.toLowerCase()}${name.slice(1)}`,
-      )}
-      {asides.count > 1 && ` · ${asides.count} steps`}
+      {[...names].map((name, index) => (index === 0 ? name : `, ${name[0]!.toLowerCase()}${name.slice(1)}`))}
+      {count > 1 && ` · ${count} steps`}
     </button>
   );
 }

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useRoute } from "../../routing/route.ts";
@@ -7,6 +7,8 @@ import { DocumentRows } from "./document-rows.tsx";
 import { DocumentToolbar } from "./document-toolbar.tsx";
 import { FindBar } from "./find-bar.tsx";
 import type { OpenDocument } from "./open-document.ts";
+import { outlineKindOf } from "./outline.ts";
+import { OutlineButton } from "./outline-button.tsx";
 
 interface DocumentPaneProps {
   readonly document: OpenDocument;
@@ -21,6 +23,7 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
   const [find, setFind] = useState<string | null>(null);
   const { first } = useStore(document.window.visible);
   const root = state.rows[0];
+  const outline = useMemo(() => outlineKindOf(state.rows), [state.rows]);
   // A phrase, whatever signs it has.
   const highlight = find ? `"${find.replaceAll('"', " ")}"` : search;
   return (
@@ -29,7 +32,9 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
         {...{ document, root, datastoreId, vaultId }}
         hasTitle={first > 0}
         onFind={() => setFind((text) => text ?? "")}
-      />
+      >
+        {outline && <OutlineButton {...{ document, vaultId, topId: state.topId, kind: outline }} />}
+      </DocumentToolbar>
       {find !== null && (
         <FindBar
           {...{ document, vaultId }}

@@ -1,5 +1,5 @@
 import { Copy, FileText, Link } from "lucide-react";
-import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, memo, useLayoutEffect, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
@@ -20,7 +20,8 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
   const { window: view, rootId } = document;
   const { rows, above, below } = useStore(view.drawn);
   const marked = useStore(document.marked);
-  const current = useRef<number | null>(null);
+  /** Where the keys have led. */
+  const [current, setCurrent] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
   useLayoutEffect(view.settle, [rows]);
@@ -29,8 +30,10 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const step = STEPS[event.key];
     if (step) {
-      current.current = document.step(step, current.current) ?? current.current;
+      setCurrent(document.step(step, current) ?? current);
       event.preventDefault();
+    } else if (event.key === "ArrowLeft" || event.key === "ArrowRight") {
+      if (current !== null) document.fold(current, event.key === "ArrowLeft");
     } else if (event.key === "Escape") {
       globalThis.document.querySelector<HTMLElement>("[role=tree]")?.focus();
     }
@@ -56,7 +59,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
           const row = (event.target as Element).closest<HTMLElement>("[data-part]");
           setTarget(row ? Number(row.dataset.part) : null);
         }}
-        className="min-h-0 flex-1 overflow-y-auto outline-none"
+        className="group/text min-h-0 flex-1 overflow-y-auto outline-none"
       >
         <div style={{ height: above }} />
         {rows.map(({ index, place }) => (
@@ -66,7 +69,8 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
             data-index={index}
             data-block={place?.row.id}
             data-part={place && (place.turn?.id ?? place.row.id)}
-            className="mx-auto max-w-3xl px-8 text-base"
+            data-current={place?.row.id === current || undefined}
+            className="group/row mx-auto max-w-3xl px-8 text-base"
           >
             {place ? (
               <Block

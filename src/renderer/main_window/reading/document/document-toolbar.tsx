@@ -1,4 +1,5 @@
 import { Braces, Copy, Ellipsis, FileText, Link, Search, Sheet } from "lucide-react";
+import type { ReactNode } from "react";
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
   ExportDocumentRequest,
@@ -24,9 +25,18 @@ interface DocumentToolbarProps {
   /** The document's own title is out of sight. */
   readonly hasTitle: boolean;
   readonly onFind: () => void;
+  /** Further buttons. */
+  readonly children: ReactNode;
 }
 
-export function DocumentToolbar({ document, root, hasTitle, onFind, ...place }: DocumentToolbarProps) {
+export function DocumentToolbar({
+  document,
+  root,
+  hasTitle,
+  onFind,
+  children,
+  ...place
+}: DocumentToolbarProps) {
   const { rootId } = document;
   const save = (format: "json" | "csv") => () =>
     void exportDocument({
@@ -75,6 +85,7 @@ export function DocumentToolbar({ document, root, hasTitle, onFind, ...place }: 
       >
         {root?.source}
       </p>
+      {children}
       <IconButton icon={Search} label="Find in this document" shortcut="Mod+F" onClick={onFind} />
       <Menu groups={groups}>
         <IconButton icon={Ellipsis} label="More" />

@@ -11,6 +11,7 @@ export interface FoundBlock {
   readonly id: number;
   /** Orders the blocks of a document as they are read. */
   readonly key: string;
+  readonly block: UiBlock;
 }
 
 export interface FoundBlocks {
@@ -19,29 +20,52 @@ export interface FoundBlocks {
   readonly isCut: boolean;
 }
 
+/** A document, and the outermost block around it. */
+export interface DocumentRoot {
+  readonly id: number;
+  readonly topId: number;
+}
+
 type Placed = Pick<UiBlock, "_id" | "container" | "sequence">;
 
-export const MOST_FOUND = 1000;
+/** No more are given at once. */
+const PAGE_SIZE = 1000;
 const SORT_KEY_DIGITS = 10;
 
 /** The blocks of a document that hold the text, from top to bottom. */
 export async function findInDocument(
   database: string,
-  root: { readonly id: number; readonly topId: number },
+  root: DocumentRoot,
   text: string,
 ): Promise<FoundBlocks> {
-  const found = await query(database, "document-find", [
-    { field: "rootId", operator: "eq", value: root.topId },
-    { field: "content", operator: "contains", value: text },
-  ]);
-  const around = await loadAround(database, found.data, root.id);
-  const containers = new Set(found.data.map(({ container }) => container));
-  const blocks = found.data
-    // A turn says the same as its first block.
-    .filter((block) => !(isTurn(block) && containers.has(block._id)))
-    .flatMap((block) => keyOf(block, around, root.id) ?? []);
-  blocks.sort((one, other) => (one.key < other.key ? -1 : 1));
-  return { blocks, isCut: found.hasMore };
+  const filter = { field: "content", operator: "contains", value: text };
+  const { blocks, isCut } = await findBlocks(database, root, filter, { view: "document-find" });
+  const containers = new Set(blocks.map(({ block }) => block.container));
+  // A turn says the same as its first block.
+  return { blocks: blocks.filter(({ id, block }) => !(isTurn(block) && containers.has(id))), isCut };
+}
+
+/** From top to bottom. */
+export async function findBlocks(
+  database: string,
+  root: DocumentRoot,
+  filter: UiFilter,
+  { view, pages = 1 }: { readonly view?: string; readonly pages?: number } = {},
+): Promise<FoundBlocks> {
+  const isInTree = { field: "rootId", operator: "eq", value: root.topId };
+  const data: UiBlock[] = [];
+  let hasMore = true;
+  for (let page = 0; page < pages && hasMore; page += 1) {
+    const found = await query(database, view, [isInTree, filter], page);
+    data.push(...found.data);
+    hasMore = found.hasMore;
+  }
+  const around = await loadAround(database, data, root.id);
+  const blocks = data.flatMap((block) => {
+    const key = keyOf(block, around, root.id);
+    return key === null ? [] : { id: block._id, key, block };
+  });
+  return { blocks: blocks.sort((one, other) => (one.key < other.key ? -1 : 1)), isCut: hasMore };
 }
 
 /** All that leads from the root to these blocks. */
@@ -64,7 +88,7 @@ async function loadAround(
   return known;
 }
 
-function keyOf({ _id }: Placed, around: ReadonlyMap<number, Placed>, rootId: number): FoundBlock | null {
+function keyOf({ _id }: Placed, around: ReadonlyMap<number, Placed>, rootId: number): string | null {
   const line: string[] = [];
   let id: number | null = _id;
   // Damaged data may lead in a circle.
@@ -72,7 +96,7 @@ function keyOf({ _id }: Placed, around: ReadonlyMap<number, Placed>, rootId: num
     const block = around.get(id);
     if (!block) return null;
     line.unshift(sortKey(block));
-    if (id === rootId) return { id: _id, key: line.join("/") };
+    if (id === rootId) return line.join("/");
     id = block.container;
   }
   return null;
@@ -89,11 +113,12 @@ function query(
   database: string,
   view: string | undefined,
   filters: readonly UiFilter[],
+  page = 0,
 ): Promise<DataGridQueryResponse<UiBlock>> {
   const request: DataGridQueryRequest = {
     ...{ database, view, filters, entity: "blocks" },
     sorts: [{ field: "createdTime", direction: "asc" }],
-    pagination: { limit: MOST_FOUND, offset: 0 },
+    pagination: { limit: PAGE_SIZE, offset: page * PAGE_SIZE },
   };
   return ask(DataGridIpcChannel.QUERY, request);
 }

@@ -1,6 +1,6 @@
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
-import { arrangeRows, isRepeatedBelow, type PlacedRow, showsText } from "./arrange-rows.ts";
+import { arrangeRows, isFoldable, isRepeatedBelow, type PlacedRow, showsText } from "./arrange-rows.ts";
 import { DocumentReader } from "./document-reader.ts";
 import { type TextForm, writeText } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
@@ -76,6 +76,12 @@ export class OpenDocument {
     this.#arrange();
   };
 
+  /** Closes what lies below a block, or opens it. */
+  fold(id: number, isClosed: boolean): void {
+    const place = this.#places.find((candidate) => candidate?.row.id === id);
+    if (place && (place.asides || isFoldable(place)) && place.isOpen === isClosed) this.toggle(place);
+  }
+
   /** Where the reader is, in the order of the text. */
   get visibleKey(): string {
     return this.#places[this.window.visible.value.first]?.row.key ?? "";
@@ -132,8 +138,8 @@ export class OpenDocument {
   }
 }
 
-function isStop({ row, turn, asides, hasSpeaker }: PlacedRow): boolean {
-  const isHeading = row.textType === "heading" && turn === null;
-  const isProse = turn === null && row.aside === null;
-  return hasSpeaker || turn === row || asides !== null || isHeading || isProse;
+function isStop(place: PlacedRow): boolean {
+  const { row, turn, asides, hasSpeaker, isQuiet } = place;
+  const isSaidOrWritten = turn === row || (turn === null && !isQuiet);
+  return hasSpeaker || asides?.head === place || (isSaidOrWritten && showsText(place));
 }
