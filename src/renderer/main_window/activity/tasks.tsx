@@ -155,7 +155,9 @@ function toHappening(operation: UiOperation, runs: ImportRuns): Happening {
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
     ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
     note: [
-      mishap?.reason ?? (state === "interrupted" && "Kestrune was closed before it was done."),
+      // Not every message of the main part ends as a sentence.
+      mishap?.reason.replace(/[^.?]$/, "$&.") ??
+        (state === "interrupted" && "Kestrune was closed before it was done."),
       mishap?.remains,
       operation.retryExhausted && "It is not tried again by itself.",
     ]

@@ -48,21 +48,24 @@ export default function DashboardScreen() {
     <Screen
       title={vault.name}
       actions={
-        canArrange &&
-        (isArranging ? (
+        canArrange && (
           <>
-            <Button kind="quiet" icon={RotateCcw} onClick={() => tilePlaces.set(STANDARD_PLACES)}>
-              Put tiles back
-            </Button>
-            <Button kind="primary" onClick={() => setIsArranging(false)}>
-              Done
+            {isArranging && (
+              <Button kind="quiet" icon={RotateCcw} onClick={() => tilePlaces.set(STANDARD_PLACES)}>
+                Put tiles back
+              </Button>
+            )}
+            {/* One button, so that the focus stays on it. */}
+            <Button
+              kind={isArranging ? "primary" : "quiet"}
+              icon={isArranging ? undefined : LayoutDashboard}
+              onClick={() => setIsArranging(!isArranging)}
+              className={isArranging ? undefined : "-mr-3"}
+            >
+              {isArranging ? "Done" : "Arrange"}
             </Button>
           </>
-        ) : (
-          <Button kind="quiet" icon={LayoutDashboard} onClick={() => setIsArranging(true)} className="-mr-3">
-            Arrange
-          </Button>
-        ))
+        )
       }
     >
       <div ref={container}>

@@ -18,7 +18,7 @@ export function GlanceTile() {
   return (
     <section
       aria-label="At a glance"
-      className="grid h-full grid-cols-2 content-center gap-x-4 gap-y-3 rounded-xl border border-border-subtle bg-surface-0 px-4 py-3 @md:grid-cols-4 dark:bg-surface-1"
+      className="grid h-full grid-cols-2 content-center gap-x-2 gap-y-3 rounded-xl border border-border-subtle bg-surface-0 px-4 py-3 @md:grid-cols-4 @2xl:gap-x-4 dark:bg-surface-1"
     >
       <Figure
         label="Blocks"
