@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
 import { followActivity } from "./activity/pushed-activity.ts";
 import { App } from "./app.tsx";
-import { followSystemTheme } from "./appearance/follow-system-theme.ts";
+import { followColorMode } from "./appearance/color-mode.ts";
 import { bridge } from "./bridge/bridge.ts";
 import { followFailures } from "./notifications/failures.ts";
 import { followChanges } from "./queries/follow-changes.ts";
@@ -11,7 +11,7 @@ import { queryClient } from "./queries/query-client.ts";
 import { followLinks } from "./routing/follow-links.ts";
 import "./styles/main.css";
 
-followSystemTheme();
+followColorMode();
 followChanges(queryClient);
 followFailures();
 followActivity();

@@ -5,6 +5,7 @@ import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { hrefTo, useRoute } from "../routing/route.ts";
+import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
 import { ScreenSkeleton } from "./screen-skeleton.tsx";
 import { SCREENS } from "./screens.ts";
@@ -17,6 +18,7 @@ const Palette = lazy(() => import("../palette/palette.tsx"));
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
   useFrameCommands();
+  useSettingsCommands();
   useReadingMemory();
   const [part = ""] = useRoute().parts;
   const CurrentScreen = SCREENS[part];

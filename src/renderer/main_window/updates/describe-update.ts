@@ -4,7 +4,7 @@ import type { UpdateStatus } from "../../../../shared/channels/system.ts";
 export function describeUpdate(status: UpdateStatus): string {
   switch (status.phase) {
     case "idle":
-      return "Up to date as far as known";
+      return "No newer version is known";
     case "checking":
       return "Looking for updates";
     case "downloading":

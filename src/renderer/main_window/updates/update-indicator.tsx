@@ -1,9 +1,8 @@
 import { CircleAlert } from "lucide-react";
-import { useState } from "react";
-import { notify } from "../notifications/notify.ts";
 import { Spinner } from "../primitives/spinner.tsx";
 import { describeUpdate } from "./describe-update.ts";
-import { restartIntoUpdate, useUpdateStatus } from "./update-status.ts";
+import { RestartButton } from "./restart-button.tsx";
+import { useUpdateStatus } from "./update-status.ts";
 
 /** The state of the application's update in the status bar; nothing while there is nothing to say. */
 export function UpdateIndicator() {
@@ -18,29 +17,9 @@ export function UpdateIndicator() {
       <span className="truncate" title={describeUpdate(status)}>
         {describeUpdate(status)}
       </span>
-      {status.phase === "ready" && <RestartButton />}
+      {status.phase === "ready" && (
+        <RestartButton kind="quiet" size="small" className="h-5! font-medium text-text-link!" />
+      )}
     </div>
-  );
-}
-
-/** Restarts the application into the version that is ready. */
-export function RestartButton() {
-  const [isRestarting, setRestarting] = useState(false);
-  const restart = () => {
-    setRestarting(true);
-    restartIntoUpdate().catch(() => {
-      setRestarting(false);
-      notify("error", "The update could not be installed. Close Kestrune and open it again.");
-    });
-  };
-  return (
-    <button
-      type="button"
-      disabled={isRestarting}
-      onClick={restart}
-      className="rounded px-1.5 font-medium text-text-link hover:bg-surface-3 disabled:opacity-60"
-    >
-      Restart
-    </button>
   );
 }

@@ -1,25 +1,19 @@
-import { UserServiceIpcChannel } from "../../../../shared/channels/users.ts";
-import type { UpdateUserProfileRequest } from "../../../main/services/users/user-service-channel-config.ts";
-import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { TextField } from "../primitives/field.tsx";
+import { nameOf } from "../profile/profile-names.ts";
+import { ProfilePhoto } from "../profile/profile-photo.tsx";
+import { saveProfile } from "../profile/save-profile.ts";
 import { useAccount } from "../queries/account.ts";
-import { queryClient } from "../queries/query-client.ts";
-import { QueryFamily } from "../queries/query-family.ts";
-import { ProfilePhoto } from "./profile-photo.tsx";
 import { keepDraft, welcomeDraft } from "./welcome-draft.ts";
 import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
-
-/** What the user is called before anybody has said so. */
-const NAMELESS = "Default User";
 
 export function YouStep({ onNext }: WelcomeStepProps) {
   const { user } = useAccount();
   const draft = useStore(welcomeDraft);
-  const knownName = user.display_name === NAMELESS ? "" : (user.display_name ?? "");
-  const name = draft.name ?? knownName;
+  const name = draft.name ?? nameOf(user);
   const save = async () => {
-    await saveName(user.id, name.trim());
+    const given = name.trim();
+    await saveProfile({ userId: user.id, displayName: given, firstName: given, lastName: "" });
     onNext();
   };
   return (
@@ -44,10 +38,4 @@ export function YouStep({ onNext }: WelcomeStepProps) {
       </div>
     </WelcomeForm>
   );
-}
-
-async function saveName(userId: string, name: string): Promise<void> {
-  const request: UpdateUserProfileRequest = { userId, displayName: name, firstName: name, lastName: "" };
-  await ask(UserServiceIpcChannel.UPDATE_USER_PROFILE, request);
-  await queryClient.invalidateQueries({ queryKey: [QueryFamily.ACCOUNT] });
 }

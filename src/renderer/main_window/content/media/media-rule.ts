@@ -27,8 +27,7 @@ export function isShownAtOnce(
   datasourceName: string,
   { mimeType, sizeBytes = 0 }: Pick<MediaFile, "mimeType" | "sizeBytes">,
 ): boolean {
-  const rule: MediaRule | undefined =
-    rendering?.datasources[nameInSetting(datasourceName)] ?? rendering?.default;
+  const rule = findRule(rendering, datasourceName);
   if (!rule?.enabled) return false;
   const { allowedTypes, maxSize } = rule;
   const isAllowed = (pattern: unknown) =>
@@ -36,9 +35,19 @@ export function isShownAtOnce(
   return (allowedTypes?.some(isAllowed) ?? true) && sizeBytes <= (maxSize || MOST_BYTES);
 }
 
-/** The setting with this kind of source switched on. */
-export function withMediaShown(rendering: MediaRendering, datasourceName: string): MediaRendering {
+/** What holds for a kind of source. */
+export const findRule = (
+  rendering: MediaRendering | undefined,
+  datasourceName: string,
+): MediaRule | undefined => rendering?.datasources[nameInSetting(datasourceName)] ?? rendering?.default;
+
+/** The setting with this kind of source switched on or off. */
+export function withMediaShown(
+  rendering: MediaRendering,
+  datasourceName: string,
+  enabled = true,
+): MediaRendering {
   const name = nameInSetting(datasourceName);
   const rule = rendering.datasources[name] ?? { paths: [], allowedTypes: ["image/*", "video/*"] };
-  return { ...rendering, datasources: { ...rendering.datasources, [name]: { ...rule, enabled: true } } };
+  return { ...rendering, datasources: { ...rendering.datasources, [name]: { ...rule, enabled } } };
 }

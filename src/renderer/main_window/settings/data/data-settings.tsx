@@ -1,0 +1,50 @@
+import { FolderOpen } from "lucide-react";
+import { Button } from "../../primitives/button.tsx";
+import { Skeleton } from "../../primitives/skeleton.tsx";
+import { useAccount } from "../../queries/account.ts";
+import { useVaults } from "../../queries/vaults.ts";
+import { hrefTo } from "../../routing/route.ts";
+import { VaultPlace } from "../../vaults/folder-path.tsx";
+import { openFolder } from "../../vaults/folders.ts";
+import { SettingGroup, SettingRow, SettingsPage } from "../setting-list.tsx";
+import { ClearData } from "./clear-data.tsx";
+import { folderOf } from "./folder-of.ts";
+
+export function DataSettings() {
+  const { data: vaults } = useVaults(useAccount().user.id);
+  const ownFolder = vaults?.[0] && folderOf(vaults[0]);
+  return (
+    <SettingsPage
+      title="Your data"
+      description="Everything lies on this computer. Nobody else has a copy, so include these folders in your backups."
+    >
+      <SettingGroup title="Where it lies">
+        {!vaults && <Skeleton className="h-20" />}
+        {ownFolder && (
+          <SettingRow label="Kestrune" hint="What your vaults hold as texts, your profile and your settings">
+            <OpenButton of="Kestrune" path={ownFolder} />
+          </SettingRow>
+        )}
+        {vaults?.map((vault) => (
+          <SettingRow key={vault.id} label={`Files of ${vault.name}`} hint={<VaultPlace vault={vault} />}>
+            <OpenButton of={vault.name} path={vault.dataPath} />
+          </SettingRow>
+        ))}
+        <p className="text-text-tertiary">
+          Vaults can be moved, renamed and deleted under{" "}
+          <a href={hrefTo("/vaults")} className="text-text-link underline underline-offset-2">
+            Vaults
+          </a>
+          .
+        </p>
+      </SettingGroup>
+      <ClearData />
+    </SettingsPage>
+  );
+}
+
+const OpenButton = ({ of, path }: { of: string; path: string }) => (
+  <Button icon={FolderOpen} aria-label={`Open the folder of ${of}`} onClick={() => openFolder(path)}>
+    Open folder
+  </Button>
+);

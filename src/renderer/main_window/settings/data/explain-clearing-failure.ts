@@ -1,0 +1,13 @@
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/import-running/, "an import is still running. Wait for its end, or cancel it."],
+  [
+    /unowned-or-relocated-path/,
+    "a vault’s files are in a folder that you chose yourself. Delete that vault under Vaults first.",
+  ],
+  [/^Select All stopped/, "kept, because the vaults could not be deleted."],
+  [/locked|EBUSY|EPERM|EACCES/, "another program uses the files. Close it and try again."],
+];
+
+/** Why a kind of data is still there. */
+export const explainClearingFailure = (error = "nobody knows why."): string =>
+  REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;

@@ -1,0 +1,107 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { FolderOpen, Trash2 } from "lucide-react";
+import { LOGGING_CHANNELS } from "../../../../shared/channels/logging.ts";
+import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import type {
+  LogCleanupConfig,
+  LogCleanupResult,
+  LogCleanupStats,
+} from "../../../main/core/logging/log-cleanup-service.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
+import { countOf, formatBytes } from "../formats/numbers.ts";
+import { notify } from "../notifications/notify.ts";
+import { useCommands } from "../palette/commands.ts";
+import { Button } from "../primitives/button.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { Switch } from "../primitives/switch.tsx";
+import { explainBriefly } from "../problems/explain-problem.ts";
+import { Problem } from "../problems/problem.tsx";
+import { SettingGroup, SettingRow, SettingsPage } from "./setting-list.tsx";
+
+const QUERY_KEY = ["logs"];
+
+const openFolder = () =>
+  askToDo(ShellIpcChannel.OPEN_LOG_DIRECTORY).catch((error: unknown) =>
+    notify("error", `The folder could not be opened. ${explainBriefly(error)}`),
+  );
+
+async function fetchLogs() {
+  const [{ debugMode }, { config }, stats] = await Promise.all([
+    ask<{ debugMode: boolean }>(LOGGING_CHANNELS.GET_CONFIG),
+    ask<{ config: LogCleanupConfig }>(LOGGING_CHANNELS.GET_CLEANUP_CONFIG),
+    ask<LogCleanupStats>(LOGGING_CHANNELS.GET_CLEANUP_STATS),
+  ]);
+  return { debugMode, config, stats };
+}
+
+export function LogSettings() {
+  const queries = useQueryClient();
+  const { data: logs, error, refetch } = useQuery({ queryKey: QUERY_KEY, queryFn: fetchLogs, staleTime: 0 });
+  const refresh = () => queries.invalidateQueries({ queryKey: QUERY_KEY });
+  const deletion = useMutation({ mutationFn: deleteOldLogs, onSettled: refresh });
+  const debugMode = useMutation({
+    mutationFn: (enabled: boolean) => askToDo(LOGGING_CHANNELS.SET_DEBUG_MODE, { enabled }),
+    onSettled: refresh,
+    onError: (error) => notify("error", `The setting could not be changed. ${explainBriefly(error)}`),
+  });
+  useCommands([
+    { id: "open-logs", title: "Open the log folder", group: "Logs", icon: FolderOpen, run: openFolder },
+    {
+      ...{ id: "delete-logs", title: "Delete old log files", group: "Logs", icon: Trash2 },
+      run: deletion.mutate,
+    },
+  ]);
+  return (
+    <SettingsPage
+      title="Logs"
+      description="Kestrune writes down what it does, so that problems can be found. Logs stay on this computer."
+    >
+      {error && !logs && <Problem what="The logs could not be examined." error={error} onRetry={refetch} />}
+      {!logs && !error && <Skeleton className="h-40" />}
+      {logs && (
+        <SettingGroup>
+          <SettingRow
+            label="Log files"
+            hint={`${countOf(logs.stats.totalLogFiles, "file")}, ${formatBytes(logs.stats.totalSizeBytes)}. ${describeRetention(logs.config)}`}
+          >
+            <Button icon={FolderOpen} onClick={openFolder}>
+              Open folder
+            </Button>
+            <Button icon={Trash2} busy={deletion.isPending} onClick={() => deletion.mutate()}>
+              Delete old files
+            </Button>
+          </SettingRow>
+          <div>
+            <Switch
+              label="Detailed messages in the terminal"
+              hint="For those who start Kestrune from a terminal. It is off again after a restart."
+              checked={debugMode.isPending ? debugMode.variables : logs.debugMode}
+              onChange={debugMode.mutate}
+            />
+          </div>
+        </SettingGroup>
+      )}
+    </SettingsPage>
+  );
+}
+
+const describeRetention = ({ enabled, retentionDays }: LogCleanupConfig): string =>
+  enabled
+    ? `Files older than ${countOf(retentionDays, "day")} are deleted at each start.`
+    : "They are never deleted.";
+
+/** All but today's, which are still written. */
+async function deleteOldLogs(): Promise<void> {
+  try {
+    const config = { retentionDays: 0, enabled: true };
+    const { result } = await ask<{ result: LogCleanupResult }>(LOGGING_CHANNELS.CLEANUP_LOGS, { config });
+    const { filesDeleted, bytesFreed, errors } = result;
+    const done = `Deleted ${countOf(filesDeleted, "log file")}, ${formatBytes(bytesFreed)}.`;
+    if (errors.length > 0)
+      notify("warning", `${done} ${countOf(errors.length, "file")} could not be deleted.`);
+    else if (filesDeleted === 0) notify("info", "There are only today’s logs, which are still in use.");
+    else notify("success", done);
+  } catch (error) {
+    notify("error", `The log files could not be deleted. ${explainBriefly(error)}`);
+  }
+}

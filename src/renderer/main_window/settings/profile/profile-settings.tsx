@@ -1,0 +1,63 @@
+import type { UpdateUserProfileRequest } from "../../../../main/services/users/user-service-channel-config.ts";
+import { nameOf } from "../../profile/profile-names.ts";
+import { ProfilePhoto } from "../../profile/profile-photo.tsx";
+import { saveProfile } from "../../profile/save-profile.ts";
+import { useAccount } from "../../queries/account.ts";
+import { SettingsPage } from "../setting-list.tsx";
+import { findMailFault } from "./find-mail-fault.ts";
+import { SavedTextField } from "./saved-text-field.tsx";
+
+/** What stands for an address until the user has given one. */
+const NO_ADDRESS = "user@localhost";
+
+const findNameFault = (text: string): string | null => (text ? null : "Enter what Kestrune should call you.");
+
+export function ProfileSettings() {
+  const { user } = useAccount();
+  const saveAs = (field: keyof UpdateUserProfileRequest) => (text: string) =>
+    saveProfile({ userId: user.id, [field]: text });
+  return (
+    <SettingsPage title="Profile" description="Your profile never leaves this computer.">
+      <div className="flex flex-col gap-6">
+        <div className="flex items-center gap-4">
+          <ProfilePhoto />
+          <SavedTextField
+            label="What should we call you?"
+            className="min-w-0 flex-1"
+            autoComplete="nickname"
+            maxLength={100}
+            value={nameOf(user)}
+            findFault={findNameFault}
+            onSave={saveAs("displayName")}
+          />
+        </div>
+        <div className="grid gap-x-4 gap-y-6 sm:grid-cols-2">
+          <SavedTextField
+            label="First name"
+            autoComplete="given-name"
+            maxLength={100}
+            value={user.first_name ?? ""}
+            onSave={saveAs("firstName")}
+          />
+          <SavedTextField
+            label="Last name"
+            autoComplete="family-name"
+            maxLength={100}
+            value={user.last_name ?? ""}
+            onSave={saveAs("lastName")}
+          />
+        </div>
+        <SavedTextField
+          label="Mail address"
+          hint="You can leave it out. Nothing is ever sent to it."
+          type="email"
+          autoComplete="email"
+          maxLength={320}
+          value={user.email === NO_ADDRESS ? "" : user.email}
+          findFault={findMailFault}
+          onSave={saveAs("email")}
+        />
+      </div>
+    </SettingsPage>
+  );
+}

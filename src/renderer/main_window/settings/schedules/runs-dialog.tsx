@@ -1,0 +1,34 @@
+import { CircleAlert, CircleCheck } from "lucide-react";
+import { formatDuration, formatMoment } from "../../formats/times.ts";
+import { Dialog } from "../../primitives/dialog.tsx";
+import { SkeletonLines } from "../../primitives/skeleton.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { type Task, useTaskRuns } from "./tasks.ts";
+
+export function RunsDialog({ task, onClose }: { task: Task; onClose: () => void }) {
+  const { data: runs, error, refetch } = useTaskRuns(task.id);
+  return (
+    <Dialog title={`Runs of ${task.name}`} onClose={onClose}>
+      <div className="pb-5">
+        {error && !runs && <Problem what="The runs could not be listed." error={error} onRetry={refetch} />}
+        {!runs && !error && <SkeletonLines />}
+        {runs?.length === 0 && <p className="text-text-secondary">It has not run yet.</p>}
+        <ol className="divide-y divide-border-subtle">
+          {runs?.map(({ executedAt, durationMs, success, error: reason }) => (
+            <li key={Number(executedAt)} className="flex items-start gap-2.5 py-2.5">
+              {success ? (
+                <CircleCheck aria-label="Done" className="mt-0.5 size-4 shrink-0 text-accent-success" />
+              ) : (
+                <CircleAlert aria-label="Failed" className="mt-0.5 size-4 shrink-0 text-error-foreground" />
+              )}
+              <div className="min-w-0">
+                {formatMoment(executedAt)}, {formatDuration(durationMs)}
+                {reason && <p className="break-words text-text-secondary">{reason}</p>}
+              </div>
+            </li>
+          ))}
+        </ol>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,151 @@
+import { useMutation } from "@tanstack/react-query";
+import { useId, useState } from "react";
+import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
+import { askToDo } from "../../bridge/ask.ts";
+import { Button } from "../../primitives/button.tsx";
+import { CheckboxField } from "../../primitives/checkbox.tsx";
+import { Dialog } from "../../primitives/dialog.tsx";
+import { Labelled, TextField } from "../../primitives/field.tsx";
+import { Select } from "../../primitives/select.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { parseSchedule, type Schedule, toCronExpression, weekdayName } from "./schedule.ts";
+import type { Task } from "./tasks.ts";
+
+const RHYTHMS = [
+  { value: "hour", label: "Every hour" },
+  { value: "day", label: "Every day" },
+  { value: "week", label: "On some days of the week" },
+  { value: "month", label: "Once a month" },
+] as const;
+
+type Rhythm = (typeof RHYTHMS)[number]["value"];
+
+const FROM_MONDAY = [1, 2, 3, 4, 5, 6, 0];
+/** Every month has them. */
+const DAYS_OF_MONTH = Array.from({ length: 28 }, (_, index) => String(index + 1));
+
+/** What the form holds, whichever rhythm is chosen. */
+interface Times {
+  readonly rhythm: Rhythm;
+  /** "03:30". */
+  readonly time: string;
+  readonly weekdays: readonly number[];
+  readonly day: string;
+}
+
+export function ScheduleDialog({ task, onClose }: { task: Task; onClose: () => void }) {
+  const [times, setTimes] = useState(() => toTimes(parseSchedule(task.cronExpression)));
+  const change = (part: Partial<Times>) => setTimes((current) => ({ ...current, ...part }));
+  const { rhythm, time, weekdays, day } = times;
+  const schedule = toSchedule(times);
+  const formId = useId();
+  const saving = useMutation({
+    mutationFn: (chosen: Schedule) =>
+      askToDo(SchedulerIpcChannel.UPDATE_SCHEDULE, {
+        taskId: task.id,
+        cronExpression: toCronExpression(chosen),
+      }),
+    onSuccess: onClose,
+  });
+  return (
+    <Dialog
+      title={`When should ${task.name} run?`}
+      width="small"
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" form={formId} kind="primary" disabled={!schedule} busy={saving.isPending}>
+            Change time
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="flex flex-col gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (schedule) saving.mutate(schedule);
+        }}
+      >
+        <Labelled label="How often">
+          {({ id }) => (
+            <Select id={id} value={rhythm} options={RHYTHMS} onChange={(rhythm) => change({ rhythm })} />
+          )}
+        </Labelled>
+        {rhythm === "week" && (
+          <fieldset className="grid grid-cols-2 gap-2">
+            <legend className="mb-2 font-medium">Days</legend>
+            {FROM_MONDAY.map((weekday) => (
+              <CheckboxField
+                key={weekday}
+                label={weekdayName(weekday)}
+                checked={weekdays.includes(weekday)}
+                onChange={(isChosen) =>
+                  change({
+                    weekdays: isChosen
+                      ? [...weekdays, weekday].sort()
+                      : weekdays.filter((other) => other !== weekday),
+                  })
+                }
+              />
+            ))}
+          </fieldset>
+        )}
+        {rhythm === "month" && (
+          <Labelled label="Day of the month">
+            {({ id }) => (
+              <Select
+                id={id}
+                value={day}
+                options={[...new Set([...DAYS_OF_MONTH, day])].map((value) => ({ value, label: value }))}
+                onChange={(day) => change({ day })}
+              />
+            )}
+          </Labelled>
+        )}
+        {rhythm !== "hour" && (
+          <TextField
+            label="Time"
+            type="time"
+            value={time}
+            onChange={(event) => change({ time: event.target.value })}
+          />
+        )}
+        {saving.isError && <Problem what="The time could not be changed." error={saving.error} />}
+      </form>
+    </Dialog>
+  );
+}
+
+function toTimes(schedule: Schedule | undefined): Times {
+  const two = (number: number) => String(number).padStart(2, "0");
+  const times: Times = { rhythm: "day", time: "03:00", weekdays: [1], day: "1" };
+  switch (schedule?.every) {
+    case "minutes":
+    case "hours":
+    case "hour":
+      return { ...times, rhythm: "hour" };
+    case "day":
+    case "week":
+    case "month":
+      return {
+        rhythm: schedule.every,
+        time: `${two(schedule.hour)}:${two(schedule.minute)}`,
+        weekdays: schedule.every === "week" ? schedule.days : times.weekdays,
+        day: schedule.every === "month" ? String(schedule.day) : times.day,
+      };
+    default:
+      return times;
+  }
+}
+
+function toSchedule({ rhythm, time, weekdays, day }: Times): Schedule | undefined {
+  if (rhythm === "hour") return { every: "hour", minute: 0 };
+  const [hour = Number.NaN, minute = Number.NaN] = time.split(":").map(Number);
+  if (Number.isNaN(minute)) return undefined;
+  if (rhythm === "day") return { every: "day", hour, minute };
+  if (rhythm === "month") return { every: "month", day: Number(day), hour, minute };
+  return weekdays.length > 0 ? { every: "week", days: weekdays, hour, minute } : undefined;
+}

@@ -1,0 +1,45 @@
+import { useQuery, useQueryClient } from "@tanstack/react-query";
+import { Cron } from "croner";
+import { SchedulerEventType, SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
+import type { ScheduledTaskConfig } from "../../../../main/services/scheduler/scheduled-task-config.ts";
+import type { TaskExecutionRecord } from "../../../../main/services/scheduler/scheduler-channel-config.ts";
+import { ask } from "../../bridge/ask.ts";
+import { usePushed } from "../../bridge/use-pushed.ts";
+
+export type Task = ScheduledTaskConfig;
+export type TaskRun = TaskExecutionRecord;
+
+const QUERY_KEY = ["schedules"];
+const SHOWN_RUNS = 50;
+
+const { SERVICE_INITIALIZED: _, SERVICE_ERROR: __, ...TASK_EVENTS } = SchedulerEventType;
+
+export function useTasks() {
+  const queries = useQueryClient();
+  usePushed(Object.values(TASK_EVENTS), () => void queries.invalidateQueries({ queryKey: QUERY_KEY }));
+  return useQuery({
+    queryKey: [...QUERY_KEY, "tasks"],
+    queryFn: async () => (await ask<{ tasks: readonly Task[] }>(SchedulerIpcChannel.GET_ALL_TASKS)).tasks,
+  });
+}
+
+/** The latest runs, newest first. */
+export const useTaskRuns = (taskId: string) =>
+  useQuery({
+    queryKey: [...QUERY_KEY, "runs", taskId],
+    queryFn: async () => {
+      const request = { taskId, limit: SHOWN_RUNS };
+      return (await ask<{ history: readonly TaskRun[] }>(SchedulerIpcChannel.GET_TASK_HISTORY, request))
+        .history;
+    },
+  });
+
+export function nextRunOf({ cronExpression, timezone, enabled }: Task): Date | null {
+  if (!enabled) return null;
+  const zone = timezone && timezone !== "local" ? { timezone } : {};
+  try {
+    return new Cron(cronExpression, zone).nextRun();
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,48 @@
+import {
+  BookOpenText,
+  CalendarClock,
+  CircleUser,
+  FileClock,
+  HardDrive,
+  Info,
+  KeyRound,
+  type LucideIcon,
+  SunMoon,
+} from "lucide-react";
+
+export interface SettingsSection {
+  /** As the route names it. */
+  readonly id: string;
+  readonly title: string;
+  readonly icon: LucideIcon;
+  /** Further words by which it is found. */
+  readonly keywords: string;
+}
+
+export const SETTINGS_SECTIONS = [
+  { id: "profile", title: "Profile", icon: CircleUser, keywords: "name photo picture mail address" },
+  {
+    id: "appearance",
+    title: "Appearance",
+    icon: SunMoon,
+    keywords: "theme dark light colours text size zoom",
+  },
+  { id: "reading", title: "Reading", icon: BookOpenText, keywords: "links pictures videos media references" },
+  {
+    id: "tokens",
+    title: "Accounts and tokens",
+    icon: KeyRound,
+    keywords: "api keys secrets sign in services",
+  },
+  { id: "schedules", title: "Scheduled work", icon: CalendarClock, keywords: "tasks automatic cron" },
+  { id: "logs", title: "Logs", icon: FileClock, keywords: "debug problems errors" },
+  { id: "data", title: "Your data", icon: HardDrive, keywords: "folder delete clear reset storage" },
+  { id: "about", title: "About", icon: Info, keywords: "version update release notes" },
+] as const satisfies readonly SettingsSection[];
+
+export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]["id"];
+
+/** The section of "/settings/logs", or of the older "/settings?tab=logs"; the first where none is named. */
+export function findSection(name: string | undefined): (typeof SETTINGS_SECTIONS)[number] {
+  return SETTINGS_SECTIONS.find(({ id }) => id === name?.toLowerCase()) ?? SETTINGS_SECTIONS[0];
+}
