@@ -5,6 +5,7 @@ import { followActivity } from "./activity/pushed-activity.ts";
 import { App } from "./app.tsx";
 import { followColorMode } from "./appearance/color-mode.ts";
 import { bridge } from "./bridge/bridge.ts";
+import { followImports } from "./imports/import-runs.ts";
 import { followFailures } from "./notifications/failures.ts";
 import { followChanges } from "./queries/follow-changes.ts";
 import { queryClient } from "./queries/query-client.ts";
@@ -15,6 +16,7 @@ followColorMode();
 followChanges(queryClient);
 followFailures();
 followActivity();
+followImports();
 followLinks();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
