@@ -35,7 +35,7 @@ const icons = Object.values(
 export class PdfData {
   async fetch({ filename }: { readonly filename: string }): Promise<Uint8Array> {
     const address = addressByName.get(filename);
-    const response = address && (await fetch(address));
+    const response = address ? await fetch(address) : undefined;
     if (!response?.ok) throw new Error(`There is no "${filename}"`);
     return new Uint8Array(await response.arrayBuffer());
   }

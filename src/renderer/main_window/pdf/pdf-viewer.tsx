@@ -36,9 +36,9 @@ export default function PdfViewer({ address }: { address: string }) {
       {reader && <Toolbar reader={reader} findField={findField} />}
       <div className="relative min-h-0 flex-1 bg-surface-2">
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-        <section ref={container as never} tabIndex={0} aria-label="Pages" className="pdf-pages">
+        <div ref={container} role="document" tabIndex={0} aria-label="Pages" className="pdf-pages">
           <div className="pdfViewer" />
-        </section>
+        </div>
         {reader && <Cover reader={reader} />}
       </div>
     </div>

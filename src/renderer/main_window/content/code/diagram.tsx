@@ -65,5 +65,8 @@ export default function Diagram({ code, source }: DiagramProps) {
 }
 
 /** Known before the diagram is drawn, so that the text below keeps its place. */
-const heightOf = (code: string): string =>
-  `${Math.min(28, Math.max(9, 3 + 2 * code.trim().split("\n").length))}rem`;
+function heightOf(code: string): string {
+  const lines = code.trim().split("\n").length;
+  const isFlat = /^\s*(?:flowchart|graph)\s+(?:LR|RL)/m.test(code);
+  return `${isFlat ? Math.min(20, 8 + lines / 2) : Math.min(28, 5 + lines * 2)}rem`;
+}

@@ -1,6 +1,6 @@
 import { Ellipsis, X } from "lucide-react";
 import { Dialog } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 
@@ -13,11 +13,20 @@ interface LightboxProps {
 
 /** Gives one thing of a document the whole window. Escape and a click beside it lead back. */
 export function Lightbox({ name, actions = [], onClose, children }: LightboxProps) {
+  const [opener] = useState(() => document.activeElement);
   return (
     <Dialog.Root open onOpenChange={(open) => open || onClose()}>
       <Dialog.Portal>
         <Dialog.Content
           aria-describedby={undefined}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+          }}
+          onEscapeKeyDown={(event) => {
+            // It first clears a search field.
+            if (event.target instanceof HTMLInputElement && event.target.value) event.preventDefault();
+          }}
           className="fixed inset-0 z-40 flex animate-fade flex-col bg-surface-0 outline-none"
         >
           <header className="flex h-12 shrink-0 items-center gap-1 border-b border-border-subtle pr-3 pl-5">
