@@ -1,5 +1,5 @@
 import { Database, Eye, EyeOff, Plus, Search, SearchX, Trash2, X } from "lucide-react";
-import { Store, useStore } from "../bridge/store.ts";
+import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
@@ -17,13 +17,11 @@ import { arrangeSources, readArrangement, type SourceOrder } from "./arrange-sou
 import { kindOf } from "./datasource-kinds.ts";
 import { deletionStore } from "./deletions.ts";
 import { KindsAccess } from "./kinds-access.tsx";
+import { clearSelection, selectedSources } from "./selected-sources.ts";
 import { askToDelete } from "./source-menu.ts";
 import { SourcesTable } from "./sources-table.tsx";
 
 const ALL_KINDS = "all";
-
-/** The GUIDs of the selected sources. They stay selected while another screen is looked at. */
-const selectionStore = new Store<ReadonlySet<string>>(new Set());
 
 const goToImport = () => goTo("/imports/new");
 
@@ -75,13 +73,12 @@ const NoSources = () => (
 function Sources() {
   const { data: datastores = [] } = useDatastores();
   const { params } = useRoute();
-  const selection = useStore(selectionStore);
+  const selection = useStore(selectedSources);
   const changeAccess = useChangeAccess();
   const arrangement = readArrangement(params);
   const shown = arrangeSources(datastores, arrangement);
   const selected = datastores.filter(({ guid }) => selection.has(guid));
   const ids = selected.map(({ _id }) => _id);
-  const clear = () => selectionStore.set(new Set());
   const arrange = (changed: Readonly<Record<string, string>>) =>
     goTo("/sources", { ...params, ...changed }, { replace: true });
   const orderBy = (order: SourceOrder) =>
@@ -90,7 +87,7 @@ function Sources() {
   useCommands([
     {
       ...{ id: "select-sources", title: "Select all sources", group: "Sources" },
-      run: () => selectionStore.set(new Set(shown.map(({ guid }) => guid))),
+      run: () => selectedSources.set(new Set(shown.map(({ guid }) => guid))),
     },
     ...(selected.length > 0
       ? [
@@ -111,7 +108,7 @@ function Sources() {
       <div className="flex min-h-12 flex-wrap items-center gap-2 px-5 py-2">
         {selected.length > 0 ? (
           <>
-            <IconButton icon={X} label="Clear the selection" onClick={clear} className="-ml-1.5" />
+            <IconButton icon={X} label="Clear the selection" onClick={clearSelection} className="-ml-1.5" />
             <span aria-live="polite" className="mr-2 font-medium">
               {countOf(selected.length, "source")} selected
             </span>
@@ -166,7 +163,7 @@ function Sources() {
           arrangement={arrangement}
           onOrder={orderBy}
           selected={selection}
-          onSelect={selectionStore.set}
+          onSelect={selectedSources.set}
         />
       ) : (
         <EmptyState

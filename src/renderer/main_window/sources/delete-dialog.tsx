@@ -57,15 +57,15 @@ export function DeleteDialog({ datastores, onClose }: DeleteDialogProps) {
 
 function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
   const counts = useEntryCounts();
-  const blocks = countOf(
-    datastores.reduce((sum, { blockCount }) => sum + blockCount, 0),
-    "block",
+  const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
+  if (blockCount === 0) return <p>Nothing has been imported into it yet.</p>;
+  const [first, ...others] = datastores;
+  const entryCount = others.length === 0 && first ? counts?.get(first._id) : undefined;
+  const entries = first && entryCount ? `${describeEntries(first, entryCount)} with ` : "";
+  return (
+    <p>
+      {entries}
+      {countOf(blockCount, "block")} will leave this vault and its search. This can’t be undone.
+    </p>
   );
-  const [first] = datastores;
-  const entryCount = first && counts?.get(first._id);
-  const what =
-    datastores.length === 1 && first && entryCount
-      ? `${describeEntries(first, entryCount)} with ${blocks}`
-      : blocks;
-  return <p>{what} will leave this vault and its search. This can’t be undone.</p>;
 }

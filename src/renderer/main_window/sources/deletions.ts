@@ -14,6 +14,7 @@ import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { type Deletions, followDeletion, NO_DELETIONS } from "./follow-deletion.ts";
+import { clearSelection } from "./selected-sources.ts";
 
 /** What is being deleted now, whatever screen is shown. */
 export const deletionStore = new Store<Deletions>(NO_DELETIONS);
@@ -89,6 +90,7 @@ export async function deleteSources(
   });
   if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
   deletionStore.set((deletions) => ({ ...deletions, queued: new Set(datastoreGuids) }));
+  clearSelection();
 }
 
 function tellBulkResult({ data }: PushedEvent): void {

@@ -1,4 +1,4 @@
-import { TriangleAlert } from "lucide-react";
+import { ListFilter, TriangleAlert } from "lucide-react";
 import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from "react";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
@@ -79,13 +79,17 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
     <>
       {hasFilter && (
         <div className="sticky -top-0.5 z-10 bg-sidebar pb-1 collapsed:hidden">
+          <ListFilter
+            aria-hidden
+            className="pointer-events-none absolute top-1.5 left-2 size-4 text-text-tertiary"
+          />
           <input
             type="search"
             aria-label="Filter sources"
             placeholder="Filter"
             value={filter}
             onChange={(event) => setFilter(event.target.value)}
-            className="h-7 w-full rounded-md bg-transparent px-2 [&::-webkit-search-cancel-button]:hidden placeholder:text-text-tertiary hover:bg-sidebar-accent focus:bg-surface-0 dark:focus:bg-surface-1"
+            className="h-7 w-full rounded-md bg-transparent pr-2 pl-8.5 [&::-webkit-search-cancel-button]:hidden placeholder:text-text-tertiary hover:bg-sidebar-accent focus:bg-surface-0 dark:focus:bg-surface-1"
           />
         </div>
       )}
