@@ -81,7 +81,7 @@ function FoldButton({ place, onToggle }: Pick<DocumentBlockProps, "place" | "onT
 
 /** Where the keys have led. */
 const CURRENT =
-  "rounded-xs outline-offset-4 outline-focus group-focus-visible/text:group-data-current/row:outline-2";
+  "rounded-xs outline-offset-2 outline-focus group-focus-visible/text:group-data-current/row:outline-2";
 
 function Title({ place: { row } }: { place: PlacedRow }) {
   return (

@@ -83,7 +83,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     content,
     hasText: !NO_TEXT.test(block.content) && content.text.replaceAll(BLOCK_MARKER, "").trim() !== "",
     attachments,
-    source: block.content,
+    source: readSource(block.content, metadata),
     time: block.ctime || null,
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
@@ -95,6 +95,10 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   };
 }
 
+function readSource(text: string, { markerType, isChecked }: Fields): string {
+  return markerType === "checkbox" ? text.replace(/^- (?!\[)/, `- [${isChecked ? "x" : " "}] `) : text;
+}
+
 function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   const content = {
     // What hasn't been annotated yet is shown as it was written.
@@ -103,9 +107,19 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
     marks: parseList(block.annotations_marks),
   };
   const { blockType, title, calloutType, fold } = metadata;
+  if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
   if (blockType === "blockquote") return wrap(content, "blockquote", {});
   return blockType === "callout" ? wrap(content, "callout", { title, calloutType, fold }) : content;
 }
+
+/** Only the notes of a task's block tell that it is one. */
+const toTask =
+  ({ isChecked }: Fields) =>
+  (block: unknown): unknown => {
+    const { type, attributes } = recordOf(block);
+    if (type !== "list_item") return block;
+    return { ...recordOf(block), attributes: { ...recordOf(attributes), markerType: "checkbox", isChecked } };
+  };
 
 /** The block of a quote holds only what stands in it. */
 function wrap({ text, blocks, marks }: AnnotatedContent, type: string, attributes: Fields): AnnotatedContent {

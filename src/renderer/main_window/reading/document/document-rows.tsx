@@ -86,7 +86,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
             )}
           </div>
         ))}
-        <div style={{ height: below }} />
+        <div className="mb-16" style={{ height: below }} />
       </section>
     </RightClickMenu>
   );
