@@ -18,7 +18,7 @@ import { toEntry } from "./use-suggestions.tsx";
 const SHOWN_COMMANDS = 5;
 const SHOWN_HITS = 8;
 /** Some repeat others. */
-const ASKED_HITS = 16;
+const ASKED_HITS = 24;
 
 interface Finds {
   readonly groups: EntryGroup[];
@@ -48,7 +48,8 @@ export function useFinds(text: string): Finds {
     placeholderData: keepPreviousData,
     enabled: isFindable,
   });
-  const hits = isFindable && data ? withoutRepetitions(data.hits).slice(0, SHOWN_HITS) : [];
+  const found = isFindable && data ? withoutRepetitions(data.hits) : [];
+  const hits = found.toSorted((one, other) => Number(holdsWord(other)) - Number(holdsWord(one)));
   const toFind = (hit: Hit): Entry => ({
     id: `hit ${hit._id}`,
     icon: <DatastoreIcon datastore={{ datasourceName: hit.datasourceName, metadata: null }} />,
@@ -63,12 +64,16 @@ export function useFinds(text: string): Finds {
   return {
     groups: [
       { title: "Commands", entries: commands.map(({ command }) => toEntry(command)) },
-      { title: "In your vault", entries: hits.map(toFind) },
+      { title: "In your vault", entries: hits.slice(0, SHOWN_HITS).map(toFind) },
     ],
     isSearching,
     isEarlier: isFindable && (isPending || isPlaceholderData),
   };
 }
+
+/** Rather than a word that only contains what was typed, as "bread" does "read". */
+const holdsWord = ({ excerpt }: Hit): boolean =>
+  excerpt.some(({ isMatch }, index) => isMatch && !/[\p{L}\p{N}]$/u.test(excerpt[index - 1]?.text ?? ""));
 
 function Whereabouts({ hit: { isTitle, document, sourceName, time } }: { hit: Hit }) {
   return (

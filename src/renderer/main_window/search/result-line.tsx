@@ -13,11 +13,13 @@ interface ResultLineProps {
   /** -1 while nobody knows. */
   readonly count: number;
   readonly isChosen: boolean;
+  /** Its document is open beside the list, where there is room for it. */
+  readonly isPreviewed: boolean;
   readonly onRun: () => void;
   readonly onPointerMove: () => void;
 }
 
-export function ResultLine({ row, position, count, isChosen, onRun, onPointerMove }: ResultLineProps) {
+export function ResultLine({ row, position, count, isChosen, ...line }: ResultLineProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys
     <div
@@ -27,11 +29,12 @@ export function ResultLine({ row, position, count, isChosen, onRun, onPointerMov
       aria-selected={isChosen}
       aria-posinset={position}
       aria-setsize={count}
-      onClick={onRun}
-      onPointerMove={onPointerMove}
+      onClick={line.onRun}
+      onPointerMove={line.onPointerMove}
       className={cx(
         "rounded-md px-2 py-1.5",
         isChosen ? "bg-surface-2 dark:bg-surface-3" : "hover:bg-surface-1 dark:hover:bg-surface-2",
+        line.isPreviewed && !isChosen && "@4xl:bg-surface-1 dark:@4xl:bg-surface-2",
       )}
     >
       {row.kind === "hit" ? (

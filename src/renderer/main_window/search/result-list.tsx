@@ -9,6 +9,7 @@ interface ResultListProps {
   readonly id: string;
   readonly rows: readonly ResultRow[];
   readonly selection: Selection;
+  readonly previewedId: string | undefined;
   /** The rows belong to the search before, until the new ones are there. */
   readonly isEarlier: boolean;
   readonly hasMore: boolean;
@@ -22,7 +23,15 @@ const ROW_HEIGHT = 88;
 const FETCHED_AHEAD = 12;
 const REST_MS = 140;
 
-export function ResultList({ id, rows, selection, isEarlier, hasMore, ...events }: ResultListProps) {
+export function ResultList({
+  id,
+  rows,
+  selection,
+  previewedId,
+  isEarlier,
+  hasMore,
+  ...events
+}: ResultListProps) {
   const box = useRef<HTMLDivElement>(null);
   const visit = findVisit(selection.name);
   const virtualizer = useVirtualizer({
@@ -101,6 +110,7 @@ export function ResultList({ id, rows, selection, isEarlier, hasMore, ...events 
                 position={index + 1}
                 count={hasMore ? -1 : rows.length}
                 isChosen={row.id === selection.chosenId}
+                isPreviewed={row.id === previewedId}
                 onRun={() => events.onRun(row)}
                 onPointerMove={() => {
                   clearTimeout(rest.current);

@@ -2,7 +2,6 @@ import { type KeyboardEvent, useState } from "react";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
-import type { Hit } from "./hits.ts";
 import { NothingFound } from "./nothing-found.tsx";
 import { Preview } from "./preview.tsx";
 import { rememberSearch } from "./recent-searches.ts";
@@ -47,12 +46,14 @@ export function SearchPanes() {
     // The address may not have followed yet, and back leads to it.
     changeSearch(params, { q: text });
   };
-  const open = (hit: Hit) => {
-    noteSearch();
-    window.location.assign(placeOfBlock(hit, text));
-  };
   const run = (row: ResultRow) => {
-    if (row.kind === "hit") return open(row.hit);
+    if (row.kind === "hit") {
+      // Who comes back finds it chosen.
+      select({ chosenId: row.id, previewedId: row.id });
+      noteSearch();
+      window.location.assign(placeOfBlock(row.hit, text));
+      return;
+    }
     const openedDocuments = new Set(selection.openedDocuments).add(row.documentId);
     // The first of the new rows stands where "more" stood.
     const { id } = toResultRows(hits, openedDocuments)[rows.indexOf(row)]!;
@@ -103,6 +104,7 @@ export function SearchPanes() {
                 id={LIST_ID}
                 rows={rows}
                 selection={selection}
+                previewedId={previewed?.id}
                 isEarlier={isEarlier}
                 hasMore={results.hasNextPage}
                 onEnd={() => results.isFetching || void results.fetchNextPage()}

@@ -44,13 +44,11 @@ export function SourceFilter({ params }: { params: SearchParams }) {
             {...{ chosen, choose }}
           />
         ))}
-        <Button
-          size="small"
-          disabled={chosen.size === 0}
-          onClick={() => changeSearch(params, { source: undefined })}
-        >
-          Search all sources
-        </Button>
+        {chosen.size > 0 && (
+          <Button size="small" onClick={() => changeSearch(params, { source: undefined })}>
+            Search all sources
+          </Button>
+        )}
       </div>
     </Popover>
   );

@@ -54,13 +54,11 @@ export function TimeFilter({ params }: { params: SearchParams }) {
             onChange={(event) => changeSearch(params, { to: event.target.value })}
           />
         </div>
-        <Button
-          size="small"
-          disabled={!isSet}
-          onClick={() => changeSearch(params, { from: undefined, to: undefined })}
-        >
-          Search all times
-        </Button>
+        {isSet && (
+          <Button size="small" onClick={() => changeSearch(params, { from: undefined, to: undefined })}>
+            Search all times
+          </Button>
+        )}
       </div>
     </Popover>
   );
