@@ -2,6 +2,7 @@ import { SharedUiChannel } from "../../../../shared/channels/shared-ui.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { notify } from "./notify.ts";
 
 /** An error that the main part reported by itself. */
@@ -49,5 +50,10 @@ export function toFailure({ id, type, timestamp, data }: PushedEvent): Failure {
   const nested =
     typeof error === "object" && error !== null ? (error as { message?: unknown }).message : error;
   const message = [nested, details.message].find((text) => typeof text === "string" && text !== "");
-  return { id, type, timestamp, message: typeof message === "string" ? message : "Something went wrong." };
+  return {
+    id,
+    type,
+    timestamp,
+    message: typeof message === "string" ? explainBriefly(new Error(message)) : "Something went wrong.",
+  };
 }

@@ -1,17 +1,10 @@
 import { Bell, CircleAlert, FolderOpen, Trash2 } from "lucide-react";
-import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
-import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { formatAgo, formatMoment } from "../formats/times.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Popover } from "../primitives/popover.tsx";
 import { failureStore, forgetFailures, markFailuresRead } from "./failures.ts";
-import { notify } from "./notify.ts";
-
-const openLogs = () =>
-  ask(ShellIpcChannel.OPEN_LOG_DIRECTORY).catch(() =>
-    notify("error", "The folder of the logs could not be opened."),
-  );
+import { openLogFolder } from "./open-log-folder.ts";
 
 /** Opens what the main part reported since the window opened. */
 export function NotificationsButton() {
@@ -41,7 +34,7 @@ export function NotificationsButton() {
       <header className="flex items-center justify-between border-b border-border-subtle py-1.5 pr-2 pl-3.5">
         <h2 className="font-semibold">Notifications</h2>
         <div>
-          <IconButton icon={FolderOpen} label="Open the log files" onClick={openLogs} />
+          <IconButton icon={FolderOpen} label="Open the log files" onClick={openLogFolder} />
           <IconButton icon={Trash2} label="Clear" disabled={list.length === 0} onClick={forgetFailures} />
         </div>
       </header>

@@ -7,20 +7,95 @@ export interface Explanation {
   readonly remedy?: string;
 }
 
+const PART_MISSING: Explanation = {
+  reason: "A part of Kestrune is not running.",
+  remedy: "Close Kestrune and open it again.",
+};
+const FAULT_OF_OURS: Explanation = {
+  reason: "Kestrune has made a mistake here.",
+  remedy: "Open it again. If that doesn’t help, its log says more.",
+};
+
 /** For codes whose own message doesn't help people. */
 const BY_CODE: Readonly<Record<string, Explanation>> = {
   [DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE]: {
     reason: "An import or a deletion is still working on it.",
     remedy: "Wait until that is done, or stop it under Imports, then try again.",
   },
+  DELETION_PAUSED: {
+    reason: "The deletion was interrupted.",
+    remedy: "It goes on by itself when Kestrune is opened again.",
+  },
+  AUTH_ERROR: PART_MISSING,
+  SERVICE_ERROR: PART_MISSING,
+  SUBSYSTEM_NOT_INITIALIZED: PART_MISSING,
+  SUBSYSTEM_INITIALIZATION_ERROR: PART_MISSING,
+  IPC_HANDLER_NOT_FOUND: PART_MISSING,
+  INVALID_FILTER_COLUMN: FAULT_OF_OURS,
+  INVALID_SORT_COLUMN: FAULT_OF_OURS,
+  UNSUPPORTED_FILTER_OPERATOR: FAULT_OF_OURS,
 };
 
+/** Most failures have no code of their own. The first pattern that fits tells them. */
+const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
+  [
+    /^There is no handler for the channel|\bnot (been )?initialized\b|infrastructure unavailable/i,
+    PART_MISSING,
+  ],
+  [/^Validation failed$|^Invalid request\b/, FAULT_OF_OURS],
+  [
+    /^Rate limit exceeded/,
+    { reason: "That was too much at once.", remedy: "Wait a moment, then try again." },
+  ],
+  [
+    /\bapplication (is|quits)\b/,
+    { reason: "Kestrune is closing.", remedy: "Open it again, then try again." },
+  ],
+  [
+    /\b(ENOSPC|SQLITE_FULL)\b|disk is full/,
+    { reason: "The drive is full.", remedy: "Make room on it, then try again." },
+  ],
+  [
+    /\b(EBUSY|SQLITE_BUSY)\b|database is locked|another program is using/,
+    { reason: "Another program is using the file.", remedy: "Close that program, then try again." },
+  ],
+  [
+    /\b(SQLITE_CORRUPT|SQLITE_NOTADB)\b|disk image is malformed|file is damaged/,
+    { reason: "A file of Kestrune’s is damaged.", remedy: "Put it back from your backup." },
+  ],
+  [
+    /\bEIO\b|SQLITE_IOERR|disk I\/O error|the disk failed/,
+    { reason: "The drive does not answer.", remedy: "Check that it is connected, then try again." },
+  ],
+  [
+    /\b(EACCES|EPERM|EROFS)\b|SQLITE_READONLY|^(No permission to|Permission denied)/,
+    {
+      reason: "Kestrune is not allowed to use this file or folder.",
+      remedy: "Change who may, then try again.",
+    },
+  ],
+  [
+    /\bENOENT\b|^(File|Directory) not found/,
+    { reason: "The file or folder is not there any more.", remedy: "It may have been moved or deleted." },
+  ],
+  [
+    /^(Vault( database)? not found|No access to vault|Access denied to vault)/,
+    { reason: "This vault is not there any more.", remedy: "Open another one under Vaults." },
+  ],
+  [/^No active vault/, { reason: "No vault is open.", remedy: "Open one under Vaults." }],
+  [/^Datastore not found/, { reason: "This source is not there any more." }],
+  [
+    /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH)\b|fetch failed|^Network error/,
+    { reason: "The server could not be reached.", remedy: "Check your internet connection, then try again." },
+  ],
+  [/\b(ETIMEDOUT|timed out|timeout)\b/i, { reason: "It took too long.", remedy: "Try again." }],
+];
+
 export function explainProblem(error: unknown): Explanation {
-  if (error instanceof RequestError) {
-    const explanation = Object.hasOwn(BY_CODE, error.code) ? BY_CODE[error.code] : undefined;
-    if (explanation) return explanation;
-  }
-  return { reason: error instanceof Error && error.message ? error.message : "Nobody knows why." };
+  const message = error instanceof Error ? error.message : "";
+  if (error instanceof RequestError && Object.hasOwn(BY_CODE, error.code)) return BY_CODE[error.code]!;
+  const known = BY_MESSAGE.find(([pattern]) => pattern.test(message))?.[1];
+  return known ?? { reason: message || "Nobody knows why." };
 }
 
 /** The same in one line, for a toast. */

@@ -1,7 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { FolderOpen, Trash2 } from "lucide-react";
 import { LOGGING_CHANNELS } from "../../../../shared/channels/logging.ts";
-import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type {
   LogCleanupConfig,
   LogCleanupResult,
@@ -10,6 +9,7 @@ import type {
 import { ask, askToDo } from "../bridge/ask.ts";
 import { countOf, formatBytes } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
+import { openLogFolder } from "../notifications/open-log-folder.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
@@ -19,11 +19,6 @@ import { Problem } from "../problems/problem.tsx";
 import { SettingGroup, SettingRow, SettingsPage } from "./setting-list.tsx";
 
 const QUERY_KEY = ["logs"];
-
-const openFolder = () =>
-  askToDo(ShellIpcChannel.OPEN_LOG_DIRECTORY).catch((error: unknown) =>
-    notify("error", `The folder could not be opened. ${explainBriefly(error)}`),
-  );
 
 async function fetchLogs() {
   const [{ debugMode }, { config }, stats] = await Promise.all([
@@ -45,7 +40,7 @@ export function LogSettings() {
     onError: (error) => notify("error", `The setting could not be changed. ${explainBriefly(error)}`),
   });
   useCommands([
-    { id: "open-logs", title: "Open the log folder", group: "Logs", icon: FolderOpen, run: openFolder },
+    { id: "open-logs", title: "Open the log folder", group: "Logs", icon: FolderOpen, run: openLogFolder },
     {
       ...{ id: "delete-logs", title: "Delete old log files", group: "Logs", icon: Trash2 },
       run: deletion.mutate,
@@ -64,7 +59,7 @@ export function LogSettings() {
             label="Log files"
             hint={`${countOf(logs.stats.totalLogFiles, "file")}, ${formatBytes(logs.stats.totalSizeBytes)}. ${describeRetention(logs.config)}`}
           >
-            <Button icon={FolderOpen} onClick={openFolder}>
+            <Button icon={FolderOpen} onClick={openLogFolder}>
               Open folder
             </Button>
             <Button icon={Trash2} busy={deletion.isPending} onClick={() => deletion.mutate()}>

@@ -9,7 +9,7 @@ import { useTasks } from "./tasks.ts";
 export function ScheduleSettings() {
   const { data: tasks, error, refetch } = useTasks();
   return (
-    <SettingsPage title="Scheduled work" description="What Kestrune does by itself while it is open.">
+    <SettingsPage title="Schedules" description="What Kestrune does by itself while it is open.">
       {error && !tasks && <Problem what="The tasks could not be listed." error={error} onRetry={refetch} />}
       {!tasks && !error && <Skeleton className="h-24" />}
       {tasks?.length === 0 && (

@@ -9,6 +9,9 @@ import { Problem } from "../../problems/problem.tsx";
 import type { Account } from "./accounts.tsx";
 import { unlockSecrets } from "./unlock-secrets.ts";
 
+/** The user's own way out is no failure. */
+const WINDOW_CLOSED = /^OAuth window closed/;
+
 /** Lets the user say what Kestrune may do in the account, and then opens the provider's own sign-in. */
 export function SignInDialog({ account, onClose }: { account: Account; onClose: () => void }) {
   const { provider, displayName, scopes } = account;
@@ -21,6 +24,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       onClose();
     },
   });
+  const hasFailed = signIn.isError && !WINDOW_CLOSED.test(signIn.error.message);
   return (
     <Dialog
       title={`Sign in with ${displayName}`}
@@ -54,7 +58,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           />
         ))}
       </fieldset>
-      {signIn.isError && <Problem what="You are not signed in." error={signIn.error} />}
+      {hasFailed && <Problem what="You are not signed in." error={signIn.error} />}
     </Dialog>
   );
 }

@@ -6,15 +6,15 @@ import { TOKEN_SERVICES } from "./token-services.ts";
 
 export const TokenSettings = () => (
   <SettingsPage
-    title="Accounts and tokens"
-    description="They let Kestrune fetch your records from other services. They are kept on this computer, and only the service that they belong to ever gets them."
+    title="Services"
+    description="Accounts and tokens let Kestrune fetch your records from other services. They are kept on this computer, and only the service that they belong to ever gets them."
   >
-    <Accounts />
     <SettingGroup title="Tokens">
       {TOKEN_SERVICES.map((service) => (
         <TokenRow key={service.id} service={service} />
       ))}
     </SettingGroup>
+    <Accounts />
     <ConsentDialog />
   </SettingsPage>
 );

@@ -1,0 +1,30 @@
+import { expect, it } from "vitest";
+import { RequestError } from "../bridge/request-error.ts";
+import { explainBriefly, explainProblem } from "./explain-problem.ts";
+
+it.each([
+  ['There is no handler for the channel "data-grid:query".', undefined, "A part of Kestrune is not running."],
+  ["The file system has not been initialized yet", undefined, "A part of Kestrune is not running."],
+  ["Validation failed", undefined, "Kestrune has made a mistake here."],
+  ["Rejected", "OPERATION_IN_PROGRESS", "An import or a deletion is still working on it."],
+  ["ENOSPC: no space left on device, write", undefined, "The drive is full."],
+  ["/v/a.db: the disk is full (database or disk is full)", undefined, "The drive is full."],
+  ["EACCES: permission denied, open '/a'", undefined, "Kestrune is not allowed to use this file or folder."],
+  ["ENOENT: no such file or directory, open '/a'", undefined, "The file or folder is not there any more."],
+  [
+    "/v/a.db: the file is damaged (database disk image is malformed)",
+    undefined,
+    "A file of Kestrune’s is damaged.",
+  ],
+  ["Vault not found: vault-1", undefined, "This vault is not there any more."],
+  ["Network error: fetch failed", undefined, "The server could not be reached."],
+  ["The application is closing.", undefined, "Kestrune is closing."],
+])("“%s” (%s) is told as “%s”", (message, code, reason) => {
+  expect(explainProblem(new RequestError("some:channel", message, code)).reason).toBe(reason);
+});
+
+it("a message that helps stays as it is, and a missing one says so", () => {
+  const helpful = "Files larger than 2.5 GB can't be imported: film.zip";
+  expect(explainBriefly(new RequestError("import", helpful))).toBe(helpful);
+  expect(explainBriefly(new RequestError("import", ""))).toBe("Nobody knows why.");
+});
