@@ -1,14 +1,14 @@
 import { keepPreviousData, useInfiniteQuery, useMutation, useQuery } from "@tanstack/react-query";
 import { File, FileText, FolderOpen, Music, SquareArrowOutUpRight, TextSearch, Video } from "lucide-react";
 import { type MouseEvent, useState } from "react";
-import { BlockStackIpcChannel, DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type {
   DataGridQueryRequest,
   DataGridQueryResponse,
-  GetBlocksByIdsResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
 import { toPageAddress } from "../../../../shared/page-address.ts";
@@ -220,13 +220,19 @@ const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource) => ({
   resourcePath: `${rootPath}${path}`,
 });
 
-/** The address of the block that shows the file. */
+/** The address of the block that shows the file. Another import of the same export has a block of the same id. */
 async function findUse({ vaultId, referencedBy }: UiResource, { _id }: UiDatastore): Promise<string> {
-  const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, {
+  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, {
     database: vaultId,
-    ids: [referencedBy],
-  });
-  const block = data.find(({ datastoreId }) => datastoreId === _id);
+    entity: "blocks",
+    filters: [
+      { field: "datastoreId", operator: "eq", value: _id },
+      { field: "sourceUid", operator: "eq", value: referencedBy },
+    ],
+    sorts: [],
+    pagination: { limit: 1, offset: 0 },
+  } satisfies DataGridQueryRequest);
+  const [block] = data;
   if (!block) throw new Error("Nothing in the source shows this file any more.");
   return placeOfBlock(block);
 }
