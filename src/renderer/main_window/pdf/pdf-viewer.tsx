@@ -1,4 +1,5 @@
 import { ChevronDown, ChevronUp, Lock, Minus, Plus } from "lucide-react";
+import layerStyles from "pdfjs-dist/web/pdf_viewer.css?inline";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatCount, formatShare } from "../formats/numbers.ts";
@@ -8,8 +9,10 @@ import { IconButton } from "../primitives/icon-button.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { PdfReader } from "./pdf-reader.ts";
-import "pdfjs-dist/web/pdf_viewer.css";
 import "./pdf-viewer.css";
+
+/** The renderer's sheet also styles a viewer of its own, whose "sidebar" and "dialog" are not ours. */
+const PAGE_STYLES = `@scope (.pdf-pages) {${layerStyles.replaceAll(":root", ":scope")}}`;
 
 /** Shows the document that a page of ours can load from this address. It fills the element around it. */
 export default function PdfViewer({ address }: { address: string }) {
@@ -33,6 +36,9 @@ export default function PdfViewer({ address }: { address: string }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the shortcuts work wherever the focus is in the viewer
     <div className="flex h-full min-h-0 flex-col" onKeyDown={hearKeys}>
+      <style href="pdf-pages" precedence="low">
+        {PAGE_STYLES}
+      </style>
       {reader && <Toolbar reader={reader} findField={findField} />}
       <div className="relative min-h-0 flex-1 bg-surface-2">
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
@@ -114,9 +120,10 @@ function Find({ reader, field }: { reader: PdfReader; field: ToolbarProps["findF
         placeholder="Find"
         value={text}
         onChange={(event) => search(event.target.value)}
-        onKeyDown={(event) =>
-          event.key === "Enter" && reader.findNext(text, event.shiftKey ? "back" : "forward")
-        }
+        onKeyDown={({ key, shiftKey }) => {
+          if (key === "Enter") reader.findNext(text, shiftKey ? "back" : "forward");
+          if (key === "Escape") search("");
+        }}
         className="pdf-field w-40"
       />
       <IconButton

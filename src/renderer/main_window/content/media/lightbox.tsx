@@ -24,7 +24,7 @@ export function Lightbox({ name, actions = [], onClose, children }: LightboxProp
             if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
           }}
           onEscapeKeyDown={(event) => {
-            // It first clears a search field.
+            // A field that holds text is cleared first, by itself.
             if (event.target instanceof HTMLInputElement && event.target.value) event.preventDefault();
           }}
           className="fixed inset-0 z-40 flex animate-fade flex-col bg-surface-0 outline-none"
