@@ -38,6 +38,7 @@ import type {
 import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import { readEvaluationReport } from "./inspection/read-evaluation-report.ts";
 import {
   describeMissingPackage,
   NO_CHAINS_VERIFIED,
@@ -288,12 +289,14 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, (request) =>
       this.parts.resources.resolveResource(request),
     );
+    this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, async (request) => ({
+      report: await readEvaluationReport(request, this.#resolveServices()),
+    }));
     this.#answerWithoutEventPackages();
   }
 
   #answerWithoutEventPackages(): void {
     this.onIpcEvent(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, describeMissingPackage);
-    this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, () => ({ report: null }));
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, () => ({ datastores: [] }));
     this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, () => NOTHING_PRUNED);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, () => NO_TAIL_TO_PRUNE);

@@ -32,6 +32,7 @@ export const GetEvaluationReportRequestSchema = OfDatastoreGuidSchema.extend({
   /** Without it, that of the newest event. */
   eventSequence: z.int().nullish(),
 });
+export type GetEvaluationReportRequest = z.infer<typeof GetEvaluationReportRequestSchema>;
 export const GetEvaluationReportResponseSchema = z.object({ report: EvaluationReportSchema.nullable() });
 
 export const ResolveResourceRequestSchema = OfDatastoreGuidSchema.extend({
