@@ -25,6 +25,10 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
         <Base.Overlay className="fixed inset-0 z-40 animate-fade bg-[#0b1514]/35 dark:bg-black/55" />
         <Base.Content
           {...(description ? {} : { "aria-describedby": undefined })}
+          onOpenAutoFocus={(event) => {
+            event.preventDefault();
+            focusFirst(event.currentTarget as HTMLElement);
+          }}
           onCloseAutoFocus={(event) => {
             // By itself it would look for a trigger, which a dialog that a command opens doesn't have.
             event.preventDefault();
@@ -52,6 +56,15 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
       </Base.Portal>
     </Base.Root>
   );
+}
+
+/** The first field, or else the first of the dialog's own buttons, which is the harmless one. */
+function focusFirst(dialog: HTMLElement): void {
+  if (dialog.contains(document.activeElement)) return;
+  const fields = "input:not([type=hidden]), textarea, [role=combobox]";
+  const first =
+    dialog.querySelector<HTMLElement>(fields) ?? dialog.querySelector<HTMLElement>("footer button");
+  (first ?? dialog).focus({ preventScroll: true });
 }
 
 /** To the screen's title when what had the focus is gone, such as the menu of a deleted row. */

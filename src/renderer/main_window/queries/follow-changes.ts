@@ -19,6 +19,8 @@ const VAULT_CONTENT_CHANGES: readonly string[] = [
   ImportRunEventType.UPDATE_FAILED,
   DatastoreEventType.DATASTORE_CREATED,
   DatastoreEventType.DATASTORE_UPDATED,
+  DatastoreEventType.AI_ACCESS_UPDATED,
+  DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
   DatastoreEventType.DELETE_COMPLETED,
   DatastoreEventType.DELETE_FAILED,
   DatastoreEventType.BULK_DELETE_COMPLETED,
