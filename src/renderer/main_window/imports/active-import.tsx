@@ -1,6 +1,7 @@
 import { formatShare } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { Progress } from "../primitives/progress.tsx";
+import { useVault } from "../queries/vault-context.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { cancelImport } from "./cancel-import.ts";
 import type { ImportRun } from "./import-run.ts";
@@ -10,6 +11,7 @@ import { describeProgress } from "./run-progress.ts";
 export function ActiveImport({ run }: { run: ImportRun }) {
   const { importId, datastoreName, datasourceName, state, progress = 0, isStopping } = run;
   const { icon: Icon, name: kind } = kindOf(datasourceName);
+  const vault = useVault();
   const name = datastoreName || kind;
   const isRunning = state === "running";
   return (
@@ -25,10 +27,15 @@ export function ActiveImport({ run }: { run: ImportRun }) {
           )}
         </p>
         {isRunning && <Progress label={`Import of “${name}”`} value={progress} className="mt-1.5 mb-1" />}
-        <p className="truncate text-text-secondary tabular-nums">{describeProgress(run)}</p>
+        <p className="truncate text-text-secondary tabular-nums">
+          {describeProgress(run)}
+          {run.vaultId !== vault.id && " (in another vault)"}
+        </p>
       </div>
       <Button
         size="small"
+        kind="quiet"
+        className="-my-1 -mr-2.5"
         disabled={isStopping}
         aria-label={`Cancel the import of “${name}”`}
         onClick={() => cancelImport(importId)}

@@ -8,9 +8,12 @@ const run = (fields: Partial<ImportRun>): ImportRun => ({
 });
 
 it.each([
-  [{ outcome: { added: 2000, changed: 0, files: 1 } }, "Added 2,000 blocks and 1 file"],
-  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Updated: 2 added, 1 removed"],
-  [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Updated, nothing had changed"],
+  [
+    { outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } },
+    "Added 2,000 blocks and 1 file in 9 s",
+  ],
+  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Blocks: 2 added, 1 removed"],
+  [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Nothing had changed"],
 ] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
 
 it.each([

@@ -1,10 +1,17 @@
 import { countOf, formatCount } from "../formats/numbers.ts";
-import type { ImportRun } from "./import-run.ts";
+import { formatDuration } from "../formats/times.ts";
+import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
-/** "Added 2,076 blocks and 3 files", "Nothing had changed". */
+/** "Added 2,076 blocks and 3 files in 4 s", "Nothing had changed". */
 export function describeOutcome({ outcome, operation }: ImportRun): string {
   if (operation === "reparse") return "Read all its texts again";
-  if (!outcome) return operation === "import" ? "Imported" : "Updated";
+  if (!outcome) return "Done";
+  const changes = describeChanges(operation, outcome);
+  if (!changes) return "Nothing had changed";
+  return outcome.durationMs === undefined ? changes : `${changes} in ${formatDuration(outcome.durationMs)}`;
+}
+
+function describeChanges(operation: ImportRun["operation"], outcome: ImportOutcome): string {
   const { added, changed, removed = 0, files = 0 } = outcome;
   if (operation === "import") {
     return `Added ${countOf(added, "block")}${files > 0 ? ` and ${countOf(files, "file")}` : ""}`;
@@ -14,7 +21,14 @@ export function describeOutcome({ outcome, operation }: ImportRun): string {
     ...(changed > 0 ? [`${formatCount(changed)} changed`] : []),
     ...(removed > 0 ? [`${formatCount(removed)} removed`] : []),
   ];
-  return changes.length > 0 ? `Updated: ${changes.join(", ")}` : "Updated, nothing had changed";
+  return changes.length > 0 ? `Blocks: ${changes.join(", ")}` : "";
+}
+
+/** How an import ended, in one line. */
+export function describeEnd(run: ImportRun): string {
+  if (run.state === "completed") return describeOutcome(run);
+  const { label, reason } = explainMishap(run);
+  return `${label}. ${reason}`;
 }
 
 /** What a user needs to know of an import that came to nothing. */

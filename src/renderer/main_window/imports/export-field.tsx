@@ -2,6 +2,7 @@ import type { UseQueryResult } from "@tanstack/react-query";
 import { CircleCheck, File, Folder, TriangleAlert } from "lucide-react";
 import { countOf, formatBytes } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
 import { TextField } from "../primitives/field.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { changeDraft } from "./import-draft.ts";
@@ -30,7 +31,7 @@ export function ExportField({ importer, path, found, isChoosing, choiceError, ..
     <div>
       <div className="flex items-start gap-2">
         <TextField
-          label="Export"
+          label={importer.supportsDirectory ? "Unpacked export" : "Export"}
           placeholder={importer.supportsDirectory ? "Path of the folder, or of a file" : "Path of the file"}
           value={path}
           error={problem}
@@ -52,8 +53,8 @@ export function ExportField({ importer, path, found, isChoosing, choiceError, ..
 }
 
 function Found({ importer, found }: { importer: Importer; found: FoundExport }) {
-  const { name, isDirectory, entries, entryCount, recognition } = found;
-  const { doubt, better, fileCount, totalBytes } = recognition;
+  const { isDirectory, entries, entryCount, recognition } = found;
+  const { isCertain, doubt, better, fileCount, totalBytes } = recognition;
   const size = isDirectory
     ? `${countOf(fileCount, "file")}, ${formatBytes(totalBytes)}`
     : formatBytes(totalBytes);
@@ -63,16 +64,18 @@ function Found({ importer, found }: { importer: Importer; found: FoundExport }) 
         {doubt ? (
           <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-accent-warning" />
         ) : (
-          <CircleCheck aria-hidden className="mt-0.5 size-4 shrink-0 text-accent-success" />
+          <CircleCheck
+            aria-hidden
+            className={cx("mt-0.5 size-4 shrink-0", isCertain ? "text-accent-success" : "text-text-tertiary")}
+          />
         )}
         <div className="min-w-0 flex-1">
           <p className="flex flex-wrap justify-between gap-x-4">
-            <span className="min-w-0 truncate font-medium">
-              {doubt ? name : `${name}: looks like ${importer.name}`}
+            <span className="min-w-0 flex-1 basis-48 font-medium">
+              {doubt ?? `${isCertain ? "This is" : "This may be"} an export of ${importer.name}`}
             </span>
             <span className="text-text-tertiary">{size}</span>
           </p>
-          {doubt && <p className="mt-0.5 text-text-secondary">{doubt}</p>}
           {better && (
             <Button size="small" className="mt-2" onClick={() => changeDraft({ path: better.path })}>
               Use “{better.name}”

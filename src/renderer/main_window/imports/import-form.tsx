@@ -64,7 +64,8 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
       goTo("/imports", {}, { replace: true });
     },
   });
-  const isReady = found.data?.path !== undefined && (target !== undefined || (name.trim() && !isNameTaken));
+  const isChosen = found.data && !found.data.recognition.better;
+  const isReady = isChosen && (target !== undefined || (name.trim() && !isNameTaken));
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
     if (isReady && !start.isPending) start.mutate();
@@ -109,7 +110,7 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
           onChoose={() => choice.mutate()}
           onChange={(next) => changeDraft({ path: next })}
         />
-        {found.data && (
+        {isChosen && (
           <>
             <TargetFields {...{ updatable, target, name, isNameTaken }} />
             {start.isError && <Problem what="The import could not be started." error={start.error} />}

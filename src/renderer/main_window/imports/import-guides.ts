@@ -2,8 +2,6 @@ import type { Importer } from "./importers.ts";
 
 /** What people need to know before they import something of a kind. */
 export interface ImportGuide {
-  /** The heading under which the kind is listed. */
-  readonly group: string;
   /** How the export comes out of its service. */
   readonly howToGet: string;
   /** What an import of it brings. */
@@ -14,7 +12,6 @@ export interface ImportGuide {
 
 const GUIDES: Readonly<Record<string, ImportGuide>> = {
   chatgpt: {
-    group: "AI chats",
     howToGet:
       "In ChatGPT, open Settings, Data controls, and choose Export data. You get a link by mail. Unpack what you download, and choose its folder here.",
     brings: "All conversations with their code, pictures and files",
@@ -24,7 +21,6 @@ const GUIDES: Readonly<Record<string, ImportGuide>> = {
 
 export const guideOf = ({ id, name, supportedTypes }: Importer): ImportGuide =>
   GUIDES[id] ?? {
-    group: "Other",
     howToGet: `Have ${name} export your data, and choose what you get here.`,
     brings: supportedTypes.map((type) => `.${type.replace(/^\./, "")}`).join(", "),
   };

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatShare } from "../formats/numbers.ts";
 import { Popover } from "../primitives/popover.tsx";
@@ -14,33 +15,37 @@ import { useImportCommands } from "./use-import-commands.ts";
 export function ImportIndicator() {
   const active = listActive(useStore(runStore));
   useImportCommands(active);
-  if (active.length === 0) return null;
+  const [isOpen, setOpen] = useState(false);
+  if (active.length === 0 && !isOpen) return null;
   return (
     <Popover
       label="Imports"
       side="top"
+      open={isOpen}
+      onOpenChange={setOpen}
       className="w-96 max-w-[calc(100vw-1rem)]"
       trigger={
         <button
           type="button"
           className="flex h-6 min-w-0 items-center gap-1.5 rounded px-1.5 tabular-nums hover:bg-surface-3 hover:text-text-primary"
         >
-          <Spinner className="size-3!" />
-          <span className="truncate">{summarize(active)}</span>
+          {active.length > 0 && <Spinner className="size-3!" />}
+          <span className="truncate">{summarize(active) || "Imports are done"}</span>
         </button>
       }
     >
-      <ul className="flex flex-col gap-4 p-1">
+      <header className="mb-3 flex items-baseline justify-between px-1">
+        <h2 className="font-semibold">Imports</h2>
+        <a href={hrefTo("/imports")} className="rounded text-text-link underline-offset-2 hover:underline">
+          Show all
+        </a>
+      </header>
+      {active.length === 0 && <p className="px-1 pb-1 text-text-secondary">Nothing is being imported.</p>}
+      <ul className="flex flex-col gap-4 px-1 pb-1">
         {active.map((run) => (
           <ActiveImport key={run.importId} run={run} />
         ))}
       </ul>
-      <a
-        href={hrefTo("/imports")}
-        className="mt-3 ml-1 inline-block rounded text-text-link underline-offset-2 hover:underline"
-      >
-        All imports
-      </a>
     </Popover>
   );
 }

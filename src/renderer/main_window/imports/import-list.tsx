@@ -1,4 +1,5 @@
 import { Download, Plus } from "lucide-react";
+import { useEffect, useRef } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -8,10 +9,11 @@ import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { ActiveImport } from "./active-import.tsx";
+import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
 import { EndedImport } from "./ended-import.tsx";
 import { runStore } from "./import-runs.ts";
-import { listActive, listEnded } from "./list-runs.ts";
+import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
 /** What runs and waits now, and how earlier imports of the vault ended. */
 export function ImportList() {
@@ -21,6 +23,7 @@ export function ImportList() {
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const isEmpty = active.length + ended.length === 0;
+  const list = useFocusKept(active.length);
   const startNew = () => goTo("/imports/new");
   return (
     <Screen
@@ -34,37 +37,42 @@ export function ImportList() {
         )
       }
     >
-      {active.length > 0 && (
-        <section aria-label="Now" className="mb-9">
-          <ul className="flex flex-col gap-5">
-            {active.map((run) => (
-              <ActiveImport key={run.importId} run={run} />
-            ))}
-          </ul>
-        </section>
-      )}
-      {ended.length > 0 && (
-        <section aria-labelledby="ended-imports">
-          <h2 id="ended-imports" className="mb-1 font-semibold">
-            {active.length > 0 ? "Done before" : "Latest"}
-          </h2>
-          <ul className="-mx-3">
-            {ended.map((run) => (
-              <EndedImport key={run.importId} run={run} />
-            ))}
-          </ul>
-          {earlier.hasNextPage && (
-            <Button
-              kind="quiet"
-              busy={earlier.isFetchingNextPage}
-              onClick={() => earlier.fetchNextPage()}
-              className="mt-3"
-            >
-              Show earlier imports
-            </Button>
-          )}
-        </section>
-      )}
+      <p role="status" className="sr-only">
+        {ended[0] && `${ended[0].datastoreName}: ${describeEnd(ended[0])}`}
+      </p>
+      <div ref={list} tabIndex={-1} className="outline-none">
+        {active.length > 0 && (
+          <section aria-label="Now" className="mb-9">
+            <ul className="flex flex-col gap-5">
+              {active.map((run) => (
+                <ActiveImport key={run.importId} run={run} />
+              ))}
+            </ul>
+          </section>
+        )}
+        {ended.length > 0 && (
+          <section aria-labelledby="ended-imports">
+            <h2 id="ended-imports" className="mb-1 font-semibold">
+              Earlier
+            </h2>
+            <ul className="-mx-3">
+              {ended.map((run) => (
+                <EndedImport key={run.importId} run={run} isOpen={isOpen(run, [...active, ...ended])} />
+              ))}
+            </ul>
+            {earlier.hasNextPage && (
+              <Button
+                kind="quiet"
+                busy={earlier.isFetchingNextPage}
+                onClick={() => earlier.fetchNextPage()}
+                className="mt-3"
+              >
+                Show earlier imports
+              </Button>
+            )}
+          </section>
+        )}
+      </div>
       {earlier.isPending && <SkeletonLines />}
       {earlier.isError && (
         <Problem
@@ -89,4 +97,14 @@ export function ImportList() {
       )}
     </Screen>
   );
+}
+
+/** An import that ends takes its button along: whoever had the focus there goes on from the list. */
+function useFocusKept(activeCount: number) {
+  const list = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the count says when a button may have gone
+  useEffect(() => {
+    if (document.activeElement === document.body) list.current?.focus({ preventScroll: true });
+  }, [activeCount]);
+  return list;
 }

@@ -14,9 +14,12 @@ const SEARCHED_FROM = 9;
 export function ImporterChoice({ importers }: { importers: readonly Importer[] }) {
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
-  const shown = importers.filter((importer) => describe(importer).includes(wanted));
-  const groups = Map.groupBy(shown, (importer) => guideOf(importer).group);
-  const { itemProps, onKeyDown } = useRovingFocus([...groups.values()].flat().map(({ id }) => id));
+  const groups = groupByContent(importers)
+    .map(([title, members]) => [title, members.filter((each) => describe(each).includes(wanted))] as const)
+    .filter(([, members]) => members.length > 0);
+  const { itemProps, onKeyDown } = useRovingFocus(
+    groups.flatMap(([, members]) => members.map(({ id }) => id)),
+  );
   return (
     <Screen title="Import something" description="Where do the records come from?" width="text">
       {importers.length >= SEARCHED_FROM && (
@@ -35,9 +38,9 @@ export function ImporterChoice({ importers }: { importers: readonly Importer[] }
         </label>
       )}
       <fieldset aria-label="Kinds" onKeyDown={onKeyDown} className="flex min-w-0 flex-col gap-6">
-        {[...groups].map(([group, members]) => (
-          <section key={group} aria-label={group}>
-            <h2 className="mb-1.5 px-3 text-xs font-medium text-text-tertiary">{group}</h2>
+        {groups.map(([title, members]) => (
+          <section key={title} aria-label={title}>
+            <h2 className="mb-1.5 px-3 text-xs font-medium text-text-tertiary">{title}</h2>
             <ul className="grid gap-x-2 sm:grid-cols-2">
               {members.map((importer) => (
                 <li key={importer.id}>
@@ -48,7 +51,7 @@ export function ImporterChoice({ importers }: { importers: readonly Importer[] }
           </section>
         ))}
       </fieldset>
-      {shown.length === 0 && (
+      {groups.length === 0 && (
         <p role="status" className="text-text-secondary">
           Kestrune can't import anything called “{search.trim()}”.
         </p>
@@ -68,14 +71,25 @@ function ImporterLink({ importer, focus }: { importer: Importer; focus: object }
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <span className="min-w-0">
         <span className="block font-medium">{name}</span>
-        <span className="block truncate text-text-tertiary">{guideOf(importer).brings}</span>
+        <span className="block text-text-tertiary">{guideOf(importer).brings}</span>
       </span>
     </a>
   );
 }
 
+/** "Conversations", "Notes" and so on. What only one kind holds comes last, together. */
+function groupByContent(importers: readonly Importer[]): [title: string, members: Importer[]][] {
+  const groups = Map.groupBy(importers, ({ id }) => kindOf(id).entry[1]);
+  const isGroup = ([, members]: [string, Importer[]]) => members.length > 1;
+  const titled = [...groups].filter(isGroup).map(([things, members]): [string, Importer[]] => {
+    return [things.charAt(0).toUpperCase() + things.slice(1), members];
+  });
+  const others = [...groups].filter((group) => !isGroup(group)).flatMap(([, members]) => members);
+  return others.length > 0 ? [...titled, [titled.length > 0 ? "Others" : "Kinds", others]] : titled;
+}
+
 function describe(importer: Importer): string {
-  const { group, brings } = guideOf(importer);
-  const words = [importer.name, kindOf(importer.id).name, group, brings, ...importer.supportedTypes];
+  const { name, entry } = kindOf(importer.id);
+  const words = [importer.name, name, ...entry, guideOf(importer).brings, ...importer.supportedTypes];
   return words.join(" ").toLowerCase();
 }

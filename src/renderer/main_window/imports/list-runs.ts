@@ -27,5 +27,8 @@ export function listEnded(runs: ImportRuns, kept: ImportRuns, vaultId: string): 
 export function isOpen(run: ImportRun, runs: ImportRuns): boolean {
   if (run.state === "completed" || run.isRepeated) return false;
   const datastoreOf = ({ datastoreGuid, importId }: ImportRun) => datastoreGuid ?? importId;
-  return !runs.some((later) => later.startedAt > run.startedAt && datastoreOf(later) === datastoreOf(run));
+  const isOfSame = (other: ImportRun) =>
+    datastoreOf(other) === datastoreOf(run) ||
+    (other.state === "completed" && other.datastoreName === run.datastoreName);
+  return !runs.some((other) => other.startedAt > run.startedAt && isOfSame(other));
 }

@@ -1,29 +1,34 @@
 import { useMutation } from "@tanstack/react-query";
-import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { explainMishap } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
-import { runStore } from "./import-runs.ts";
-import { isOpen } from "./list-runs.ts";
 import { chooseOtherFile, repeatImport } from "./start-import.ts";
 
 const COLORS = { Failed: "text-error-foreground", Interrupted: "text-warning-foreground", Cancelled: "" };
 
+interface MishapProps {
+  readonly run: ImportRun;
+  /** Whether it is still to be made good. */
+  readonly isOpen: boolean;
+}
+
+const REPEAT_LABELS = { Failed: "Try again", Interrupted: "Continue", Cancelled: "Import again" };
+
 /** Why an import came to nothing, what of it was kept, and the ways on. */
-export function Mishap({ run }: { run: ImportRun }) {
-  const canMakeGood = isOpen(run, useStore(runStore));
+export function Mishap({ run, isOpen }: MishapProps) {
   const repetition = useMutation({ mutationFn: () => repeatImport(run) });
   const choice = useMutation({ mutationFn: () => chooseOtherFile(run) });
   const { label, reason, remains, needsOtherFile } = explainMishap(run);
-  const repeat = (
+  const isRepeatable = run.source || run.operation !== "import" || run.state === "interrupted";
+  const repeat = isRepeatable && (
     <Button key="repeat" size="small" busy={repetition.isPending} onClick={() => repetition.mutate()}>
-      {run.state === "interrupted" ? "Continue" : "Try again"}
+      {REPEAT_LABELS[label]}
     </Button>
   );
-  const choose = run.operation !== "reparse" && (
+  const choose = run.operation !== "reparse" && (run.state !== "cancelled" || !isRepeatable) && (
     <Button key="choose" size="small" busy={choice.isPending} onClick={() => choice.mutate()}>
-      Choose another file
+      {isRepeatable ? "Choose another file" : "Choose the file again"}
     </Button>
   );
   return (
@@ -31,7 +36,7 @@ export function Mishap({ run }: { run: ImportRun }) {
       <p className="break-words text-text-secondary">
         <span className={cx("font-medium", COLORS[label])}>{label}.</span> {reason} {remains}
       </p>
-      {canMakeGood && (
+      {isOpen && (
         <div className="relative mt-2 mb-0.5 flex w-fit flex-wrap gap-2">
           {needsOtherFile ? [choose, repeat] : [repeat, choose]}
         </div>

@@ -1,5 +1,6 @@
 import { Search } from "lucide-react";
 import { lazy, Suspense } from "react";
+import { useStore } from "../bridge/store.ts";
 import { formatMoment } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -11,6 +12,8 @@ import { goTo } from "../routing/route.ts";
 import { ActiveImport } from "./active-import.tsx";
 import { describeOutcome } from "./describe-end.ts";
 import { isActive } from "./import-run.ts";
+import { runStore } from "./import-runs.ts";
+import { isOpen } from "./list-runs.ts";
 import { Mishap } from "./mishap.tsx";
 import { useImportRun } from "./use-import-run.ts";
 
@@ -18,6 +21,7 @@ const ImportDetails = lazy(() => import("./import-details.tsx"));
 
 /** What became of one import. */
 export function OneImport({ importId }: { importId: string }) {
+  const runs = useStore(runStore);
   const { run, isPending } = useImportRun(importId);
   const datastores = useDatastores();
   const datastore = datastores.data?.find(({ guid }) => guid === (run?.datastoreGuid ?? importId));
@@ -61,7 +65,7 @@ export function OneImport({ importId }: { importId: string }) {
           <ActiveImport run={run} />
         </ul>
       )}
-      {!isActive(run) && run.state !== "completed" && <Mishap run={run} />}
+      {!isActive(run) && run.state !== "completed" && <Mishap run={run} isOpen={isOpen(run, runs)} />}
       {run.state === "completed" && !datastore && !datastores.isPending && (
         <p className="text-text-secondary">{describeOutcome(run)}. The source has been deleted since.</p>
       )}

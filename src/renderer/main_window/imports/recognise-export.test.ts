@@ -9,7 +9,7 @@ const node = (name: string, children?: PathNode[]): PathNode => ({
 });
 
 const importer = { name: "Chats", supportedTypes: ["json"], supportsDirectory: true };
-const guide = { group: "", howToGet: "", brings: "" };
+const guide = { howToGet: "", brings: "" };
 const withMainFile = { ...guide, mainFile: { name: "chats.json", pattern: /^chats\.json$/ } };
 const unpacked = node("export", [node("chats.json"), node("files", [node("a.png")])]);
 
@@ -29,7 +29,7 @@ it.each([
 
 it("counts what an import would read, and looks for it at any depth without a main file", () => {
   const notes = node("notes", [node("2024", [node("a.json"), node("b.json")]), node("c.txt")]);
-  expect(recogniseExport(notes, importer, guide)).toEqual({ fileCount: 3, totalBytes: 30 });
+  expect(recogniseExport(notes, importer, guide)).toEqual({ isCertain: false, fileCount: 3, totalBytes: 30 });
 });
 
 it.each([

@@ -4,6 +4,8 @@ import type { Importer } from "./importers.ts";
 
 /** What a chosen file or folder looks like to an importer. The import itself looks closer. */
 export interface Recognition {
+  /** Whether more speaks for it than the kind of its files. */
+  readonly isCertain: boolean;
   /** Why it is probably not the right one. */
   readonly doubt?: string;
   /** The folder inside that is probably meant. */
@@ -17,12 +19,13 @@ type Wanted = Pick<Importer, "name" | "supportedTypes" | "supportsDirectory">;
 export function recogniseExport(chosen: PathNode, importer: Wanted, guide: ImportGuide): Recognition {
   const { folders, files } = listBelow(chosen);
   const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
-  const size = { fileCount: files.length, totalBytes };
+  const { mainFile } = guide;
+  const size = { fileCount: files.length, totalBytes, isCertain: false };
   const isSupported = ({ name }: PathNode) => importer.supportedTypes.some((type) => endsWith(name, type));
   const isPacked = ({ name }: PathNode) => endsWith(name, "zip") && !importer.supportedTypes.includes("zip");
 
   if (!chosen.isDirectory) {
-    if (isSupported(chosen)) return size;
+    if (isSupported(chosen)) return { ...size, isCertain: mainFile?.pattern.test(chosen.name) ?? false };
     const types = importer.supportedTypes.map((type) => `.${type}`).join(", ");
     const advice = importer.supportsDirectory
       ? `the unpacked folder, or a file that ends in ${types}`
@@ -32,9 +35,10 @@ export function recogniseExport(chosen: PathNode, importer: Wanted, guide: Impor
       : `Exports of ${importer.name} are ${advice}.`;
     return { ...size, doubt };
   }
-  const { mainFile } = guide;
   const isKnownBy = mainFile ? ({ name }: PathNode) => mainFile.pattern.test(name) : isSupported;
-  if (chosen.children?.some((child) => !child.isDirectory && isKnownBy(child))) return size;
+  if (chosen.children?.some((child) => !child.isDirectory && isKnownBy(child))) {
+    return { ...size, isCertain: mainFile !== undefined };
+  }
   const better = folders.find(({ children }) =>
     children?.some((child) => !child.isDirectory && isKnownBy(child)),
   );

@@ -82,7 +82,7 @@ function describe(run: ImportRun, event: ImportStarted): ImportRun {
     ...run,
     ...namesOf(run, event),
     operation: isReparse ? "reparse" : isUpdate ? "update" : "import",
-    startedAt: timestamp,
+    startedAt: Math.min(run.startedAt, timestamp),
     source,
     ...(datastoreId !== undefined && { datastoreId }),
   };
@@ -121,7 +121,8 @@ function complete(run: ImportRun, event: ImportCompleted): ImportRun {
       changed: blocksModified,
       removed: blocksDeleted,
       files: statistics.resources?.total ?? 0,
-      durationMs,
+      // Without the time for which it waited.
+      durationMs: statistics.timing.totalDuration || durationMs,
     },
   });
 }

@@ -32,7 +32,7 @@ export function describeProgress(run: ImportRun): string {
   if (run.isAsleep) return "Paused while the computer sleeps";
   if (run.queuePosition === 1) return "Next in line";
   if (run.queuePosition) return `Waiting, number ${run.queuePosition} in line`;
-  if (run.waitsForVault) return "Waiting until another change to the vault is done";
+  if (run.waitsForVault) return "Waiting until the vault is free";
   const words = STAGES[run.stage ?? ""]?.words;
   if (run.state === "waiting" || !words) return "Starting";
   const count = readCount(run.message);
@@ -43,6 +43,6 @@ export function describeProgress(run: ImportRun): string {
 function readCount(message = ""): string | undefined {
   const [, done, total] = /(\d+)\/(\d+)/.exec(message) ?? [];
   if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), "block")}`;
-  const [, count, things] = /^Processed (\d+) ([a-z]+)$/.exec(message) ?? [];
+  const [, count, things] = /^(?:Processed|Parsed|Loaded) (\d+) ([a-z]+)$/.exec(message) ?? [];
   return count && `${formatCount(Number(count))} ${things}`;
 }

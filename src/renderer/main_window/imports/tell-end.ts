@@ -12,8 +12,8 @@ export function tellEnd(run: ImportRun): void {
   if (parseRoute(window.location.hash).parts[0] === "imports" || state === "cancelled") return;
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   if (state === "completed") {
-    const message = `${name}: ${describeOutcome(run)}.`;
-    notify("success", message, {
+    const verb = run.operation === "import" ? "Imported" : "Updated";
+    notify("success", `${verb} ${name}. ${describeOutcome(run)}.`, {
       duration: READING_TIME_MS,
       ...(datastoreId !== undefined && {
         action: {

@@ -19,7 +19,7 @@ export function useImportCommands(active: readonly ImportRun[]): void {
       title: `Import from ${importer.name}`,
       group: "Actions",
       icon: kindOf(importer.id).icon,
-      keywords: `add source ${guideOf(importer).group} ${importer.supportedTypes.join(" ")}`,
+      keywords: `add source ${guideOf(importer).brings} ${importer.supportedTypes.join(" ")}`,
       run: () => goTo("/imports/new", { kind: importer.id }),
     })),
     ...active.map(({ importId, datastoreName, datasourceName }) => ({

@@ -1,0 +1,20 @@
+import { expect, it } from "vitest";
+import type { ImportRun } from "./import-run.ts";
+import { describeProgress } from "./run-progress.ts";
+
+const running = { importId: "i", vaultId: "v", operation: "import", state: "running" } as const;
+const run = { ...running, datastoreName: "", datasourceName: "", startedAt: 0, heardAt: 0 };
+
+it.each([
+  [{ stage: "persistence", message: "Written 1500/2076 blocks" }, "Saving, 1,500 of 2,076 blocks"],
+  [
+    { stage: "transformation", message: "Processed 40 conversations" },
+    "Reading the export, 40 conversations",
+  ],
+  [{ stage: "transformation", message: "Loading plugin" }, "Reading the export"],
+  [{ state: "waiting", stage: "queued", queuePosition: 3 }, "Waiting, number 3 in line"],
+  [{ stage: "diff", isAsleep: true }, "Paused while the computer sleeps"],
+  [{ stage: "a stage of tomorrow" }, "Starting"],
+] satisfies [Partial<ImportRun>, string][])("says of %j: %s", (fields, text) => {
+  expect(describeProgress({ ...run, ...fields })).toBe(text);
+});
