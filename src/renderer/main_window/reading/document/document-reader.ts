@@ -135,6 +135,7 @@ export class DocumentReader {
     const first = Math.floor(this.#wanted.first / PAGE_SIZE);
     const last = Math.floor(Math.min(this.#wanted.last, rows.length - 1) / PAGE_SIZE);
     const pages = Array.from({ length: last - first + 1 }, (_, index) => first + index);
+    if ((last + 1) * PAGE_SIZE < rows.length) pages.push(last + 1);
     // What stands before tells who speaks and what is closed.
     if (first > 0) pages.push(first - 1);
     return pages.find((page) => !rows[page * PAGE_SIZE] || this.#stale.has(page));

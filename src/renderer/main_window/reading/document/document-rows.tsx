@@ -24,7 +24,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
   const [current, setCurrent] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
-  useLayoutEffect(view.settle, [rows]);
+  useLayoutEffect(view.follow, [rows]);
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;

@@ -56,12 +56,12 @@ export class DocumentWindow {
     if (!scroller) return;
     this.#scroller = scroller;
     this.#observer.observe(scroller);
-    scroller.addEventListener("scroll", this.#follow, { passive: true });
+    scroller.addEventListener("scroll", this.#look, { passive: true });
     for (const type of MOVES) scroller.addEventListener(type, this.#release, { passive: true });
     return () => {
       this.#scroller = null;
       this.#observer.disconnect();
-      scroller.removeEventListener("scroll", this.#follow);
+      scroller.removeEventListener("scroll", this.#look);
       for (const type of MOVES) scroller.removeEventListener(type, this.#release);
     };
   };
@@ -100,17 +100,22 @@ export class DocumentWindow {
   }
 
   /** To be called whenever the drawn rows have changed in the page. */
-  readonly settle = (): void => {
+  readonly follow = (): void => {
+    // Otherwise it is enough to look when the rows have been measured: to ask now would cost a layout more.
+    if (this.#pinned) this.settle();
+  };
+
+  settle(): void {
     if (!this.#scroller) return;
     if (this.#pinned) this.#keepInPlace(this.#scroller, this.#pinned);
-    this.#follow();
-  };
+    this.#look();
+  }
 
   readonly #release = (): void => {
     this.#pinned = null;
   };
 
-  readonly #follow = (): void => {
+  readonly #look = (): void => {
     const { first, last } = this.#rangeWith(NEAR_SCREENS);
     const { drawn } = this;
     if (first < drawn.value.first || last > drawn.value.last) this.#draw();
