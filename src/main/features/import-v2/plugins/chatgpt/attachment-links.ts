@@ -4,6 +4,7 @@ import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { assetIdsOf, normalizeAssetPointer } from "./asset-pointer.ts";
 import type { ChatGptResourceInfo } from "./attachment-scanner.ts";
+import type { MissingFiles } from "./source-analysis.ts";
 
 /** A stored file as a block shows it. */
 export interface DisplayReference {
@@ -20,6 +21,8 @@ export class AttachmentLinks {
   readonly #byHash: ReadonlyMap<string, ChatGptResourceInfo>;
   readonly #bySize: ReadonlyMap<number, ChatGptResourceInfo>;
   readonly #resourceToMessageMap = new Map<string, string>();
+  readonly #missingImages = new Set<unknown>();
+  readonly #missingFiles = new Set<unknown>();
 
   constructor(registry: ReadonlyMap<string, ChatGptResourceInfo>) {
     this.#registry = registry;
@@ -33,14 +36,25 @@ export class AttachmentLinks {
     return this.#resourceToMessageMap.size;
   }
 
+  /** How many images and other files messages refer to that the export doesn't hold. */
+  get missing(): MissingFiles {
+    return { imageCount: this.#missingImages.size, fileCount: this.#missingFiles.size };
+  }
+
   /** Tells the images and files of a message where they are stored. */
   enrichComponentEntitiesWithResourceUris(
     entities: readonly EmbeddedEntity[] | undefined,
     messageUid: string,
   ): readonly EmbeddedEntity[] {
     return (entities ?? []).map((entity) => {
-      const info = LINKABLE_TYPES.has(entity.entity_type) ? this.#find(entity) : undefined;
-      if (!info) return entity;
+      const { entity_type } = entity;
+      if (!LINKABLE_TYPES.has(entity_type)) return entity;
+      const info = this.#find(entity);
+      if (!info) {
+        const missing = entity_type === EntityType.Image ? this.#missingImages : this.#missingFiles;
+        missing.add(entity.entity_properties.asset_id);
+        return entity;
+      }
       const { sha256 } = info;
       this.#resourceToMessageMap.set(sha256, messageUid);
       const entity_properties = { ...entity.entity_properties, resource_uri: buildResourceUri(info), sha256 };

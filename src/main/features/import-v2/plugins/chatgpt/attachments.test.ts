@@ -32,6 +32,7 @@ async function importWithFiles(
     logs,
     find,
     resources,
+    analysis: result.metadata?.sourceAnalysis,
     named: (name: string) => resources.filter(({ sourcePath }) => sourcePath.endsWith(name)),
   };
 }
@@ -74,7 +75,7 @@ it("shows a message with its files as they will be stored", async () => {
     image("sediment://unknown", { size_bytes: 2 }),
     image("file-service://file-U1"),
   ];
-  const { find, named } = await importWithFiles(messages, {
+  const { find, named, analysis } = await importWithFiles(messages, {
     "file-U1-cat.jpeg": "cat",
     file_ab2: PNG,
     "file_ab3.png": "22",
@@ -88,6 +89,7 @@ it("shows a message with its files as they will be stored", async () => {
   });
   expect(find("c-m1")?.metadata.display_metadata.resourceRefs[0].uri).toBe(`res://${drawing.sha256}.png`);
   expect(find("c-m3")?.metadata.display_metadata).not.toHaveProperty("resourceRefs");
+  expect(analysis).toMatchObject({ resources: { missing: { imageCount: 1, fileCount: 0 } } });
   const owners = ["cat.jpeg", "file_ab2", "file_ab3.png", "file_ab4.png"].map(
     (name) => named(name)[0]?.referencedBy,
   );
@@ -96,12 +98,13 @@ it("shows a message with its files as they will be stored", async () => {
 
 it("links the documents that a message only lists", async () => {
   const attachments = [{ id: "file-U1", name: "plan.pdf" }, { id: "U2", name: "notes.txt" }, { id: "lost" }];
-  const { find, named } = await importWithFiles(
+  const { find, named, analysis } = await importWithFiles(
     [{ role: "user", content: "Read this", metadata: { attachments } }],
     { "file-U1-plan.pdf": "%PDF-", "file-U2-notes.txt": "tea" },
   );
   const [plan, notes] = [named("plan.pdf")[0]!, named("notes.txt")[0]!];
   expect([plan.referencedBy, notes.referencedBy]).toEqual(["c-m0", "c-m0"]);
+  expect(analysis).toMatchObject({ resources: { missing: { imageCount: 0, fileCount: 1 } } });
   expect(find("c-m0")?.metadata).toMatchObject({
     component_entities: [
       { entity_type: "Pdf", entity_properties: { resource_uri: `res://${plan.sha256}.pdf` } },

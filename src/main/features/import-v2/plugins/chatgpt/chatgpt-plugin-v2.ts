@@ -273,8 +273,14 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       pluginVersion: this.pluginVersion,
       importDate: new Date().toISOString(),
       ...{ blockCount, conversationsProcessed, messagesProcessed, errorsEncountered, hasManifest },
-      ...(collectedAnalyses.length > 0 && { sourceAnalysis: mergeChatGptAnalyses(collectedAnalyses) }),
+      ...(collectedAnalyses.length > 0 && { sourceAnalysis: this.#analyze() }),
     };
+  }
+
+  #analyze(): ChatGptSourceAnalysis {
+    const { collectedAnalyses, attachments } = this.#state;
+    const analysis = mergeChatGptAnalyses(collectedAnalyses);
+    return { ...analysis, resources: { ...analysis.resources, missing: attachments.missing } };
   }
 
   override async getResources({ logger }: PluginContext): Promise<ResourceReference[]> {

@@ -8,6 +8,11 @@ export interface FileCounts {
   bytes: number;
 }
 
+export interface MissingFiles {
+  imageCount: number;
+  fileCount: number;
+}
+
 export interface ToolCategory {
   count: number;
   tools: string[];
@@ -54,6 +59,8 @@ export interface ChatGptSourceAnalysis {
       audioTranscriptionCount: number;
       realtimeAudioVideoCount: number;
     };
+    /** Known when the messages have been read. */
+    missing?: MissingFiles;
   };
   reasoning: {
     reasoningMessageCount: number;
