@@ -5,8 +5,8 @@ interface Named {
 }
 
 const KEYWORD_WEIGHT = 0.6;
-/** In shorter words nearly everything is a slip of everything. */
-const SHORTEST_SLIP = 4;
+/** Fewer letters stand in the middle of nearly everything, or are a slip of it. */
+const LEAST_LETTERS = 4;
 
 /** How well something fits what was typed: 0 for not at all. Every word typed must fit. */
 export function scoreMatch(typed: string, { title, keywords = "" }: Named): number {
@@ -33,8 +33,8 @@ const bestOf = (typed: string, words: readonly string[]): number =>
 function scoreWord(typed: string, word: string): number {
   if (word === typed) return 1;
   if (word.startsWith(typed)) return 0.9;
-  if (typed.length > 2 && word.includes(typed)) return 0.5;
-  if (typed.length < SHORTEST_SLIP) return 0;
+  if (typed.length < LEAST_LETTERS) return 0;
+  if (word.includes(typed)) return 0.5;
   const beginnings = [-1, 0, 1].map((more) => word.slice(0, typed.length + more));
   return beginnings.some((beginning) => isSlip(typed, beginning)) ? 0.4 : 0;
 }

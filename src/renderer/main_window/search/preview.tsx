@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazy, memo, Suspense, useEffect, useState } from "react";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import type { Hit } from "./hits.ts";
 
@@ -10,7 +10,7 @@ const DocumentView = lazy(async () => ({
 const REST_MS = 90;
 
 /** The document at the place that was found. */
-export function Preview({ hit }: { hit: Hit }) {
+export const Preview = memo(function Preview({ hit }: { hit: Hit }) {
   const [{ _id, datastoreId, document, isTitle }, setShown] = useState(hit);
   useEffect(() => {
     const timer = setTimeout(() => setShown(hit), REST_MS);
@@ -21,7 +21,7 @@ export function Preview({ hit }: { hit: Hit }) {
       <DocumentView datastoreId={datastoreId} rootId={document._id} at={isTitle ? undefined : _id} />
     </Suspense>
   );
-}
+});
 
 const Opening = () => (
   <div className="px-8 pt-14">

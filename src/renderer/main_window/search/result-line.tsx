@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { countOf } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
@@ -15,13 +16,11 @@ interface ResultLineProps {
   readonly isChosen: boolean;
   /** Its document is open beside the list, where there is room for it. */
   readonly isPreviewed: boolean;
-  readonly onRun: () => void;
-  readonly onPointerMove: () => void;
 }
 
-export function ResultLine({ row, position, count, isChosen, ...line }: ResultLineProps) {
+export const ResultLine = memo(function ResultLine(props: ResultLineProps) {
+  const { row, position, count, isChosen, isPreviewed } = props;
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys
     <div
       id={row.id}
       role="option"
@@ -29,12 +28,10 @@ export function ResultLine({ row, position, count, isChosen, ...line }: ResultLi
       aria-selected={isChosen}
       aria-posinset={position}
       aria-setsize={count}
-      onClick={line.onRun}
-      onPointerMove={line.onPointerMove}
       className={cx(
         "rounded-md px-2 py-1.5",
         isChosen ? "bg-surface-2 dark:bg-surface-3" : "hover:bg-surface-1 dark:hover:bg-surface-2",
-        line.isPreviewed && !isChosen && "@4xl:bg-surface-1 dark:@4xl:bg-surface-2",
+        isPreviewed && !isChosen && "@4xl:bg-surface-1 dark:@4xl:bg-surface-2",
       )}
     >
       {row.kind === "hit" ? (
@@ -44,7 +41,7 @@ export function ResultLine({ row, position, count, isChosen, ...line }: ResultLi
       )}
     </div>
   );
-}
+});
 
 function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
   const { document, sourceName, datasourceName, time } = hit;

@@ -1,5 +1,5 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { useEffect, useEffectEvent, useRef } from "react";
+import { type MouseEvent, useEffect, useEffectEvent, useRef } from "react";
 import { cx } from "../primitives/cx.ts";
 import { ResultLine } from "./result-line.tsx";
 import type { ResultRow } from "./result-rows.ts";
@@ -80,7 +80,10 @@ export function ResultList({
   useEffect(() => () => leave(), []);
 
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const rowAt = ({ target }: MouseEvent) =>
+    rows[Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index)];
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys
     <div
       ref={box}
       id={id}
@@ -88,6 +91,15 @@ export function ResultList({
       aria-label="Results"
       aria-busy={isEarlier}
       tabIndex={-1}
+      onClick={(event) => {
+        const row = rowAt(event);
+        if (row) events.onRun(row);
+      }}
+      onPointerMove={(event) => {
+        clearTimeout(rest.current);
+        const row = rowAt(event);
+        if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
+      }}
       onPointerLeave={() => clearTimeout(rest.current)}
       className={cx(
         "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
@@ -111,11 +123,6 @@ export function ResultList({
                 count={hasMore ? -1 : rows.length}
                 isChosen={row.id === selection.chosenId}
                 isPreviewed={row.id === previewedId}
-                onRun={() => events.onRun(row)}
-                onPointerMove={() => {
-                  clearTimeout(rest.current);
-                  if (row.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
-                }}
               />
             </div>
           );

@@ -10,9 +10,10 @@ const hit = (_id: number, documentId: number, more: Partial<Hit> = {}): Hit => (
 });
 
 const write = (pages: Hit[][], opened: number[] = []) =>
-  toResultRows(pages, new Set(opened)).map((row) =>
-    row.kind === "more" ? `+${row.count}` : `${row.isFirst ? "*" : ""}${row.hit._id}`,
-  );
+  toResultRows(
+    pages.map((hits) => ({ hits })),
+    new Set(opened),
+  ).map((row) => (row.kind === "more" ? `+${row.count}` : `${row.isFirst ? "*" : ""}${row.hit._id}`));
 
 it("puts the finds of a document together, and most of many behind the last", () => {
   const page = [hit(11, 1), hit(21, 2), hit(12, 1), hit(13, 1), hit(2, 2), hit(14, 1), hit(3, 3), hit(31, 3)];

@@ -19,11 +19,14 @@ const SHOWN_OF_DOCUMENT = 3;
  * behind their "more", so that nothing moves under the reader's eyes.
  */
 export function toResultRows(
-  pages: readonly (readonly Hit[])[],
+  pages: readonly { readonly hits: readonly Hit[] }[],
   openedDocuments: ReadonlySet<number>,
 ): ResultRow[] {
-  const pageOf = new Map(pages.flatMap((hits, page) => hits.map(({ _id }) => [_id, page] as const)));
-  const documents = Map.groupBy(withoutRepetitions(pages.flat()), ({ document }) => document._id);
+  const pageOf = new Map(pages.flatMap(({ hits }, page) => hits.map(({ _id }) => [_id, page] as const)));
+  const documents = Map.groupBy(
+    withoutRepetitions(pages.flatMap(({ hits }) => hits)),
+    ({ document }) => document._id,
+  );
   return [...documents].flatMap(([documentId, hits]) => {
     // The first row shows the title already.
     const found = hits.filter(({ isTitle }, index) => index === 0 || !isTitle);

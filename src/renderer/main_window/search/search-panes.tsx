@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useMemo, useState } from "react";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
@@ -12,12 +12,14 @@ import { changeSearch, readSearch, useSearchParams } from "./search-route.ts";
 import { SearchStart } from "./search-start.tsx";
 import { SearchSummary } from "./search-summary.tsx";
 import { hasFindableWord } from "./search-text.ts";
+import type { HitPage } from "./search-vault.ts";
 import { useSearch } from "./use-search.ts";
 import { useTypedText } from "./use-typed-text.ts";
 import { findVisit, type Selection } from "./visits.ts";
 import { walkList } from "./walk-list.ts";
 
 const LIST_ID = "search-results";
+const NO_PAGES: readonly HitPage[] = [];
 const NOTHING_CHOSEN = { chosenId: null, previewedId: null, openedDocuments: new Set<number>() };
 
 /** The field with its results, and beside them, where there is room, the document of one. */
@@ -35,9 +37,10 @@ export function SearchPanes() {
   const select = (change: Partial<Selection>) => setLatest({ ...selection, ...change });
 
   const isSearch = hasFindableWord(text);
-  const pages = (isSearch && data?.pages) || [];
-  const hits = pages.map((page) => page.hits);
-  const rows = toResultRows(hits, selection.openedDocuments);
+  const pages = (isSearch && data?.pages) || NO_PAGES;
+  const hasMore = pages.at(-1)?.nextOffset !== undefined;
+  const { openedDocuments } = selection;
+  const rows = useMemo(() => toResultRows(pages, openedDocuments), [pages, openedDocuments]);
   const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
   const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
 
@@ -54,10 +57,10 @@ export function SearchPanes() {
       window.location.assign(placeOfBlock(row.hit, text));
       return;
     }
-    const openedDocuments = new Set(selection.openedDocuments).add(row.documentId);
+    const opened = new Set(openedDocuments).add(row.documentId);
     // The first of the new rows stands where "more" stood.
-    const { id } = toResultRows(hits, openedDocuments)[rows.indexOf(row)]!;
-    select({ openedDocuments, chosenId: id, previewedId: id });
+    const { id } = toResultRows(pages, opened)[rows.indexOf(row)]!;
+    select({ openedDocuments: opened, chosenId: id, previewedId: id });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -98,7 +101,7 @@ export function SearchPanes() {
         )}
         {isSearch && !error && data && (
           <>
-            <SearchSummary text={text} pages={pages} rows={rows} isComplete={!results.hasNextPage} />
+            <SearchSummary text={params.q ?? ""} pages={pages} rows={rows} isComplete={!hasMore} />
             {rows.length > 0 ? (
               <ResultList
                 id={LIST_ID}
@@ -106,8 +109,8 @@ export function SearchPanes() {
                 selection={selection}
                 previewedId={previewed?.id}
                 isEarlier={isEarlier}
-                hasMore={results.hasNextPage}
-                onEnd={() => results.isFetching || void results.fetchNextPage()}
+                hasMore={hasMore}
+                onEnd={() => isEarlier || results.isFetching || void results.fetchNextPage()}
                 onRun={run}
                 onPoint={(row) => select({ previewedId: row.id })}
               />

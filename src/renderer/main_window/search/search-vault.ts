@@ -39,6 +39,10 @@ interface Page {
 }
 
 const MOST_ANCESTORS = 1000;
+const SLOW_MS = 120;
+const TYPING_PAUSE_MS = 110;
+
+let latestDurationMs = 0;
 
 /** Finds a page of blocks, with the documents that they belong to. */
 export async function searchVault(database: string, search: Search, page: Page): Promise<HitPage> {
@@ -54,7 +58,10 @@ export async function searchVault(database: string, search: Search, page: Page):
       ...(time && { timeRange: { ...time, field: "ctime" } }),
     },
   };
+  if (offset === 0) await awaitTyping(signal);
+  const askedAt = performance.now();
   const answer = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
+  latestDurationMs = performance.now() - askedAt;
   signal.throwIfAborted();
   const ancestors = await fetchAncestors(database, answer.data);
   return {
@@ -63,6 +70,13 @@ export async function searchVault(database: string, search: Search, page: Page):
     nextOffset: answer.nextOffset,
     changes: answer.normalizations ?? [],
   };
+}
+
+/** A very large vault takes longer than the next letter, which would wait until the beginning of its word is found. */
+async function awaitTyping(signal: AbortSignal): Promise<void> {
+  if (latestDurationMs < SLOW_MS) return;
+  await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
+  signal.throwIfAborted();
 }
 
 async function fetchAncestors(database: string, found: FtsSearchResponse["data"]): Promise<UiBlock[]> {
