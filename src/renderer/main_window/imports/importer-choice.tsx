@@ -1,7 +1,7 @@
 import { Search } from "lucide-react";
 import { useState } from "react";
 import { Screen } from "../primitives/screen.tsx";
-import { hrefTo } from "../routing/route.ts";
+import { goTo, hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { guideOf } from "./import-guides.ts";
@@ -31,6 +31,10 @@ export function ImporterChoice({ importers }: { importers: readonly Importer[] }
             placeholder="Search by name or kind of file"
             value={search}
             onChange={(event) => setSearch(event.target.value)}
+            onKeyDown={({ key }) => {
+              const first = groups[0]?.[1][0];
+              if (key === "Enter" && first) goTo("/imports/new", { kind: first.id });
+            }}
             // biome-ignore lint/a11y/noAutofocus: whoever comes here has something in mind
             autoFocus
             className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-2.5 pl-8.5 placeholder:text-text-tertiary hover:border-border-strong dark:bg-surface-1"
