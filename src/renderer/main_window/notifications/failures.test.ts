@@ -4,7 +4,10 @@ vi.stubGlobal("window", { kestrune: {} });
 const { toFailure } = await import("./failures.ts");
 
 it.each([
-  [{ error: { message: "The disk is full" }, message: "Import failed" }, "The disk is full"],
+  [
+    { error: { message: "The disk is full" }, message: "Import failed" },
+    "The drive is full. Make room on it, then try again.",
+  ],
   [{ error: "No such file" }, "No such file"],
   [{ message: "Something odd" }, "Something odd"],
   [{ error: {} }, "Something went wrong."],

@@ -6,6 +6,8 @@ it.each([
   ['There is no handler for the channel "data-grid:query".', undefined, "A part of Kestrune is not running."],
   ["The file system has not been initialized yet", undefined, "A part of Kestrune is not running."],
   ["Validation failed", undefined, "Kestrune has made a mistake here."],
+  ["Failed to save settings", undefined, "The reason stands in Kestrune’s log."],
+  ["", undefined, "The reason stands in Kestrune’s log."],
   ["Rejected", "OPERATION_IN_PROGRESS", "An import or a deletion is still working on it."],
   ["ENOSPC: no space left on device, write", undefined, "The drive is full."],
   ["/v/a.db: the disk is full (database or disk is full)", undefined, "The drive is full."],
@@ -23,8 +25,7 @@ it.each([
   expect(explainProblem(new RequestError("some:channel", message, code)).reason).toBe(reason);
 });
 
-it("a message that helps stays as it is, and a missing one says so", () => {
+it("leaves a message that helps as it is", () => {
   const helpful = "Files larger than 2.5 GB can't be imported: film.zip";
   expect(explainBriefly(new RequestError("import", helpful))).toBe(helpful);
-  expect(explainBriefly(new RequestError("import", ""))).toBe("Nobody knows why.");
 });

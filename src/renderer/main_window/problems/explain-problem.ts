@@ -16,6 +16,8 @@ const FAULT_OF_OURS: Explanation = {
   remedy: "Open it again. If that doesn’t help, its log says more.",
 };
 
+const UNEXPLAINED: Explanation = { reason: "The reason stands in Kestrune’s log.", remedy: "Try again." };
+
 /** For codes whose own message doesn't help people. */
 const BY_CODE: Readonly<Record<string, Explanation>> = {
   [DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE]: {
@@ -38,6 +40,7 @@ const BY_CODE: Readonly<Record<string, Explanation>> = {
 
 /** Most failures have no code of their own. The first pattern that fits tells them. */
 const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
+  [/^(Failed to [\w ]+|Unknown error)?$/, UNEXPLAINED],
   [
     /^There is no handler for the channel|\bnot (been )?initialized\b|infrastructure unavailable/i,
     PART_MISSING,
@@ -95,7 +98,7 @@ export function explainProblem(error: unknown): Explanation {
   const message = error instanceof Error ? error.message : "";
   if (error instanceof RequestError && Object.hasOwn(BY_CODE, error.code)) return BY_CODE[error.code]!;
   const known = BY_MESSAGE.find(([pattern]) => pattern.test(message))?.[1];
-  return known ?? { reason: message || "Nobody knows why." };
+  return known ?? { reason: message };
 }
 
 /** The same in one line, for a toast. */
