@@ -4,6 +4,7 @@ import { countOf } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { Shortcut } from "../primitives/shortcut.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
+import { explainProblem } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { rememberSearch } from "../search/recent-searches.ts";
@@ -115,6 +116,8 @@ export function Finder({ initialText }: { initialText: string }) {
         role="listbox"
         aria-label="Suggestions"
         tabIndex={-1}
+        // The field keeps the focus.
+        onMouseDown={(event) => event.preventDefault()}
         className="min-h-0 flex-1 scroll-py-8 overflow-y-auto px-2 pb-2"
       >
         {groups.map((group) => (
@@ -125,6 +128,11 @@ export function Finder({ initialText }: { initialText: string }) {
             onRun={run}
           />
         ))}
+        {typed && finds.error !== null && (
+          <p role="alert" className="px-2 py-3 text-error-foreground">
+            Your vault could not be searched. {explainProblem(finds.error).reason}
+          </p>
+        )}
         {typed && entries.length === 0 && (
           <p className="px-2 py-6 text-center text-text-secondary">
             No command is called that. Type three letters or more to search your vault.

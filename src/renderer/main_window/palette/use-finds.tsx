@@ -25,6 +25,8 @@ interface Finds {
   readonly isSearching: boolean;
   /** What is found for this text isn’t there yet. */
   readonly isEarlier: boolean;
+  /** Why the vault could not be searched. */
+  readonly error: Error | null;
 }
 
 /** The commands that fit what was typed, and what the vault holds about it. */
@@ -40,6 +42,7 @@ export function useFinds(text: string): Finds {
     data,
     isFetching: isSearching,
     isPending,
+    error,
     isPlaceholderData,
   } = useQuery({
     queryKey: [QueryFamily.CONTENT, database, "palette", text.trim()],
@@ -49,7 +52,7 @@ export function useFinds(text: string): Finds {
     enabled: isFindable,
   });
   const found = isFindable && data ? withoutRepetitions(data.hits) : [];
-  const hits = found.toSorted((one, other) => Number(holdsWord(other)) - Number(holdsWord(one)));
+  const hits = found.toSorted((one, other) => closenessOf(other, text) - closenessOf(one, text));
   const toFind = (hit: Hit): Entry => ({
     id: `hit ${hit._id}`,
     icon: <DatastoreIcon datastore={{ datasourceName: hit.datasourceName, metadata: null }} />,
@@ -68,12 +71,18 @@ export function useFinds(text: string): Finds {
     ],
     isSearching,
     isEarlier: isFindable && (isPending || isPlaceholderData),
+    error,
   };
 }
 
-/** Rather than a word that only contains what was typed, as "bread" does "read". */
-const holdsWord = ({ excerpt }: Hit): boolean =>
-  excerpt.some(({ isMatch }, index) => isMatch && !/[\p{L}\p{N}]$/u.test(excerpt[index - 1]?.text ?? ""));
+/** All that was typed comes before single words, and these before words that only contain them, as "bread" does "read". */
+function closenessOf({ excerpt }: Hit, typed: string): number {
+  if (textOf(excerpt).toLowerCase().includes(typed.trim().toLowerCase())) return 2;
+  const isWord = excerpt.some(
+    ({ isMatch }, index) => isMatch && !/[\p{L}\p{N}]$/u.test(excerpt[index - 1]?.text ?? ""),
+  );
+  return isWord ? 1 : 0;
+}
 
 function Whereabouts({ hit: { isTitle, document, sourceName, time } }: { hit: Hit }) {
   return (

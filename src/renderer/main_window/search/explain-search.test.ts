@@ -6,7 +6,7 @@ it("tells where the search differs from what was typed", () => {
     "Searched for “(sea OR lake)” word for word, because words can’t be grouped by brackets.",
   ]);
   expect(explainSearch("an AI – ethics!", ["query-normalized:token-sanitized"])).toEqual([
-    "Searched without “an” and “AI”, because words under three letters can’t be found.",
+    "Searched without “an” and “AI”, because words need three letters to be found.",
   ]);
   expect(explainSearch("harbour", [])).toEqual([]);
 });

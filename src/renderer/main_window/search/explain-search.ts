@@ -20,7 +20,7 @@ export function explainSearch(typed: string, changes: readonly string[]): string
   const notes: string[] = [];
   if (ignored.length > 0) {
     const words = new Intl.ListFormat().format(ignored.map((word) => `“${word}”`));
-    notes.push(`Searched without ${words}, because words under three letters can’t be found.`);
+    notes.push(`Searched without ${words}, because words need three letters to be found.`);
   }
   if (changes.includes("query-truncated:clause-limit")) {
     notes.push("Searched for the first 32 words only, because more can’t be searched for at once.");

@@ -21,7 +21,7 @@ export function NothingFound({ text, params }: NothingFoundProps) {
   return (
     <EmptyState
       icon={SearchX}
-      title={`Nothing found for “${typed}”`}
+      title="Nothing found"
       actions={
         <>
           {hasFilters && (

@@ -23,6 +23,9 @@ const ROW_HEIGHT = 88;
 const FETCHED_AHEAD = 12;
 const REST_MS = 140;
 
+/** The field hears the keys. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
+
 export function ResultList({
   id,
   rows,
@@ -91,6 +94,7 @@ export function ResultList({
       aria-label="Results"
       aria-busy={isEarlier}
       tabIndex={-1}
+      onMouseDown={keepFocus}
       onClick={(event) => {
         const row = rowAt(event);
         if (row) events.onRun(row);

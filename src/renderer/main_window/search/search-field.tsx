@@ -8,17 +8,27 @@ interface SearchFieldProps {
   readonly text: string;
   readonly isSearching: boolean;
   readonly listId: string;
+  readonly hasResults: boolean;
   readonly chosenId: string | undefined;
   readonly onChange: (text: string) => void;
   readonly onKeyDown: (event: KeyboardEvent) => void;
 }
 
-export function SearchField({ text, isSearching, listId, chosenId, onChange, onKeyDown }: SearchFieldProps) {
+export function SearchField({
+  text,
+  isSearching,
+  listId,
+  hasResults,
+  chosenId,
+  ...events
+}: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
   useCommands([
     {
-      ...{ id: "search-edit", title: "Change the search", group: "Search", icon: Search, shortcut: "Mod+L" },
+      ...{ id: "search-edit", title: "Change the search", group: "Search", icon: Search },
+      // On other screens it leads here.
+      shortcut: "Mod+Shift+F",
       run: () => field.current?.select(),
     },
   ]);
@@ -34,7 +44,7 @@ export function SearchField({ text, isSearching, listId, chosenId, onChange, onK
           ref={field}
           role="combobox"
           aria-label="Search everything"
-          aria-expanded={chosenId !== undefined}
+          aria-expanded={hasResults}
           aria-controls={listId}
           aria-activedescendant={chosenId}
           aria-autocomplete="list"
@@ -42,8 +52,8 @@ export function SearchField({ text, isSearching, listId, chosenId, onChange, onK
           spellCheck={false}
           placeholder="Search everything"
           value={text}
-          onChange={(event) => onChange(event.target.value)}
-          onKeyDown={onKeyDown}
+          onChange={(event) => events.onChange(event.target.value)}
+          onKeyDown={events.onKeyDown}
           className="h-full min-w-0 flex-1 bg-transparent text-base outline-none placeholder:text-text-tertiary"
         />
         {text && (
@@ -52,7 +62,7 @@ export function SearchField({ text, isSearching, listId, chosenId, onChange, onK
             label="Clear"
             className="-mr-1.5"
             onClick={() => {
-              onChange("");
+              events.onChange("");
               field.current?.focus();
             }}
           />

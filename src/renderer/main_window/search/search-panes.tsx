@@ -68,8 +68,10 @@ export function SearchPanes() {
     const row = rows[chosen];
     if (next !== null) select({ chosenId: rows[next]!.id, previewedId: rows[next]!.id });
     else if (event.key === "Enter" && row && !isEarlier) run(row);
-    else if (event.key === "Enter") noteSearch();
-    else if (event.key === "Escape" && selection.chosenId) select({ chosenId: null });
+    else if (event.key === "Enter") {
+      noteSearch();
+      if (rows[0] && !isEarlier) select({ chosenId: rows[0].id, previewedId: rows[0].id });
+    } else if (event.key === "Escape" && selection.chosenId) select({ chosenId: null });
     else if (event.key === "Escape") setText("");
     else return;
     event.preventDefault();
@@ -85,13 +87,14 @@ export function SearchPanes() {
           text={text}
           isSearching={results.isFetching}
           listId={LIST_ID}
+          hasResults={rows.length > 0}
           chosenId={rows[chosen]?.id}
           onChange={setText}
           onKeyDown={onKeyDown}
         />
         {!isSearch && <SearchStart text={text} onSearch={(recent) => changeSearch(params, { q: recent })} />}
         {isSearch && error && (
-          <div className="px-3 pt-2">
+          <div className="px-3 py-2">
             <Problem
               what="Your vault could not be searched."
               error={error}
@@ -99,7 +102,7 @@ export function SearchPanes() {
             />
           </div>
         )}
-        {isSearch && !error && data && (
+        {isSearch && data && (
           <>
             <SearchSummary text={params.q ?? ""} pages={pages} rows={rows} isComplete={!hasMore} />
             {rows.length > 0 ? (
