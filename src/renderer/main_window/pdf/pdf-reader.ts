@@ -55,6 +55,7 @@ export class PdfReader {
 
   unlock(password: string): void {
     this.#tell({ phase: "loading" });
+    this.#viewer.container.focus();
     this.#unlock?.(password);
   }
 

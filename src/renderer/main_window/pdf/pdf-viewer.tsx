@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatCount, formatShare } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
 import { TextField } from "../primitives/field.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
@@ -67,7 +68,7 @@ interface ToolbarProps {
 function Toolbar({ reader, findField }: ToolbarProps) {
   const { page, pageCount, scale } = useStore(reader.state);
   return (
-    <div role="toolbar" aria-label="Document" className="pdf-toolbar">
+    <div role="toolbar" aria-label="Document" className={cx("pdf-toolbar", pageCount === 0 && "invisible")}>
       <label className="flex items-center gap-1.5 tabular-nums">
         <span className="sr-only">Page</span>
         <input

@@ -29,7 +29,7 @@ export function Lightbox({ name, actions = [], onClose, children }: LightboxProp
           }}
           className="fixed inset-0 z-40 flex animate-fade flex-col bg-surface-0 outline-none"
         >
-          <header className="flex h-12 shrink-0 items-center gap-1 border-b border-border-subtle pr-3 pl-5">
+          <header className="flex h-12 shrink-0 items-center gap-1 border-b border-border-subtle pr-3 pl-5 select-none">
             <Dialog.Title className="min-w-0 flex-1 truncate font-medium">{name}</Dialog.Title>
             {actions.length > 0 && (
               <Menu groups={actions}>
