@@ -16,7 +16,7 @@ import { scoreMatch } from "./score-match.ts";
 import { toEntry } from "./use-suggestions.tsx";
 
 const SHOWN_COMMANDS = 5;
-const SHOWN_HITS = 8;
+const SHOWN_HITS = 7;
 /** Some repeat others. */
 const ASKED_HITS = 24;
 
