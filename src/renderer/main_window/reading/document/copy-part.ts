@@ -1,5 +1,5 @@
 import { notify } from "../../notifications/notify.ts";
-import { explainProblem } from "../../problems/explain-problem.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import { placeOfBlock } from "../place-of-block.ts";
 import type { TextForm } from "./document-text.ts";
 import type { OpenDocument } from "./open-document.ts";
@@ -16,6 +16,6 @@ export function copyLink(datastoreId: number, rootId: number, id: number): void 
 function tell(copying: Promise<void>, done: string): void {
   copying.then(
     () => notify("success", done),
-    (error: unknown) => notify("error", `It could not be copied. ${explainProblem(error).reason}`),
+    (error: unknown) => notify("error", `It could not be copied. ${explainBriefly(error)}`),
   );
 }

@@ -70,7 +70,7 @@ function FoldButton({ place, onToggle }: Pick<DocumentBlockProps, "place" | "onT
       aria-label={isOpen ? "Close this part" : "Open this part"}
       onClick={() => onToggle(place)}
       className={cx(
-        "absolute bottom-1 -left-6 flex size-5 items-center justify-center rounded text-text-tertiary transition-opacity hover:bg-surface-2 hover:text-text-primary",
+        "absolute bottom-1 -left-7.5 flex size-5 items-center justify-center rounded text-text-tertiary transition-opacity hover:bg-surface-2 hover:text-text-primary",
         isOpen && "opacity-0 group-hover/block:opacity-100",
       )}
     >

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useRoute } from "../../routing/route.ts";
@@ -21,6 +21,7 @@ interface DocumentPaneProps {
 export function DocumentPane({ document, state, vaultId, datastoreId }: DocumentPaneProps) {
   const { q: search = "" } = useRoute().params;
   const [find, setFind] = useState<string | null>(null);
+  const findInput = useRef<HTMLInputElement>(null);
   const { first } = useStore(document.window.visible);
   const root = state.rows[0];
   const outline = useMemo(() => outlineKindOf(state.rows), [state.rows]);
@@ -31,7 +32,10 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
       <DocumentToolbar
         {...{ document, root, datastoreId, vaultId }}
         hasTitle={first > 0}
-        onFind={() => setFind((text) => text ?? "")}
+        onFind={() => {
+          setFind((text) => text ?? "");
+          findInput.current?.select();
+        }}
       >
         {outline && <OutlineButton {...{ document, vaultId, topId: state.topId, kind: outline }} />}
       </DocumentToolbar>
@@ -39,6 +43,7 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
         <FindBar
           {...{ document, vaultId }}
           topId={state.topId}
+          input={findInput}
           text={find}
           onChange={setFind}
           onClose={() => {

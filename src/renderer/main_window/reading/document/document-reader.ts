@@ -37,6 +37,7 @@ export class DocumentReader {
   readonly state = new Store<DocumentState | null>(null);
   readonly #database: string;
   readonly #rootId: string;
+  readonly #measuring = new Set<number>();
   readonly #stale = new Set<number>();
   #wanted: Range = { first: 0, last: 0 };
   #isFetching = false;
@@ -67,7 +68,7 @@ export class DocumentReader {
 
   /** Fetches what stands at this place, if it isn't known. */
   async load(index: number): Promise<void> {
-    if (this.state.value?.rows[index]) return;
+    if (index < 0 || this.state.value?.rows[index]) return;
     const page = Math.floor(index / PAGE_SIZE);
     const { blocks } = await this.#askPage(page);
     this.#put(page, blocks);
@@ -84,9 +85,18 @@ export class DocumentReader {
     return rows;
   }
 
+  /** Learns how many blocks a part has. */
   async measure(id: number): Promise<void> {
-    const { totalCount } = await this.#ask({ rootId: String(id), limit: 1 });
-    this.state.set((state) => state && { ...state, sizes: new Map(state.sizes).set(id, totalCount) });
+    if (this.#measuring.has(id) || this.state.value?.error) return;
+    this.#measuring.add(id);
+    try {
+      const { totalCount } = await this.#ask({ rootId: String(id), limit: 1 });
+      this.#measuring.delete(id);
+      this.state.set((state) => state && { ...state, sizes: new Map(state.sizes).set(id, totalCount) });
+    } catch (error) {
+      this.#measuring.delete(id);
+      this.state.set((state) => state && { ...state, error });
+    }
   }
 
   /** Reads the document anew from a place in it. What else is known stays until it comes into sight, if it still fits. */

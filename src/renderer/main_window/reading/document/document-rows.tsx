@@ -34,6 +34,9 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
       event.preventDefault();
     } else if (event.key === "ArrowLeft" || event.key === "ArrowRight") {
       if (current !== null) document.fold(current, event.key === "ArrowLeft");
+    } else if (event.key === "End") {
+      event.preventDefault();
+      void document.goToEnd();
     } else if (event.key === "Escape") {
       globalThis.document.querySelector<HTMLElement>("[role=tree]")?.focus();
     }

@@ -12,7 +12,7 @@ import { useCommands } from "../../palette/commands.ts";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
-import { explainProblem } from "../../problems/explain-problem.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import { copyLink, copyPart } from "./copy-part.ts";
 import type { DocumentRow } from "./document-row.ts";
 import type { OpenDocument } from "./open-document.ts";
@@ -103,6 +103,6 @@ async function exportDocument(request: ExportDocumentRequest): Promise<void> {
     if (answer.success) notify("success", `Exported ${countOf(answer.blockCount, "block")}`);
     else notify("error", "There is nothing left to export: the document has been deleted.");
   } catch (error) {
-    notify("error", `The document could not be exported. ${explainProblem(error).reason}`);
+    notify("error", `The document could not be exported. ${explainBriefly(error)}`);
   }
 }

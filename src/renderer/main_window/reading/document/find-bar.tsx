@@ -1,6 +1,6 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { ChevronDown, ChevronUp, X } from "lucide-react";
-import { useDeferredValue, useEffect, useState } from "react";
+import { type Ref, useDeferredValue, useEffect, useState } from "react";
 import { formatCount } from "../../formats/numbers.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -11,13 +11,14 @@ interface FindBarProps {
   readonly document: OpenDocument;
   readonly vaultId: string;
   readonly topId: number;
+  readonly input: Ref<HTMLInputElement>;
   readonly text: string;
   readonly onChange: (text: string) => void;
   readonly onClose: () => void;
 }
 
 /** Finds words in the whole document, also where it isn't drawn. */
-export function FindBar({ document, vaultId, topId, text, onChange, onClose }: FindBarProps) {
+export function FindBar({ document, vaultId, topId, input, text, onChange, onClose }: FindBarProps) {
   const { rootId } = document;
   const wanted = useDeferredValue(text.trim());
   const [current, setCurrent] = useState<number | null>(null);
@@ -51,6 +52,7 @@ export function FindBar({ document, vaultId, topId, text, onChange, onClose }: F
   return (
     <search className="absolute top-11 right-4 z-10 flex animate-appear items-center gap-1 rounded-lg border border-border-default bg-surface-0 py-1 pr-1 pl-3 shadow-floating dark:bg-surface-2">
       <input
+        ref={input}
         // biome-ignore lint/a11y/noAutofocus: it was opened to type in it
         autoFocus
         type="text"

@@ -1,5 +1,6 @@
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import { arrangeRows, isFoldable, isRepeatedBelow, type PlacedRow, showsText } from "./arrange-rows.ts";
 import { DocumentReader } from "./document-reader.ts";
 import { type TextForm, writeText } from "./document-text.ts";
@@ -24,7 +25,6 @@ export class OpenDocument {
   /** The block that the reader was just led to. */
   readonly marked = new Store<number | null>(null);
   readonly #chosen = new Map<number, boolean>();
-  readonly #measured = new Set<number>();
   #places: readonly (PlacedRow | undefined)[] = [];
   #edition = 0;
   #markTimer = 0;
@@ -46,28 +46,18 @@ export class OpenDocument {
   }
 
   async go({ at, place }: ReadingStart): Promise<void> {
-    if (!place) {
-      if (at !== undefined && !(await this.show(at)))
-        notify("info", "That part is no longer in this document.");
-      return;
-    }
-    const index = await this.reader.findPlace(place.id);
-    if (index === null) return;
-    await this.reader.load(index);
-    this.window.show(place);
+    if (place) await orTell(() => this.#lead(place.id, place.offset));
+    else if (at !== undefined) await this.show(at);
   }
 
-  /** Leads the reader to a block, whatever has to be opened for it. False if the document doesn't hold it. */
-  async show(id: number): Promise<boolean> {
-    const index = await this.reader.findPlace(id);
-    if (index === null) return false;
-    await this.reader.load(index);
-    const place = this.#reveal(index);
-    if (!place) return false;
-    this.window.show({ id: place.row.id, offset: index === 0 ? 0 : SHOWN_BELOW_EDGE_PX });
-    // A turn shows the text of its blocks.
-    this.#mark((showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row.id);
-    return true;
+  /** Leads the reader to a block, whatever has to be opened for it, and marks it. */
+  async show(id: number): Promise<void> {
+    await orTell(async () => {
+      const place = await this.#lead(id, SHOWN_BELOW_EDGE_PX);
+      if (!place) return notify("info", "That part is no longer in this document.");
+      // A turn shows the text of its blocks.
+      this.#mark((showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row.id);
+    });
   }
 
   readonly toggle = (place: PlacedRow): void => {
@@ -75,6 +65,13 @@ export class OpenDocument {
     this.#chosen.set(row.id, !isOpen);
     this.#arrange();
   };
+
+  /** The heights on the way there are only estimated: the last block leads to the end. */
+  async goToEnd(): Promise<void> {
+    await orTell(() => this.reader.load(this.#places.length - 1));
+    const place = this.#places.findLast((candidate) => candidate && !candidate.hiddenBy);
+    if (place) this.window.show({ id: place.row.id, offset: 0 });
+  }
 
   /** Closes what lies below a block, or opens it. */
   fold(id: number, isClosed: boolean): void {
@@ -96,7 +93,7 @@ export class OpenDocument {
     for (let index = isNear ? current + direction : first; places[index]; index += direction) {
       const place = places[index]!;
       if (place.hiddenBy || !isStop(place)) continue;
-      this.window.show({ id: place.row.id, offset: index === 0 ? 0 : STEP_BELOW_EDGE_PX });
+      this.window.show({ id: place.row.id, offset: STEP_BELOW_EDGE_PX });
       return place.row.id;
     }
     return null;
@@ -104,6 +101,15 @@ export class OpenDocument {
 
   async copy(id: number, form: TextForm): Promise<void> {
     await navigator.clipboard.writeText(writeText(await this.reader.readPart(id), form));
+  }
+
+  async #lead(id: number, offset: number): Promise<PlacedRow | undefined> {
+    const index = await this.reader.findPlace(id);
+    if (index === null) return undefined;
+    await this.reader.load(index);
+    const place = this.#reveal(index);
+    if (place) this.window.show({ id: place.row.id, offset });
+    return place;
   }
 
   #reveal(index: number): PlacedRow | undefined {
@@ -130,11 +136,15 @@ export class OpenDocument {
     this.#edition = state.edition;
     this.#places = arrangement.places;
     this.window.arrange(arrangement, isMoved);
-    for (const id of arrangement.endless) {
-      if (this.#measured.has(id)) continue;
-      this.#measured.add(id);
-      void this.reader.measure(id);
-    }
+    for (const id of arrangement.endless) void this.reader.measure(id);
+  }
+}
+
+async function orTell(work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    notify("error", `That part could not be read. ${explainBriefly(error)}`);
   }
 }
 
