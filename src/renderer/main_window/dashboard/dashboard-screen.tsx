@@ -1,6 +1,7 @@
 import { LayoutDashboard, RotateCcw } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
 import { useStore } from "../bridge/store.ts";
+import { countOf } from "../formats/numbers.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
@@ -8,10 +9,12 @@ import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { useSources } from "./dashboard-queries.ts";
+import { useLatestEntries } from "./entry-queries.ts";
 import { FirstStep } from "./first-step.tsx";
 import { TileGrid } from "./tile-grid.tsx";
 import { restorePlaces } from "./tile-layout.ts";
 import { STANDARD_PLACES, tilePlaces } from "./tiles.ts";
+import { useEntryName } from "./use-entry-name.ts";
 import { useSize } from "./use-size.ts";
 
 const ArrangingGrid = lazy(() => import("./arranging-grid.tsx"));
@@ -47,6 +50,7 @@ export default function DashboardScreen() {
   return (
     <Screen
       title={vault.name}
+      description={!isEmpty && <Summary />}
       actions={
         canArrange && (
           <>
@@ -90,6 +94,15 @@ export default function DashboardScreen() {
       </div>
     </Screen>
   );
+}
+
+/** "113 conversations from 2 sources". */
+function Summary() {
+  const entries = useLatestEntries().data;
+  const sources = useSources().data;
+  const [one, many] = useEntryName();
+  if (!entries || !sources) return "\u00a0";
+  return `${countOf(entries.totalCount, one, many)} from ${countOf(sources.items.length, "source")}`;
 }
 
 const TilesOnTheirWay = () => (

@@ -7,11 +7,7 @@ export function TileGrid({ places, isNarrow }: { places: readonly TilePlace[]; i
     return (
       <div className="flex flex-col gap-4">
         {places.map(({ i, h }) => (
-          <div
-            key={i}
-            className="@container"
-            style={TILES[i]!.hasOwnHeight ? {} : { height: h * (ROW_PX + GAP_PX) - GAP_PX }}
-          >
+          <div key={i} className="@container" style={{ height: h * (ROW_PX + GAP_PX) - GAP_PX }}>
             <Content of={i} />
           </div>
         ))}

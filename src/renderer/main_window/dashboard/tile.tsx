@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { formatAgo, formatMoment } from "../formats/times.ts";
 import { hrefTo } from "../routing/route.ts";
 
 interface TileProps {
@@ -25,6 +26,40 @@ export const Tile = ({ title, aside, children }: TileProps) => (
 /** A row of a tile that leads somewhere. */
 export const TILE_ROW =
   "flex items-center gap-2.5 rounded-md px-2 -outline-offset-2! transition-colors hover:bg-surface-2";
+
+interface TileRowProps {
+  readonly href: string;
+  readonly icon: ReactNode;
+  readonly title: string;
+  /** On the right of the title. */
+  readonly aside?: ReactNode;
+  readonly note: ReactNode;
+}
+
+/** Such a row with two lines. */
+export const TileRow = ({ href, icon, title, aside, note }: TileRowProps) => (
+  <a href={href} className={TILE_ROW}>
+    <span className="mb-4 text-text-tertiary">{icon}</span>
+    <span className="min-w-0 flex-1">
+      <span className="flex items-baseline justify-between gap-2">
+        <span className="truncate">{title}</span>
+        {aside}
+      </span>
+      <span className="block truncate text-xs text-text-tertiary">{note}</span>
+    </span>
+  </a>
+);
+
+/** How long ago something was; its tooltip is exact. */
+export const TileTime = ({ of: time }: { of: number | Date }) => (
+  <time
+    dateTime={new Date(time).toISOString()}
+    title={formatMoment(time)}
+    className="shrink-0 text-xs text-text-tertiary tabular-nums"
+  >
+    {formatAgo(time)}
+  </time>
+);
 
 /** Leads from a tile to all of what it shows a part of. */
 export const MoreLink = ({ to, children }: { to: string; children: ReactNode }) => (

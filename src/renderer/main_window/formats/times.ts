@@ -19,6 +19,13 @@ export const formatDay = (time: Time): string => day.format(time);
 /** "3 March 2024 at 14:05". */
 export const formatMoment = (time: Time): string => moment.format(time);
 
+/** "2024-03-03", as date fields and addresses write it. */
+export function toDayText(time: Time): string {
+  const date = new Date(time);
+  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return parts.map((part) => String(part).padStart(2, "0")).join("-");
+}
+
 /** "just now", "5 minutes ago", "yesterday", then the date. */
 export function formatAgo(time: Time, now: number = Date.now()): string {
   const ago = now - Number(time);

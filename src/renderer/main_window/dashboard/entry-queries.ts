@@ -1,0 +1,82 @@
+import { keepPreviousData, type UseQueryResult, useQuery } from "@tanstack/react-query";
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { spansLookingBack, spansSince, type TimeSpan } from "./time-spans.ts";
+
+const LATEST_ENTRIES = 30;
+/** An entry whose source tells no time has the very first. */
+const FIRST_KNOWN_TIME = new Date(86_400_000);
+
+interface EntriesWanted {
+  readonly start?: Date;
+  readonly end?: Date;
+  readonly limit?: number;
+  readonly direction?: "asc" | "desc";
+}
+
+/** Conversations, notes and whatever else can be opened, by the time at which they were last written. */
+async function fetchEntries(database: string, { start, end, limit = 1, direction = "desc" }: EntriesWanted) {
+  const field = "editedTime";
+  const request: DataGridQueryRequest = {
+    database,
+    entity: "blocks",
+    filters: [
+      { field: "isEntry", operator: "eq", value: true },
+      ...(start ? [{ field, operator: "gte", value: start.getTime() }] : []),
+      ...(end ? [{ field, operator: "lt", value: end.getTime() }] : []),
+    ],
+    sorts: [{ field, direction }],
+    pagination: { limit, offset: 0 },
+  };
+  return ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+}
+
+function useEntries<Answer>(
+  name: string,
+  read: (vaultId: string) => Promise<Answer>,
+): UseQueryResult<Answer> {
+  const { id } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, id, "entries", name],
+    queryFn: () => read(id),
+    placeholderData: keepPreviousData,
+  });
+}
+
+export const useLatestEntries = () =>
+  useEntries("latest", (vaultId) => fetchEntries(vaultId, { limit: LATEST_ENTRIES }));
+
+export interface EntryCount extends TimeSpan {
+  readonly count: number;
+}
+
+/** How many there are of each time, from the first to now. */
+export const useEntryCounts = () =>
+  useEntries("counts", async (vaultId): Promise<EntryCount[]> => {
+    const first = await findFirstTime(vaultId);
+    const count = async (span: TimeSpan) => ({
+      ...span,
+      count: (await fetchEntries(vaultId, span)).totalCount,
+    });
+    return Promise.all(first ? spansSince(first).map(count) : []);
+  });
+
+/** One of each time that has some, from last month back over earlier years. */
+export const useEntriesLookingBack = () =>
+  useEntries("looking-back", async (vaultId): Promise<UiBlock[]> => {
+    const first = await findFirstTime(vaultId);
+    const pages = first ? spansLookingBack(first).map((span) => fetchEntries(vaultId, span)) : [];
+    return (await Promise.all(pages)).flatMap(({ data }) => data);
+  });
+
+async function findFirstTime(vaultId: string): Promise<Date | undefined> {
+  const { data } = await fetchEntries(vaultId, { start: FIRST_KNOWN_TIME, direction: "asc" });
+  return data[0]?.editedTime;
+}
