@@ -20,6 +20,8 @@ interface TemporalChartProps {
   readonly points: readonly TimedValues[];
   /** Each takes its part of a bar. */
   readonly series: readonly ChartSeries[];
+  /** How exact the times of the points are. */
+  readonly finest?: Exclude<TimeStep, "year">;
   /** The chart's height; it fills the width that there is. */
   readonly className?: string;
 }
@@ -43,8 +45,14 @@ const TICK = { fill: "var(--text-tertiary)", fontSize: 11 };
 const MARGIN = { top: 6, right: 4, bottom: 0, left: 0 };
 
 /** Values over time, as bars. Arrow keys walk through them; screen readers also get a table. */
-export default function TemporalChart({ label, points, series, className = "h-48" }: TemporalChartProps) {
-  const { step, gathered } = useMemo(() => gatherByTime(points), [points]);
+export default function TemporalChart({
+  label,
+  points,
+  series,
+  finest,
+  className = "h-48",
+}: TemporalChartProps) {
+  const { step, gathered } = useMemo(() => gatherByTime(points, finest), [points, finest]);
   const colored = series.map((one, index) => ({ ...one, color: one.color ?? chartColor(index) }));
   return (
     <figure aria-label={label} className={cx("flex min-w-0 flex-col gap-2", className)}>

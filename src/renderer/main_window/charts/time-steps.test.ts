@@ -30,5 +30,10 @@ describe("gatherByTime", () => {
     expect(sum).toBe(2);
   });
 
+  it("is no finer than what is known", () => {
+    const result = gatherByTime([at(2025, 1, 1), at(2025, 3, 1)], "month");
+    expect(result).toMatchObject({ step: "month", gathered: { length: 3 } });
+  });
+
   it("has nothing to show for nothing", () => expect(gatherByTime([]).gathered).toEqual([]));
 });

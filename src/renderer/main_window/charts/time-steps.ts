@@ -18,14 +18,18 @@ const STEP_DAYS: readonly (readonly [TimeStep, number])[] = [
 
 /**
  * Sums the values by day, week, month or year, whichever is the finest that a chart can show, from the first point
- * to the last. Times in which nothing happened are there with nothing.
+ * to the last. Times in which nothing happened are there with nothing. What is known by month only is not finer.
  */
-export function gatherByTime(points: readonly TimedValues[]): { step: TimeStep; gathered: TimedValues[] } {
+export function gatherByTime(
+  points: readonly TimedValues[],
+  finest: Exclude<TimeStep, "year"> = "day",
+): { step: TimeStep; gathered: TimedValues[] } {
   const times = points.map(({ time }) => time).sort((one, other) => one - other);
   const [first, last] = [times[0], times.at(-1)];
-  if (first === undefined || last === undefined) return { step: "day", gathered: [] };
+  if (first === undefined || last === undefined) return { step: finest, gathered: [] };
   const days = (last - first) / DAY_MS + 1;
-  const step = STEP_DAYS.find(([, length]) => days / length <= MOST_STEPS)?.[0] ?? "year";
+  const steps = STEP_DAYS.slice(STEP_DAYS.findIndex(([name]) => name === finest));
+  const step = steps.find(([, length]) => days / length <= MOST_STEPS)?.[0] ?? "year";
   const sums = new Map<number, Record<string, number>>();
   for (let start = startOf(first, step); start <= last; start = startOf(start, step, 1)) sums.set(start, {});
   for (const { time, values } of points) {

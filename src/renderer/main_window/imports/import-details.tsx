@@ -1,3 +1,5 @@
+import { Facts } from "../evaluation/facts.tsx";
+import { ImportEvaluation } from "../evaluation/import-evaluation.tsx";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
@@ -11,8 +13,8 @@ export interface ImportDetailsProps {
 }
 
 /** What a finished import brought. */
-export default function ImportDetails({ importId }: ImportDetailsProps) {
-  const { run } = useImportRun(importId);
+export default function ImportDetails(details: ImportDetailsProps) {
+  const { run } = useImportRun(details.importId);
   if (!run?.outcome) return null;
   const { source, outcome, operation } = run;
   const { added, changed, removed, files, durationMs } = outcome;
@@ -26,16 +28,8 @@ export default function ImportDetails({ importId }: ImportDetailsProps) {
     ["Read from", source && <FolderPath path={source} />],
   ] as const;
   return (
-    <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-8 gap-y-2">
-      {facts.map(
-        ([name, value]) =>
-          value && (
-            <div key={name} className="contents">
-              <dt className="text-text-secondary">{name}</dt>
-              <dd className="min-w-0 tabular-nums">{value}</dd>
-            </div>
-          ),
-      )}
-    </dl>
+    <ImportEvaluation {...details}>
+      <Facts facts={facts} />
+    </ImportEvaluation>
   );
 }

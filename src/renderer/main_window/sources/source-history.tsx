@@ -13,9 +13,12 @@ import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { hrefTo } from "../routing/route.ts";
 import { Section } from "./section.tsx";
 
 const PAGE_SIZE = 12;
+/** The events that have a screen of their own. */
+const IMPORTS: readonly string[] = ["import", "update"];
 
 /** The imports and other changes that made the source what it is, latest first. */
 export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
@@ -40,6 +43,15 @@ export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
             >
               <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />
               <span className="min-w-0 flex-1">{describe(event)}</span>
+              {IMPORTS.includes(event.type) && (
+                <a
+                  href={hrefTo(`/imports/${encodeURIComponent(event.guid)}`)}
+                  aria-label={`Details of the import of ${formatMoment(event.ctime)}`}
+                  className="rounded text-text-link hover:underline"
+                >
+                  Details
+                </a>
+              )}
               <time
                 dateTime={new Date(event.ctime).toISOString()}
                 title={formatMoment(event.ctime)}

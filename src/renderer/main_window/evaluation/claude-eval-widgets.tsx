@@ -1,0 +1,28 @@
+import { SourceReport } from "./source-report.tsx";
+
+/** An export of Claude. */
+export default function ClaudeEvalWidgets() {
+  return (
+    <SourceReport
+      total="totalConversations"
+      arriveAs="Conversation"
+      flaws={[["thinking.cutOffCount", "thought had been cut off", "thoughts had been cut off"]]}
+      span={["temporal.earliestCreated", "temporal.latestUpdated"]}
+      growth={["Conversations", "temporal.conversationsByMonth"]}
+      facts={[
+        ["Messages", "totalMessages"],
+        ["Attachments", "attachments.totalAttachmentCount"],
+        ["Projects", "projects.totalProjects"],
+        ["Documents in projects", "projects.totalDocuments"],
+        ["Conversations with thoughts", "thinking.conversationsWithThinking"],
+        ["Voice notes", "dataQuality.voiceNoteCount"],
+        ["Failed tool calls", "dataQuality.toolErrorCount"],
+        ["Empty conversations", "dataQuality.emptyConversationCount"],
+      ]}
+      rankings={[
+        ["Tools", "toolUsage.toolCounts"],
+        ["Attachments by type", "attachments.attachmentsByType"],
+      ]}
+    />
+  );
+}

@@ -1,0 +1,47 @@
+import { SourceReport } from "./source-report.tsx";
+
+const NAMES = {
+  image: "Pictures",
+  pdf: "PDFs",
+  audio: "Recordings",
+  video: "Videos",
+  other: "Other files",
+};
+
+/** Notebooks of Evernote. */
+export default function EvernoteEvalWidgets() {
+  return (
+    <SourceReport
+      total="totalNotes"
+      flaws={[
+        [
+          "contentStructure.notesWithEncryptedSections",
+          "note has encrypted parts that only Evernote can open",
+          "notes have encrypted parts that only Evernote can open",
+        ],
+        [
+          "dataQuality.validationErrors.total",
+          "place of the export is damaged",
+          "places of the export are damaged",
+        ],
+        ["temporal.missingCreatedCount", "note has no date", "notes have no date"],
+      ]}
+      span={["temporal.earliestCreated", "temporal.latestUpdated"]}
+      facts={[
+        ["Tags", "tags.uniqueTagCount"],
+        ["Files", "resources.totalCount"],
+        ["Size of the files", "resources.totalBytes", "bytes"],
+        ["Open tasks", "tasks.openTasks"],
+        ["Web clips", "authorship.webClipCount"],
+        ["Empty notes", "contentStructure.notesWithEmptyContent"],
+      ]}
+      rankings={[
+        ["Notebooks", "notebooks.notesByNotebook"],
+        ["Notes by year", "temporal.notesByYear"],
+        ["Tags", "tags.notesByTag"],
+        ["Files by type", "resources.byCategory"],
+      ]}
+      names={NAMES}
+    />
+  );
+}

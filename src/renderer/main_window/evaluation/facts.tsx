@@ -1,0 +1,18 @@
+import type { ReactNode } from "react";
+
+export type Fact = readonly [name: string, value: ReactNode];
+
+/** Facts without a value are left out. */
+export const Facts = ({ facts }: { facts: readonly Fact[] }) => (
+  <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-8 gap-y-2">
+    {facts.map(
+      ([name, value]) =>
+        value && (
+          <div key={name} className="contents">
+            <dt className="text-text-secondary">{name}</dt>
+            <dd className="min-w-0 break-words tabular-nums">{value}</dd>
+          </div>
+        ),
+    )}
+  </dl>
+);

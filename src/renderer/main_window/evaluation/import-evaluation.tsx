@@ -1,0 +1,48 @@
+import { type ReactNode, Suspense } from "react";
+import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { EvalWidgetLoader } from "./eval-widget-loader.tsx";
+import { EvaluationContext } from "./evaluation-context.ts";
+import { OtherImports } from "./other-imports.tsx";
+import { SectionHeading } from "./section-heading.tsx";
+import { TechnicalDetails } from "./technical-details.tsx";
+import { useEvaluationReport } from "./use-evaluation-report.ts";
+
+interface ImportEvaluationProps {
+  readonly datastoreId: number;
+  readonly datastoreGuid: string;
+  readonly importId: string;
+  /** What is known of the import without its report. */
+  readonly children: ReactNode;
+}
+
+/** What an import made of its source: first whether all is there, then the numbers, at last the workings. */
+export function ImportEvaluation({ datastoreId, datastoreGuid, importId, children }: ImportEvaluationProps) {
+  const { data: report, isPending, error, refetch } = useEvaluationReport(datastoreGuid, importId);
+  if (isPending) return <SkeletonLines />;
+  if (!report) {
+    return (
+      <div className="flex flex-col gap-6">
+        {error && (
+          <Problem what="The report on this import could not be read." error={error} onRetry={refetch} />
+        )}
+        {children}
+      </div>
+    );
+  }
+  return (
+    <EvaluationContext value={{ report, datastoreId }}>
+      <div className="flex flex-col gap-9">
+        <Suspense fallback={<SkeletonLines />}>
+          <EvalWidgetLoader />
+        </Suspense>
+        <section>
+          <SectionHeading>This import</SectionHeading>
+          {children}
+        </section>
+        <OtherImports />
+        <TechnicalDetails />
+      </div>
+    </EvaluationContext>
+  );
+}

@@ -1,0 +1,46 @@
+import { formatBytes, formatCount } from "../formats/numbers.ts";
+import { formatDuration } from "../formats/times.ts";
+import { useEvaluation } from "./evaluation-context.ts";
+import { Facts } from "./facts.tsx";
+import { Ranking } from "./ranking.tsx";
+import { SectionHeading } from "./section-heading.tsx";
+
+const FORMATS = {
+  count: formatCount,
+  bytes: formatBytes,
+  seconds: (seconds: number) => formatDuration(seconds * 1000),
+};
+
+export interface InTheSourceProps {
+  /** The name of each, and where its number lies. */
+  readonly facts: readonly (readonly [name: string, path: string, format?: keyof typeof FORMATS])[];
+  /** What is counted by name: the title of each, and where its tally lies. */
+  readonly rankings?: readonly (readonly [title: string, path: string])[];
+  /** What people call the things in the tallies. */
+  readonly names?: Readonly<Record<string, string>>;
+}
+
+/** What the importer found besides the entries themselves. What there was none of is left out. */
+export function InTheSource({ facts, rankings = [], names = {} }: InTheSourceProps) {
+  const { found } = useEvaluation();
+  const counted = facts.flatMap(([name, path, format = "count"]) => {
+    const count = found.count(path);
+    return count ? [[name, FORMATS[format](count)] as const] : [];
+  });
+  const filled = rankings.flatMap(([title, path]) => {
+    const tally = found.tally(path);
+    return tally.length > 0 ? [{ title, tally }] : [];
+  });
+  if (counted.length + filled.length === 0) return null;
+  return (
+    <section>
+      <SectionHeading>In the source</SectionHeading>
+      <div className="grid items-start gap-x-12 gap-y-6 sm:grid-cols-2">
+        {counted.length > 0 && <Facts facts={counted} />}
+        {filled.map((ranking) => (
+          <Ranking key={ranking.title} names={names} {...ranking} />
+        ))}
+      </div>
+    </section>
+  );
+}

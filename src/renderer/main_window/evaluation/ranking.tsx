@@ -1,0 +1,47 @@
+import { useId } from "react";
+import { chartColor } from "../charts/chart-colors.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
+import type { Tally } from "./source-analysis.ts";
+
+const SHOWN = 5;
+
+interface RankingProps {
+  readonly title: string;
+  /** Holds something. */
+  readonly tally: Tally;
+  readonly names: Readonly<Record<string, string>>;
+}
+
+/** What was met most often, with bars to compare. */
+export function Ranking({ title, tally, names }: RankingProps) {
+  const id = useId();
+  const most = tally[0]![1];
+  // The line that counts the others can as well hold the only one.
+  const shown = tally.length === SHOWN + 1 ? tally : tally.slice(0, SHOWN);
+  const left = tally.length - shown.length;
+  return (
+    <div className="min-w-0">
+      <h3 id={id} className="mb-2 text-text-secondary">
+        {title}
+      </h3>
+      <ol aria-labelledby={id} className="flex flex-col gap-2">
+        {shown.map(([name, count]) => (
+          <li key={name}>
+            <div className="flex justify-between gap-4">
+              <span className="truncate" title={name}>
+                {names[name] ?? name}
+              </span>
+              <span className="tabular-nums">{formatCount(count)}</span>
+            </div>
+            <div
+              aria-hidden
+              className="mt-1 h-1 min-w-1 rounded-full"
+              style={{ width: `${(count / most) * 100}%`, background: chartColor(0) }}
+            />
+          </li>
+        ))}
+      </ol>
+      {left > 0 && <p className="mt-2 text-text-tertiary">And {countOf(left, "other")}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,33 @@
+import { useQuery } from "@tanstack/react-query";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
+import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
+import type { QueryEventDto } from "../../../main/services/event-store/event-records.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+
+/** What an import has written about itself; null for one that changed nothing, and so left nothing behind. */
+export function useEvaluationReport(datastoreGuid: string, importId: string) {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "evaluation", datastoreGuid, importId],
+    queryFn: async () => {
+      const eventSequence = await findEventSequence(importId);
+      const { report } = await ask<{ report: EvaluationReport | null }>(
+        DatastoreIpcChannel.GET_EVALUATION_REPORT,
+        { vaultId, datastoreGuid, eventSequence },
+      );
+      return report?.importId === importId ? report : null;
+    },
+  });
+}
+
+/** Reports are asked for by their place in the source's history. Without one it may still be the latest. */
+async function findEventSequence(importId: string): Promise<number | undefined> {
+  const { events } = await ask<{ events: readonly QueryEventDto[] }>(
+    EventStoreIpcChannel.EVENTSTORE_GET_EVENTS_BY_CORRELATION,
+    { correlationId: importId },
+  );
+  return events.map(({ data }) => data.eventSequence).find((sequence) => typeof sequence === "number");
+}
