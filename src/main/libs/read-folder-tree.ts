@@ -12,18 +12,22 @@ interface OpenFolder {
 /**
  * Describes a folder with everything below it, synchronously: for threads of their own. Links are followed, but each
  * folder is entered only once, at its own place if that lies in the tree: links in circles end, and links to links
- * don't multiply. What can't be read is left out.
+ * don't multiply. What can't be read is left out. With a limit, what lies deepest is left out, too.
  */
-export function readFolderTree(path: string): PathNode {
+export function readFolderTree(path: string, mostEntries = Number.POSITIVE_INFINITY): PathNode {
   const root = openNode(path);
   const { children } = root;
   const folders: OpenFolder[] = children ? [{ path, realPath: realpathSync(path), children }] : [];
   const linkedFolders: OpenFolder[] = [];
   const entered = new Set<string>();
-  for (let folder = folders.pop(); folder; folder = folders.pop() ?? linkedFolders.shift()) {
+  let entryCount = 0;
+  for (let next = 0; next < folders.length || linkedFolders.length > 0; next += 1) {
+    if (next === folders.length) folders.push(linkedFolders.shift()!);
+    const folder = folders[next]!;
     if (entered.has(folder.realPath)) continue;
     entered.add(folder.realPath);
     for (const entry of orElse([], () => readdirSync(folder.path, { withFileTypes: true }))) {
+      if (++entryCount > mostEntries) return root;
       readEntry(folder, entry, entry.isSymbolicLink() ? linkedFolders : folders);
     }
   }

@@ -90,6 +90,17 @@ describe("validate-path", () => {
       ["shortcut"],
     ]);
   });
+
+  it("describes no more of a large folder than is wanted, beginning at its top", async () => {
+    mkdirSync(join(folder, "a/deep"), { recursive: true });
+    write("a/deep/far.md", "text");
+    write("b.md", "text");
+    const request = { path: folder, mostEntries: 3 };
+    const { metadata } = await ask<PathValidation>(Channel.VALIDATE_PATH, request);
+    const [deep, ...others] = (metadata as PathNode).children!.toSorted((a, b) => (a.name < b.name ? -1 : 1));
+    expect(deep!.children).toMatchObject([{ name: "deep", children: [] }]);
+    expect(others).toMatchObject([{ name: "b.md" }]);
+  });
 });
 
 it.each([

@@ -56,6 +56,7 @@ const PathSchema = z.object({ path: z.string().min(1) });
 const SourcePathSchema = PathSchema.extend({
   datasource: z.string().nullish(),
   fileName: z.string().nullish(),
+  mostEntries: z.int().positive().optional(),
 });
 const WriteSchema = z.object({ path: z.string().refine(isAbsolute), content: z.string() });
 const SaveOptionsSchema: z.ZodType<SaveDialogOptions> = z
@@ -159,7 +160,8 @@ export class FilesystemHandlers extends BaseIpcHandler {
       const validPath = await this.fileSystem.checkIfFileOrFolderExists(fullPath);
       if (!validPath) return { validPath, fullPath, metadata: {} };
       const metadata = describePath(fullPath, await stat(fullPath));
-      return metadata.isDirectory ? validateFolder(fullPath) : { validPath, fullPath, metadata };
+      if (!metadata.isDirectory) return { validPath, fullPath, metadata };
+      return validateFolder(fullPath, source.mostEntries);
     });
   }
 
