@@ -79,6 +79,7 @@ describe("OriginServer", () => {
     const page = await get(pathOf("pages/main/index.html"));
     expect(page).toMatchObject({ status: 200, text: "<p>Ours</p>" });
     expect(page.headers).toMatchObject({ "content-type": "text/html", "cache-control": "no-cache" });
+    expect(page.headers["x-dns-prefetch-control"]).toBe("off");
     const etag = String(page.headers.etag);
     expect((await get(pathOf("pages/main/index.html"), admitted({ "if-none-match": etag }))).status).toBe(
       304,

@@ -112,6 +112,8 @@ export class OriginServer {
     response: ServerResponse,
   ): Promise<void> {
     response.setHeader("x-content-type-options", "nosniff");
+    // The browser would look up the hosts of all links that a page shows, and so tell the network what is read.
+    response.setHeader("x-dns-prefetch-control", "off");
     if (pathname === "/") return void response.writeHead(200, { "content-type": "text/html" }).end();
     const ownFile = this.#ownFileAt(address);
     if (ownFile && (await isReallyBelow(this.#pageFolder, ownFile))) {
