@@ -87,7 +87,7 @@ export class Application {
     const isMain = (target: { url(): string }) => target.url().endsWith(MAIN_PAGE);
     const target = await browser.waitForTarget(isMain, { timeout: START_TIMEOUT_MS });
     const page = (await target.page())!;
-    await page.waitForSelector("header");
+    await page.waitForSelector("main");
     // The splash window stays until the main one is shown.
     await until(() => browser.targets().every((each) => each.type() !== "page" || isMain(each)));
     return page;
