@@ -7,7 +7,7 @@ export interface ImportDraft {
   /** None while the suggested name will do. */
   readonly name?: string;
   readonly description: string;
-  /** The GUID of the datastore to update, or null for a new one. None while the choice is left to the form. */
+  /** The GUID of the datastore to update, or null for a new one. None while the user hasn't decided. */
   readonly target?: string | null;
   /** The import that came to nothing and is made good by this one. */
   readonly repeats?: string;

@@ -1,47 +1,61 @@
 import { useMutation } from "@tanstack/react-query";
 import { Download, FolderOpen } from "lucide-react";
 import { type FormEvent, useEffect } from "react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { chooseFolder } from "../vaults/folders.ts";
+import { ExportCard } from "./export-card.tsx";
+import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
+import { ExportSteps } from "./export-steps.tsx";
 import { changeDraft, draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { guideOf } from "./import-guides.ts";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
-import { useFoundExport } from "./look-into-export.ts";
-import { cleanPath } from "./recognise-export.ts";
+import { useRecognition } from "./look-into-export.ts";
+import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
+import { cleanPath, isWholePath } from "./recognise-export.ts";
 import { startImport, toSource } from "./start-import.ts";
-import { suggestName, TargetFields, useNameIsTaken } from "./target-fields.tsx";
+import { TargetChoice } from "./target-choice.tsx";
 import { useSettled } from "./use-settled.ts";
 
 interface ImportFormProps {
   readonly importer: Importer;
   readonly isOnly: boolean;
+  /** The source to bring up to date, when that is settled. */
+  readonly updated?: UiDatastore | undefined;
 }
 
 /** Asks for the export, and for the source that it goes into. */
-export function ImportForm({ importer, isOnly }: ImportFormProps) {
+export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const vault = useVault();
   const draft = useStore(draftStore);
   const guide = guideOf(importer);
-  const path = cleanPath(draft.path);
-  const found = useFoundExport(useSettled(path), importer);
+  const typed = cleanPath(draft.path);
+  const path = useSettled(typed);
+  const recognition = useRecognition(path, importer);
+  const { exports = [], obstacle } = recognition.data ?? {};
+  const found = exports.length === 1 ? exports[0] : undefined;
+
   const datastores = useDatastores().data ?? [];
   const updatable = datastores.filter(
     ({ datasourceName, status }) => datasourceName === importer.id && status !== "deleting",
   );
-  const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === path);
-  const targetGuid = draft.target === undefined ? ofSamePath?.guid : draft.target;
+  const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
+  const ownChoice = draft.target === undefined ? ofSamePath?.guid : draft.target;
+  const targetGuid = updated?.guid ?? (updatable.length === 0 ? null : ownChoice);
   const target = updatable.find(({ guid }) => guid === targetGuid);
   const name = draft.name ?? suggestName(importer, datastores);
-  const isNameTaken = useNameIsTaken(name) && !target;
+  const nameError = useNameError(name);
 
   const choice = useMutation({
     mutationFn: chooseFolder,
@@ -55,7 +69,7 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
         datastoreName: target?.name ?? name.trim(),
         datastoreDescription: target?.description ?? draft.description.trim(),
         importType: "manual",
-        source: toSource(found.data!),
+        source: toSource(found!),
         ...(target && { datastoreId: target.guid }),
       }),
     onSuccess: () => {
@@ -64,8 +78,7 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
       goTo("/imports", {}, { replace: true });
     },
   });
-  const isChosen = found.data && !found.data.recognition.better;
-  const isReady = isChosen && (target !== undefined || (name.trim() && !isNameTaken));
+  const isReady = found && path === typed && (target || (targetGuid === null && !nameError));
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
     if (isReady && !start.isPending) start.mutate();
@@ -74,7 +87,7 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it goes with any change
   useEffect(() => start.reset(), [draft]);
 
-  const label = target ? `Update “${target.name}”` : "Import";
+  const label = target ? "Update" : "Import";
   useCommands([
     {
       ...{ id: "choose-export", title: "Choose the folder to import", group: "Import", icon: FolderOpen },
@@ -84,7 +97,12 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
     ...(isReady
       ? [
           {
-            ...{ id: "start-import", title: label, group: "Import", icon: Download },
+            ...{
+              id: "start-import",
+              title: `${label} “${target?.name ?? name}”`,
+              group: "Import",
+              icon: Download,
+            },
             shortcut: "Mod+Enter",
             run: () => submit(),
           },
@@ -92,27 +110,48 @@ export function ImportForm({ importer, isOnly }: ImportFormProps) {
       : []),
   ]);
 
+  const failure = choice.error ?? recognition.error;
+  const isNoPath = typed !== "" && path === typed && !isWholePath(typed);
+  const error = failure
+    ? explainBriefly(failure)
+    : isNoPath
+      ? "A path begins at the top of a drive."
+      : obstacle;
   return (
     <Screen
-      title={`Import from ${importer.name}`}
-      description={guide.brings}
+      title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
+      description={updated ? "With a newer export of the same account" : guide.brings}
       width="text"
-      actions={!isOnly && <Button onClick={() => goTo("/imports/new")}>Another kind</Button>}
+      actions={!isOnly && !updated && <Button onClick={() => goTo("/imports/new")}>Another kind</Button>}
     >
-      <form onSubmit={submit} className="flex flex-col gap-7">
-        <p className="max-w-prose text-text-secondary">{guide.howToGet}</p>
+      <form onSubmit={submit} className="flex flex-col gap-6">
         <ExportField
-          importer={importer}
           path={draft.path}
-          found={found}
+          error={error ?? null}
           isChoosing={choice.isPending}
-          choiceError={choice.error}
           onChoose={() => choice.mutate()}
           onChange={(next) => changeDraft({ path: next })}
         />
-        {isChosen && (
+        {recognition.isLoading && <Skeleton className="h-24 rounded-xl" />}
+        {exports.length > 1 && (
+          <ExportChoice exports={exports} onChoose={(next) => changeDraft({ path: next })} />
+        )}
+        {exports.length === 0 && !recognition.isLoading && <ExportSteps importer={importer} />}
+        <div aria-live="polite" className="contents">
+          {found && <ExportCard importer={importer} found={found} isInside={found.path !== path} />}
+        </div>
+        {found && (
           <>
-            <TargetFields {...{ updatable, target, name, isNameTaken }} />
+            {!updated && updatable.length > 0 && <TargetChoice updatable={updatable} target={targetGuid} />}
+            {targetGuid === null && (
+              <NewSourceFields name={name} nameError={nameError} description={draft.description} />
+            )}
+            {updated && (
+              <p className="max-w-prose text-text-secondary">
+                What is new or changed in the export is taken over. What it no longer has is removed from “
+                {updated.name}”.
+              </p>
+            )}
             {start.isError && <Problem what="The import could not be started." error={start.error} />}
             <div>
               <Button type="submit" kind="primary" disabled={!isReady} busy={start.isPending}>

@@ -10,6 +10,7 @@ import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { fetchOperations, toRun } from "./earlier-imports.ts";
 import { type ImportRun, isActive } from "./import-run.ts";
+import { prepareImporters } from "./importers.ts";
 import { applyEvent, applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
 import { tellEnd } from "./tell-end.ts";
 
@@ -26,6 +27,7 @@ export const runStore = new Store<ImportRuns>(rememberedRuns.value);
 const missed = new Set<string>();
 
 export function followImports(): void {
+  prepareImporters();
   for (const channel of RUN_CHANNELS) {
     bridge.on<PushedEvent<Parameters<typeof applyEvent>[2]>>(channel, ({ data }) =>
       update((runs) => applyEvent(runs, channel, data)),

@@ -9,27 +9,44 @@ const node = (name: string, children?: PathNode[]): PathNode => ({
 });
 
 const importer = { name: "Chats", supportedTypes: ["json"], supportsDirectory: true };
-const guide = { howToGet: "", brings: "" };
-const withMainFile = { ...guide, mainFile: { name: "chats.json", pattern: /^chats\.json$/ } };
+const guide = { steps: [], brings: "" };
+const withMainFile = {
+  ...guide,
+  mainFile: { name: "chats.json", pattern: /^chats\.json$/, holds: "Chats" },
+};
 const unpacked = node("export", [node("chats.json"), node("files", [node("a.png")])]);
+const newer = node("newer", [{ ...node("chats.json"), updatedAt: new Date(1) }]);
 
 it.each([
-  ["an unpacked export", unpacked, undefined],
-  ["a single file", node("CHATS.JSON"), undefined],
+  ["an unpacked export", unpacked, ["/export"]],
+  ["a single file", node("CHATS.JSON"), ["/CHATS.JSON"]],
+  ["the folder around an export", node("Downloads", [node("a.zip"), unpacked]), ["/export"]],
+  ["the folder around several", node("Downloads", [unpacked, newer]), ["/newer", "/export"]],
+])("finds the export in %s", (_what, chosen, paths) => {
+  const { exports, obstacle } = recogniseExport(chosen, importer, withMainFile);
+  expect([exports.map(({ path }) => path), obstacle]).toEqual([paths, undefined]);
+});
+
+it.each([
   ["a packed file", node("export.zip"), /Unpack it/],
   ["a folder with a packed export", node("Downloads", [node("export.zip")]), /still packed/],
   ["a file of another kind", node("letter.pdf"), /\.json/],
+  ["an empty folder", node("Music", []), /empty/],
   ["a folder without an export", node("Music", [node("a.mp3")]), /no chats\.json/],
-  ["the folder around an export", node("Downloads", [node("a.zip"), unpacked]), /“export” inside/],
-])("tells %s", (_what, chosen, doubt) => {
-  const found = recogniseExport(chosen, importer, withMainFile);
-  expect(found.doubt ?? "").toMatch(doubt ?? /^$/);
-  if (chosen.children?.includes(unpacked)) expect(found.better?.path).toBe("/export");
+])("says why %s is none", (_what, chosen, obstacle) => {
+  expect(recogniseExport(chosen, importer, withMainFile)).toEqual({
+    exports: [],
+    obstacle: expect.stringMatching(obstacle),
+  });
 });
 
-it("counts what an import would read, and looks for it at any depth without a main file", () => {
-  const notes = node("notes", [node("2024", [node("a.json"), node("b.json")]), node("c.txt")]);
-  expect(recogniseExport(notes, importer, guide)).toEqual({ isCertain: false, fileCount: 3, totalBytes: 30 });
+it("sums up what an export holds, and looks for it at any depth without a main file", () => {
+  const notes = node("notes", [node("2024", [node("a.json"), node("b.PNG")]), node("c.m4a")]);
+  const [found] = recogniseExport(notes, importer, guide).exports;
+  expect(found).toMatchObject({
+    ...{ path: "/notes", isCertain: false },
+    contents: { fileCount: 3, totalBytes: 30, pictureCount: 1, recordingCount: 1, documentCount: 0 },
+  });
 });
 
 it.each([

@@ -2,62 +2,95 @@ import type { PathNode } from "../../../../shared/channels/filesystem.ts";
 import type { ImportGuide } from "./import-guides.ts";
 import type { Importer } from "./importers.ts";
 
-/** What a chosen file or folder looks like to an importer. The import itself looks closer. */
-export interface Recognition {
+/** More than that is not looked at: somebody may have chosen a whole disk. */
+export const MOST_ENTRIES = 10_000;
+const MOST_EXPORTS = 6;
+
+export interface FoundExport extends Omit<PathNode, "children"> {
   /** Whether more speaks for it than the kind of its files. */
   readonly isCertain: boolean;
-  /** Why it is probably not the right one. */
-  readonly doubt?: string;
-  /** The folder inside that is probably meant. */
-  readonly better?: Pick<PathNode, "name" | "path">;
+  /** Unknown when there is too much to look at. */
+  readonly contents?: ExportContents;
+}
+
+export interface ExportContents {
   readonly fileCount: number;
   readonly totalBytes: number;
+  readonly pictureCount: number;
+  readonly recordingCount: number;
+  readonly documentCount: number;
+}
+
+/** What a chosen file or folder looks like to an importer. The import itself looks closer. */
+export interface Recognition {
+  /** What was chosen, or else the folders inside it that hold an export, latest first. */
+  readonly exports: readonly FoundExport[];
+  /** Why there is none. */
+  readonly obstacle?: string;
 }
 
 type Wanted = Pick<Importer, "name" | "supportedTypes" | "supportsDirectory">;
 
-export function recogniseExport(chosen: PathNode, importer: Wanted, guide: ImportGuide): Recognition {
+export function recogniseExport(chosen: PathNode, importer: Wanted, { mainFile }: ImportGuide): Recognition {
   const { folders, files } = listBelow(chosen);
-  const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
-  const { mainFile } = guide;
-  const size = { fileCount: files.length, totalBytes, isCertain: false };
+  const isWhole = folders.length + files.length < MOST_ENTRIES;
   const isSupported = ({ name }: PathNode) => importer.supportedTypes.some((type) => endsWith(name, type));
-  const isPacked = ({ name }: PathNode) => endsWith(name, "zip") && !importer.supportedTypes.includes("zip");
+  const isMain = ({ name }: PathNode) => mainFile?.pattern.test(name) ?? false;
+  const holdsMain = ({ children = [] }: PathNode) =>
+    children.some((child) => !child.isDirectory && isMain(child));
 
   if (!chosen.isDirectory) {
-    if (isSupported(chosen)) return { ...size, isCertain: mainFile?.pattern.test(chosen.name) ?? false };
-    const types = importer.supportedTypes.map((type) => `.${type}`).join(", ");
-    const advice = importer.supportsDirectory
-      ? `the unpacked folder, or a file that ends in ${types}`
-      : types;
-    const doubt = isPacked(chosen)
-      ? "It is still packed. Unpack it, and choose the folder that you get."
-      : `Exports of ${importer.name} are ${advice}.`;
-    return { ...size, doubt };
+    if (!isSupported(chosen)) return { exports: [], obstacle: explainFile(chosen, importer) };
+    return { exports: [{ ...chosen, isCertain: isMain(chosen), contents: sumUp([chosen]) }] };
   }
-  const isKnownBy = mainFile ? ({ name }: PathNode) => mainFile.pattern.test(name) : isSupported;
-  if (chosen.children?.some((child) => !child.isDirectory && isKnownBy(child))) {
-    return { ...size, isCertain: mainFile !== undefined };
-  }
-  const better = folders.find(({ children }) =>
-    children?.some((child) => !child.isDirectory && isKnownBy(child)),
-  );
-  // Without a main file, whatever lies deeper belongs to the import too.
-  if (better && !mainFile) return size;
-  if (better) {
-    const { name, path } = better;
-    return { ...size, better: { name, path }, doubt: `The export is in the folder “${name}” inside it.` };
-  }
-  if (chosen.children?.some(isPacked)) {
+  // Without a main file, whatever lies deeper belongs to the export too.
+  const isExport = mainFile ? holdsMain(chosen) : files.some(isSupported);
+  const places = isExport ? [chosen] : mainFile ? folders.filter(holdsMain) : [];
+  if (places.length === 0) return { exports: [], obstacle: explainFolder(chosen, importer, mainFile?.name) };
+  const exports = places.map((place): FoundExport => {
+    const { children: _, ...folder } = place;
+    const main = place.children?.find(isMain);
     return {
-      ...size,
-      doubt: "The export in it is still packed. Unpack it, and choose the folder that you get.",
+      ...folder,
+      updatedAt: (main ?? place).updatedAt,
+      isCertain: main !== undefined,
+      ...(isWhole && { contents: sumUp(listBelow(place).files) }),
     };
+  });
+  const latestFirst = exports.toSorted((one, other) => Number(other.updatedAt) - Number(one.updatedAt));
+  return { exports: latestFirst.slice(0, MOST_EXPORTS) };
+}
+
+function explainFile(chosen: PathNode, { name, supportedTypes, supportsDirectory }: Wanted): string {
+  if (endsWith(chosen.name, "zip"))
+    return "This is still packed. Unpack it, and choose the folder that you get.";
+  const types = supportedTypes.map((type) => `.${type}`).join(" or ");
+  const folder = supportsDirectory ? "a folder, or " : "";
+  return `An export of ${name} is ${folder}a file that ends in ${types}.`;
+}
+
+function explainFolder({ children = [] }: PathNode, importer: Wanted, mainName?: string): string {
+  if (children.length === 0) return "This folder is empty, or Kestrune may not read it.";
+  if (children.some(({ name }) => endsWith(name, "zip"))) {
+    return "The export in this folder is still packed. Unpack it, and choose the folder that you get.";
   }
-  const missing = mainFile?.name ?? importer.supportedTypes.map((type) => `.${type}`).join(" or ");
+  const missing =
+    mainName ?? `file that ends in ${importer.supportedTypes.map((type) => `.${type}`).join(" or ")}`;
+  return `There is no export of ${importer.name} in this folder: it has no ${missing}.`;
+}
+
+const PICTURE = /\.(png|jpe?g|webp|gif|heic|avif|bmp|tiff?|svg)$/i;
+const RECORDING = /\.(wav|mp3|m4a|ogg|opus|flac|aac|mp4|mov|webm)$/i;
+const DOCUMENT = /\.(pdf|docx?|xlsx?|pptx?|odt|rtf|txt|md|csv|epub)$/i;
+
+function sumUp(files: readonly PathNode[]): ExportContents {
+  const count = (pattern: RegExp) => files.filter(({ name }) => pattern.test(name)).length;
   return {
-    ...size,
-    doubt: `There is no ${missing} in it, so it is probably not an export of ${importer.name}.`,
+    fileCount: files.length,
+    totalBytes: files.reduce((sum, { size }) => sum + size, 0),
+    pictureCount: count(PICTURE),
+    recordingCount: count(RECORDING),
+    documentCount: count(DOCUMENT),
   };
 }
 

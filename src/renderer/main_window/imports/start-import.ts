@@ -1,9 +1,5 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import {
-  FilesystemIpcChannel,
-  type PathNode,
-  type PathValidation,
-} from "../../../../shared/channels/filesystem.ts";
+import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type {
   DataGridQueryRequest,
@@ -31,13 +27,9 @@ export async function startImport(input: ImportInput): Promise<string> {
   throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
 }
 
-/** What lies at a path; null when there is nothing. */
-export async function lookAt(path: string): Promise<PathNode | null> {
-  const found = await ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, { path });
-  return found?.validPath ? (found.metadata as PathNode) : null;
-}
+type ImportedFile = Pick<FileMetadata, "path" | "name" | "size" | "isDirectory">;
 
-export const toSource = ({ path, name, size, isDirectory }: PathNode): ImportSource =>
+export const toSource = ({ path, name, size, isDirectory }: ImportedFile): ImportSource =>
   isDirectory ? { type: "directory", path } : { type: "file", path, name, size };
 
 /** Has an import done again as it was, into the same datastore if there is one by now. */
@@ -45,8 +37,9 @@ export async function repeatImport(run: ImportRun): Promise<void> {
   try {
     const datastore = await findDatastore(run);
     const path = run.source || datastore?.sourceUri;
-    const found = run.operation !== "reparse" && path ? await lookAt(path) : null;
-    if (!found && run.operation !== "reparse") {
+    const isReparse = run.operation === "reparse";
+    const found = !isReparse && path ? await lookAt(path) : undefined;
+    if (!found && !isReparse) {
       prepareAgain(run, datastore);
       notify("warning", "The export is no longer where it was. Please choose it again.");
       return;
@@ -59,13 +52,17 @@ export async function repeatImport(run: ImportRun): Promise<void> {
       importType: "manual",
       source: found ? toSource(found) : { type: "data", data: {} },
       ...(datastore && { datastoreId: datastore.guid }),
-      ...(run.operation === "reparse" && { forceReparse: true }),
+      ...(isReparse && { forceReparse: true }),
     });
     noteRun(run.importId, { isRepeated: true });
   } catch (error) {
     notify("error", `The import could not be started. ${explainProblem(error).reason}`);
   }
 }
+
+/** Nothing when there is no such file or folder any more. */
+const lookAt = (path: string) =>
+  ask<FileMetadata | undefined>(FilesystemIpcChannel.GET_FILE_METADATA, { path });
 
 /** Opens the form with all that was chosen for an import but its file. */
 export async function chooseOtherFile(run: ImportRun): Promise<void> {
@@ -76,11 +73,11 @@ function prepareAgain(run: ImportRun, datastore: UiDatastore | undefined): void 
   draftStore.set({
     ...EMPTY_DRAFT,
     description: run.description ?? "",
-    ...(!datastore && run.datastoreName && { name: run.datastoreName }),
-    target: datastore?.guid ?? null,
+    ...(run.datastoreName && { name: run.datastoreName }),
+    target: null,
     repeats: run.importId,
   });
-  goTo("/imports/new", { kind: datastore?.datasourceName || run.datasourceName });
+  goTo("/imports/new", datastore ? { source: datastore._id } : { kind: run.datasourceName });
 }
 
 /** That of an update or an interrupted import. Without it, the import makes a new one. */

@@ -1,0 +1,68 @@
+import { AudioLines, FileText, Folder, FolderCheck, Image, type LucideIcon } from "lucide-react";
+import { countOf, formatBytes } from "../formats/numbers.ts";
+import { formatDay } from "../formats/times.ts";
+import { kindOf } from "../sources/datasource-kinds.ts";
+import { guideOf } from "./import-guides.ts";
+import type { Importer } from "./importers.ts";
+import type { FoundExport } from "./recognise-export.ts";
+
+interface ExportCardProps {
+  readonly importer: Importer;
+  readonly found: FoundExport;
+  /** It was found in a folder that was chosen. */
+  readonly isInside: boolean;
+}
+
+/** What was recognised as an export, and what is in it. */
+export function ExportCard({ importer, found, isInside }: ExportCardProps) {
+  const { name, updatedAt, contents, isCertain } = found;
+  const Icon = isCertain ? FolderCheck : Folder;
+  const size = contents ? formatBytes(contents.totalBytes) : "Very large";
+  return (
+    <div className="flex animate-fade items-start gap-3.5 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
+      <span className="flex size-10 shrink-0 items-center justify-center rounded-lg bg-accent-primary/10 text-accent-primary">
+        <Icon aria-hidden className="size-5" />
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">
+          {isCertain ? `${importer.name} export` : `This may be an export of ${importer.name}`}
+        </p>
+        <p className="truncate text-text-secondary">
+          {size}, from {formatDay(updatedAt)}
+          {isInside && `, in the folder “${name}”`}
+        </p>
+        {contents && <Contents {...{ importer, found, contents }} />}
+      </div>
+    </div>
+  );
+}
+
+function Contents({
+  importer,
+  contents,
+}: {
+  importer: Importer;
+  contents: NonNullable<FoundExport["contents"]>;
+}) {
+  const { fileCount, pictureCount, recordingCount, documentCount } = contents;
+  const { mainFile } = guideOf(importer);
+  const parts: readonly (readonly [LucideIcon, string | false])[] = [
+    [kindOf(importer.id).icon, mainFile ? mainFile.holds : countOf(fileCount, "file")],
+    [Image, pictureCount > 0 && countOf(pictureCount, "picture")],
+    [AudioLines, recordingCount > 0 && countOf(recordingCount, "recording")],
+    [FileText, documentCount > 0 && countOf(documentCount, "document")],
+  ];
+  return (
+    <ul className="mt-2.5 flex flex-wrap gap-x-5 gap-y-1">
+      {parts.map(
+        ([Icon, text]) =>
+          text && (
+            <li key={text} className="flex items-center gap-1.5">
+              <Icon aria-hidden className="size-4 text-text-tertiary" />
+              {text}
+            </li>
+          ),
+      )}
+    </ul>
+  );
+}

@@ -1,0 +1,37 @@
+import { Folder } from "lucide-react";
+import { formatBytes } from "../formats/numbers.ts";
+import { formatDay } from "../formats/times.ts";
+import type { FoundExport } from "./recognise-export.ts";
+
+interface ExportChoiceProps {
+  readonly exports: readonly FoundExport[];
+  readonly onChoose: (path: string) => void;
+}
+
+/** For a folder that holds several exports, such as that of all downloads. */
+export const ExportChoice = ({ exports, onChoose }: ExportChoiceProps) => (
+  <section aria-labelledby="exports">
+    <h2 id="exports" className="mb-1.5 font-medium">
+      Which of these exports?
+    </h2>
+    <ul className="-mx-2.5">
+      {exports.map(({ path, name, updatedAt, contents }) => (
+        <li key={path}>
+          <button
+            type="button"
+            onClick={() => onChoose(path)}
+            title={path}
+            className="flex w-full items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left hover:bg-surface-2"
+          >
+            <Folder aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+            <span className="min-w-0 flex-1 truncate">{name}</span>
+            <span className="shrink-0 text-text-tertiary">
+              {contents && `${formatBytes(contents.totalBytes)}, `}
+              {formatDay(updatedAt)}
+            </span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  </section>
+);

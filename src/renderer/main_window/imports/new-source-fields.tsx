@@ -1,0 +1,55 @@
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { ask } from "../bridge/ask.ts";
+import { TextField } from "../primitives/field.tsx";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { changeDraft } from "./import-draft.ts";
+import type { Importer } from "./importers.ts";
+import { useSettled } from "./use-settled.ts";
+
+interface NewSourceFieldsProps {
+  readonly name: string;
+  readonly nameError: string | null;
+  readonly description: string;
+}
+
+export const NewSourceFields = ({ name, nameError, description }: NewSourceFieldsProps) => (
+  <div className="grid gap-4 sm:grid-cols-[2fr_3fr]">
+    <TextField
+      label="Name"
+      value={name}
+      error={nameError}
+      onChange={(event) => changeDraft({ name: event.target.value })}
+    />
+    <TextField
+      label="Description"
+      value={description}
+      placeholder="Optional"
+      onChange={(event) => changeDraft({ description: event.target.value })}
+    />
+  </div>
+);
+
+/** The name of the kind, with a number if there is one like it. */
+export function suggestName({ name }: Importer, datastores: readonly UiDatastore[]): string {
+  const taken = new Set(datastores.map((datastore) => datastore.name.toLowerCase()));
+  let suggestion = name;
+  for (let number = 2; taken.has(suggestion.toLowerCase()); number++) suggestion = `${name} ${number}`;
+  return suggestion;
+}
+
+/** Why a new source can't have this name. */
+export function useNameError(typed: string): string | null {
+  const { id: vaultId } = useVault();
+  const name = useSettled(typed.trim());
+  const { data } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "is-name-taken", name],
+    queryFn: () => ask<{ exists: boolean }>(DatastoreIpcChannel.CHECK_NAME_UNIQUENESS, { vaultId, name }),
+    enabled: name !== "",
+    placeholderData: keepPreviousData,
+  });
+  if (!typed.trim()) return "A source needs a name.";
+  return data?.exists ? "Another source has this name. Choose a different one." : null;
+}

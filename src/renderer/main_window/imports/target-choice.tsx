@@ -1,0 +1,72 @@
+import { RadioGroup } from "radix-ui";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { countOf } from "../formats/numbers.ts";
+import { formatAgo } from "../formats/times.ts";
+import { Select } from "../primitives/select.tsx";
+import { changeDraft } from "./import-draft.ts";
+
+interface TargetChoiceProps {
+  /** The sources of this kind, of which there is at least one. */
+  readonly updatable: readonly UiDatastore[];
+  /** The GUID of one, or null for a new source. */
+  readonly target: string | null | undefined;
+}
+
+/** Whether the import brings a source up to date or makes a new one. To guess would double or remove records. */
+export function TargetChoice({ updatable, target }: TargetChoiceProps) {
+  const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
+  const isSingle = updatable.length === 1;
+  return (
+    <div className="flex flex-col gap-3">
+      <RadioGroup.Root
+        aria-label="Where it goes"
+        value={target === undefined ? "" : target === null ? "new" : "update"}
+        onValueChange={(value) => changeDraft({ target: value === "new" ? null : latest.guid })}
+        className="grid gap-2 sm:grid-cols-2"
+      >
+        <Choice
+          value="update"
+          label={isSingle ? `Update “${latest.name}”` : "Update a source"}
+          hint="This is a newer export of the same account. What it no longer has is removed."
+        />
+        <Choice
+          value="new"
+          label="Make a new source"
+          hint="This is another account’s, or to be kept apart from what is here."
+        />
+      </RadioGroup.Root>
+      {typeof target === "string" && !isSingle && (
+        <Select
+          label="Source to update"
+          value={target}
+          options={updatable.map(({ guid, name, blockCount, editedTime }) => ({
+            value: guid,
+            label: name,
+            hint: `${countOf(blockCount, "block")}, changed ${formatAgo(editedTime)}`,
+          }))}
+          onChange={(guid) => changeDraft({ target: guid })}
+          className="w-full"
+        />
+      )}
+    </div>
+  );
+}
+
+const Choice = ({ value, label, hint }: { value: string; label: string; hint: string }) => (
+  <RadioGroup.Item
+    value={value}
+    aria-label={label}
+    aria-describedby={`target-${value}`}
+    className="flex items-start gap-2.5 rounded-lg border border-border-default p-3 text-left transition-colors hover:border-border-strong data-[state=checked]:border-accent-primary data-[state=checked]:bg-accent-primary/6"
+  >
+    <span className="mt-0.5 flex size-4 shrink-0 items-center justify-center rounded-full border border-border-strong bg-surface-0 in-data-[state=checked]:border-accent-primary">
+      <RadioGroup.Indicator className="size-2 rounded-full bg-accent-primary" />
+    </span>
+    <span className="min-w-0">
+      <span className="block font-medium break-words">{label}</span>
+      <span id={`target-${value}`} className="block text-text-secondary">
+        {hint}
+      </span>
+    </span>
+  </RadioGroup.Item>
+);
