@@ -21,7 +21,7 @@ interface TemporalChartProps {
   /** Each takes its part of a bar. */
   readonly series: readonly ChartSeries[];
   /** How exact the times of the points are. */
-  readonly finest?: Exclude<TimeStep, "year">;
+  readonly finest?: TimeStep;
   /** The chart's height; it fills the width that there is. */
   readonly className?: string;
 }

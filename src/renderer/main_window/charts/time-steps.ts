@@ -14,6 +14,7 @@ const STEP_DAYS: readonly (readonly [TimeStep, number])[] = [
   ["day", 1],
   ["week", 7],
   ["month", 30.4],
+  ["year", 365],
 ];
 
 /**
@@ -22,7 +23,7 @@ const STEP_DAYS: readonly (readonly [TimeStep, number])[] = [
  */
 export function gatherByTime(
   points: readonly TimedValues[],
-  finest: Exclude<TimeStep, "year"> = "day",
+  finest: TimeStep = "day",
 ): { step: TimeStep; gathered: TimedValues[] } {
   const times = points.map(({ time }) => time).sort((one, other) => one - other);
   const [first, last] = [times[0], times.at(-1)];

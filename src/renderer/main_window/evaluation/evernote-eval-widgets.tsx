@@ -27,6 +27,7 @@ export default function EvernoteEvalWidgets() {
         ["temporal.missingCreatedCount", "note has no date", "notes have no date"],
       ]}
       span={["temporal.earliestCreated", "temporal.latestUpdated"]}
+      growth={["Notes", "temporal.notesByYear"]}
       facts={[
         ["Tags", "tags.uniqueTagCount"],
         ["Files", "resources.totalCount"],
@@ -37,7 +38,6 @@ export default function EvernoteEvalWidgets() {
       ]}
       rankings={[
         ["Notebooks", "notebooks.notesByNotebook"],
-        ["Notes by year", "temporal.notesByYear"],
         ["Tags", "tags.notesByTag"],
         ["Files by type", "resources.byCategory"],
       ]}

@@ -1,6 +1,6 @@
 import { CircleCheck, ShieldAlert } from "lucide-react";
 import type { ReactNode } from "react";
-import type { Finding } from "./describe-arrival.ts";
+import type { Finding } from "./finding.ts";
 
 interface FindingsProps {
   /** The first says the most important. */

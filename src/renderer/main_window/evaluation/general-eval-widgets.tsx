@@ -1,6 +1,7 @@
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { describeArrival, describeChanges } from "./describe-arrival.ts";
-import { describeCommonFlaws } from "./describe-flaws.ts";
+import { describeArrival } from "./describe-arrival.ts";
+import { describeChanges } from "./describe-changes.ts";
+import { describeCommonFlaws } from "./describe-common-flaws.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
 

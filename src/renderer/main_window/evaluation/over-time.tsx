@@ -3,31 +3,32 @@ import TemporalChart from "../charts/temporal-chart.tsx";
 import { useEvaluation } from "./evaluation-context.ts";
 import { SectionHeading } from "./section-heading.tsx";
 
-const FEWEST_MONTHS = 3;
+const FEWEST_BARS = 3;
 
 interface OverTimeProps {
   /** What is counted: "Messages". */
   readonly label: string;
-  /** Where the counts by month lie, as "2024-03". */
-  readonly months: string;
+  /** Where the counts lie, by months ("2024-03") or years. */
+  readonly counts: string;
 }
 
-/** When the source grew. Little is told by one or two bars: they are left out. */
-export function OverTime({ label, months }: OverTimeProps) {
+/** When the source grew. One or two bars would tell little: they are left out. */
+export function OverTime({ label, counts }: OverTimeProps) {
   const { found } = useEvaluation();
-  const points = found.tally(months).flatMap(([month, count]) => {
-    const [, year, number] = /^(\d{4})-(\d\d)$/.exec(month) ?? [];
-    return year ? [{ time: new Date(Number(year), Number(number) - 1).getTime(), values: { count } }] : [];
+  const tally = found.tally(counts);
+  const points = tally.flatMap(([name, count]) => {
+    const [, year, month = 1] = /^(\d{4})(?:-(\d\d))?$/.exec(name) ?? [];
+    return year ? [{ time: new Date(Number(year), Number(month) - 1).getTime(), values: { count } }] : [];
   });
-  if (points.length < FEWEST_MONTHS) return null;
+  if (points.length < FEWEST_BARS) return null;
   return (
     <section>
       <SectionHeading icon={ChartColumn}>{label} over time</SectionHeading>
       <TemporalChart
-        label={`${label} by month`}
+        label={`${label} over time`}
         points={points}
         series={[{ key: "count", label }]}
-        finest="month"
+        finest={tally[0]![0].includes("-") ? "month" : "year"}
         className="h-40"
       />
     </section>

@@ -1,5 +1,4 @@
 import { useId } from "react";
-import { chartColor } from "../charts/chart-colors.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import type { Tally } from "./source-analysis.ts";
 
@@ -24,24 +23,22 @@ export function Ranking({ title, tally, names }: RankingProps) {
       <h3 id={id} className="mb-2 text-text-secondary">
         {title}
       </h3>
-      <ol aria-labelledby={id} className="flex flex-col gap-2">
+      <ol aria-labelledby={id} className="flex flex-col gap-1">
         {shown.map(([name, count]) => (
-          <li key={name}>
-            <div className="flex justify-between gap-4">
-              <span className="truncate" title={name}>
-                {names[name] ?? name}
-              </span>
-              <span className="tabular-nums">{formatCount(count)}</span>
-            </div>
+          <li key={name} className="relative flex justify-between gap-4 px-2 py-1">
             <div
               aria-hidden
-              className="mt-1 h-1 min-w-1 rounded-full"
-              style={{ width: `${(count / most) * 100}%`, background: chartColor(0) }}
+              className="absolute inset-y-0 left-0 rounded bg-accent-primary/12 dark:bg-accent-primary/20"
+              style={{ width: `${(count / most) * 100}%` }}
             />
+            <span className="relative truncate" title={name}>
+              {names[name] ?? name}
+            </span>
+            <span className="relative tabular-nums">{formatCount(count)}</span>
           </li>
         ))}
       </ol>
-      {left > 0 && <p className="mt-2 text-text-tertiary">And {countOf(left, "other")}</p>}
+      {left > 0 && <p className="mt-1.5 px-2 text-text-tertiary">And {countOf(left, "other")}</p>}
     </div>
   );
 }

@@ -1,9 +1,11 @@
 import type { ReactNode } from "react";
 import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { describeArrival, describeChanges } from "./describe-arrival.ts";
-import { describeCommonFlaws, describeFlaw } from "./describe-flaws.ts";
+import { describeArrival } from "./describe-arrival.ts";
+import { describeChanges } from "./describe-changes.ts";
+import { describeCommonFlaws } from "./describe-common-flaws.ts";
 import { useEvaluation } from "./evaluation-context.ts";
+import { describeFlaw } from "./finding.ts";
 import { Findings } from "./findings.tsx";
 import { InTheSource, type InTheSourceProps } from "./in-the-source.tsx";
 import { OverTime } from "./over-time.tsx";
@@ -17,8 +19,8 @@ interface SourceReportProps extends InTheSourceProps {
   readonly flaws: readonly (readonly [path: string, one: string, many: string])[];
   /** Where the first and the last time lie. */
   readonly span?: readonly [from: string, to: string];
-  /** What grew over time, and where its counts by month lie. */
-  readonly growth?: readonly [label: string, months: string];
+  /** What grew over time, and where its counts by month or year lie. */
+  readonly growth?: readonly [label: string, counts: string];
   /** What can be done about the flaws. */
   readonly children?: ReactNode;
 }
@@ -50,7 +52,7 @@ export function SourceReport({
       >
         {children}
       </Findings>
-      {growth && <OverTime label={growth[0]} months={growth[1]} />}
+      {growth && <OverTime label={growth[0]} counts={growth[1]} />}
       <InTheSource {...details} />
     </div>
   );

@@ -1,13 +1,5 @@
 import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
-import { formatCount } from "../formats/numbers.ts";
-import type { Finding } from "./describe-arrival.ts";
-
-/** How a sentence goes on after its count: "picture is missing", "pictures are missing". */
-type Endings = readonly [one: string, many: string];
-
-/** Nothing where there are none. */
-export const describeFlaw = (count: number | undefined, [one, many]: Endings): readonly Finding[] =>
-  count ? [{ text: `${formatCount(count)} ${count === 1 ? one : many}.`, isFlaw: true }] : [];
+import { describeFlaw, type Finding } from "./finding.ts";
 
 /** What can go wrong with every import, whatever its source. */
 export function describeCommonFlaws({ fidelity, resourceDiff }: EvaluationReport): readonly Finding[] {

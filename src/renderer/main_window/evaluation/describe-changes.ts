@@ -1,0 +1,26 @@
+import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
+import { describeFlaw, type Finding, type Forms, formFor } from "./finding.ts";
+
+/** How an update differs from what the source held before: "2 conversations are new, 1 has changed." */
+export function describeChanges(
+  { activity, importType }: EvaluationReport,
+  [one, many]: Forms,
+): readonly Finding[] {
+  if (!activity || importType === "import") return [];
+  const changes = [
+    { count: activity.rootBlocksAdded, forms: ["is new", "are new"] as const },
+    { count: activity.rootBlocksModified, forms: ["has changed", "have changed"] as const },
+  ].filter(({ count }) => count > 0);
+  const parts = changes.map(({ count, forms }, index) => {
+    const counted = index === 0 ? countOf(count, one, many) : formatCount(count);
+    return `${counted} ${formFor(count, forms)}`;
+  });
+  return [
+    ...(parts.length > 0 ? [{ text: `${parts.join(", ")}.`, isFlaw: false }] : []),
+    ...describeFlaw(activity.rootBlocksDeleted, [
+      `earlier ${one} is not in this export, and has been removed`,
+      `earlier ${many} are not in this export, and have been removed`,
+    ]),
+  ];
+}
