@@ -5,14 +5,18 @@ import { followActivity } from "./activity/pushed-activity.ts";
 import { App } from "./app.tsx";
 import { followColorMode } from "./appearance/color-mode.ts";
 import { bridge } from "./bridge/bridge.ts";
+import { followUnhandledErrors } from "./bridge/write-log.ts";
 import { followImports } from "./imports/import-runs.ts";
 import { followFailures } from "./notifications/failures.ts";
+import { followFeatureFlags } from "./queries/feature-flags.ts";
 import { followChanges } from "./queries/follow-changes.ts";
 import { queryClient } from "./queries/query-client.ts";
 import { followLinks } from "./routing/follow-links.ts";
 import "./styles/main.css";
 
+followUnhandledErrors();
 followColorMode();
+followFeatureFlags();
 followChanges(queryClient);
 followFailures();
 followActivity();

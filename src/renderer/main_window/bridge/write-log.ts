@@ -19,6 +19,17 @@ export function writeLog(
   bridge.send(LOGGING_CHANNELS.RENDERER_LOG, record);
 }
 
+/** Has failures that nothing in the page handles written into the log too. */
+export function followUnhandledErrors(): void {
+  window.addEventListener("error", ({ error }) => {
+    // Without an error it is only a note of the browser's, such as one about a slow layout.
+    if (error) writeLog("error", "Something failed in the window", { error });
+  });
+  window.addEventListener("unhandledrejection", ({ reason }) =>
+    writeLog("error", "A failure in the window was not handled", { error: reason }),
+  );
+}
+
 function describe(error: unknown): unknown {
   if (!(error instanceof Error)) return String(error);
   const { name, message, stack } = error;

@@ -6,7 +6,7 @@ interface Props {
   readonly children: ReactNode;
 }
 
-/** Keeps the frame when a screen fails, and lets the user try again. */
+/** Keeps the frame when a screen fails. Trying again means a new page: what failed to load would stay failed in this one. */
 export class ScreenBoundary extends Component<Props, { error: unknown }> {
   override state = { error: null as unknown };
 
@@ -25,7 +25,7 @@ export class ScreenBoundary extends Component<Props, { error: unknown }> {
         <Problem
           what="This screen could not be shown."
           error={this.state.error}
-          onRetry={() => this.setState({ error: null })}
+          onRetry={() => window.location.reload()}
         />
       </div>
     );

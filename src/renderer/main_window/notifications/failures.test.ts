@@ -10,6 +10,7 @@ it.each([
   ],
   [{ error: "No such file" }, "No such file"],
   [{ message: "Something odd" }, "Something odd"],
+  [{ status: { phase: "error", since: 5, message: "The check failed" } }, "The check failed"],
   [{ error: {} }, "Something went wrong."],
   [null, "Something went wrong."],
 ])("finds the message in %j", (data, message) => {

@@ -24,8 +24,8 @@ export interface Failures {
 const KEPT_FAILURES = 50;
 const NONE: Failures = { list: [], unread: 0 };
 
-/** Imports and deletions say themselves what went wrong. */
-const TOLD_ELSEWHERE = /^(import:|update:|reparse:|datastore\.|vault:)/;
+/** Imports, deletions and updates of the application say themselves what went wrong. */
+const TOLD_ELSEWHERE = /^(import:|update:|reparse:|datastore\.|vault:|ui:update-status$)/;
 
 export const failureStore = new Store<Failures>(NONE);
 
@@ -45,11 +45,10 @@ export const markFailuresRead = (): void => failureStore.set((failures) => ({ ..
 export const forgetFailures = (): void => failureStore.set(NONE);
 
 export function toFailure({ id, type, timestamp, data }: PushedEvent): Failure {
-  const details = (typeof data === "object" && data !== null ? data : {}) as Record<string, unknown>;
-  const { error } = details;
-  const nested =
-    typeof error === "object" && error !== null ? (error as { message?: unknown }).message : error;
-  const message = [nested, details.message].find((text) => typeof text === "string" && text !== "");
+  const { error, message: ownMessage, status } = (data ?? {}) as Record<string, unknown>;
+  const message = [messageIn(error), error, ownMessage, messageIn(status)].find(
+    (text) => typeof text === "string" && text !== "",
+  );
   return {
     id,
     type,
@@ -57,3 +56,5 @@ export function toFailure({ id, type, timestamp, data }: PushedEvent): Failure {
     message: typeof message === "string" ? explainBriefly(new Error(message)) : "Something went wrong.",
   };
 }
+
+const messageIn = (value: unknown): unknown => (value as { message?: unknown } | null | undefined)?.message;

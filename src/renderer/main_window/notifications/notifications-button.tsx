@@ -4,6 +4,7 @@ import { formatAgo, formatMoment } from "../formats/times.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Popover } from "../primitives/popover.tsx";
 import { failureStore, forgetFailures, markFailuresRead } from "./failures.ts";
+import { toastStore } from "./notify.ts";
 import { openLogFolder } from "./open-log-folder.ts";
 
 /** Opens what the main part reported since the window opened. */
@@ -16,7 +17,11 @@ export function NotificationsButton() {
       side="top"
       flush
       className="w-96"
-      onOpenChange={(open) => open || markFailuresRead()}
+      onOpenChange={(open) => {
+        // The list has their place.
+        if (open) toastStore.set([]);
+        else markFailuresRead();
+      }}
       trigger={
         <button
           type="button"

@@ -1,10 +1,13 @@
+import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { MainHandlesRendererChannel, type ToastUpdate } from "../../../../shared/channels/main-handles.ts";
 import { type HandlerToast, SystemRendererChannel } from "../../../../shared/channels/system.ts";
 import { ToastEventType, type ToastNotice } from "../../../../shared/channels/toast.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
-import { putToast, type ToastKind, toastStore } from "./notify.ts";
+import { notify, putToast, type ToastKind, toastStore } from "./notify.ts";
 
 const DEFAULT_DURATION_MS = 4_000;
+/** Longer than it takes to stop everything. */
+const QUITTING_MS = 10 * 60_000;
 const KINDS: readonly string[] = ["info", "success", "warning", "error"] satisfies ToastKind[];
 
 /** Shows the main part's toasts, whichever way it sends them. */
@@ -16,6 +19,9 @@ export function useMainPartToasts(): void {
     putToast({ id, kind: toKind(type), message, duration });
   });
   usePushed<ToastUpdate>(MainHandlesRendererChannel.TOAST_UPDATE, applyUpdate);
+  usePushed(AppGlobalEvent.APP_QUITTING, () =>
+    notify("info", "Kestrune finishes its work and closes.", { duration: QUITTING_MS }),
+  );
 }
 
 /** The toast may have left before its work is done: then it comes again. */

@@ -6,6 +6,7 @@ it.each([
   ['There is no handler for the channel "data-grid:query".', undefined, "A part of Kestrune is not running."],
   ["The file system has not been initialized yet", undefined, "A part of Kestrune is not running."],
   ["Validation failed", undefined, "Kestrune has made a mistake here."],
+  ["Cannot read properties of undefined (reading 'id')", undefined, "Kestrune has made a mistake here."],
   ["Failed to save settings", undefined, "The reason stands in Kestrune’s log."],
   ["", undefined, "The reason stands in Kestrune’s log."],
   ["Rejected", "OPERATION_IN_PROGRESS", "An import or a deletion is still working on it."],
@@ -20,6 +21,7 @@ it.each([
   ],
   ["Vault not found: vault-1", undefined, "This vault is not there any more."],
   ["Network error: fetch failed", undefined, "The server could not be reached."],
+  ["net::ERR_INTERNET_DISCONNECTED", undefined, "The server could not be reached."],
   ["The application is closing.", undefined, "Kestrune is closing."],
 ])("“%s” (%s) is told as “%s”", (message, code, reason) => {
   expect(explainProblem(new RequestError("some:channel", message, code)).reason).toBe(reason);

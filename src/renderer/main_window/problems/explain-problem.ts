@@ -45,7 +45,10 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     /^There is no handler for the channel|\bnot (been )?initialized\b|infrastructure unavailable/i,
     PART_MISSING,
   ],
-  [/^Validation failed$|^Invalid request\b/, FAULT_OF_OURS],
+  [
+    /^Validation failed$|^Invalid request\b|^Cannot (read|set) properties of|\bis not (a function|defined|iterable)\b/,
+    FAULT_OF_OURS,
+  ],
   [
     /^Rate limit exceeded/,
     { reason: "That was too much at once.", remedy: "Wait a moment, then try again." },
@@ -88,7 +91,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
   [/^No active vault/, { reason: "No vault is open.", remedy: "Open one under Vaults." }],
   [/^Datastore not found/, { reason: "This source is not there any more." }],
   [
-    /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH)\b|fetch failed|^Network error/,
+    /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|ERR_(INTERNET|NAME|NETWORK|CONNECTION)_\w+)\b|fetch failed|^Network error/,
     { reason: "The server could not be reached.", remedy: "Check your internet connection, then try again." },
   ],
   [/\b(ETIMEDOUT|timed out|timeout)\b/i, { reason: "It took too long.", remedy: "Try again." }],
@@ -97,6 +100,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
 export function explainProblem(error: unknown): Explanation {
   const message = error instanceof Error ? error.message : "";
   if (error instanceof RequestError && Object.hasOwn(BY_CODE, error.code)) return BY_CODE[error.code]!;
+  if (error instanceof TypeError || error instanceof SyntaxError) return FAULT_OF_OURS;
   const known = BY_MESSAGE.find(([pattern]) => pattern.test(message))?.[1];
   return known ?? { reason: message };
 }

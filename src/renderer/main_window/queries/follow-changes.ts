@@ -2,7 +2,10 @@ import type { QueryClient } from "@tanstack/react-query";
 import { DataGridRendererChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
-import { SettingsLegacyRendererChannel } from "../../../../shared/channels/settings-legacy.ts";
+import {
+  SettingsLegacyRendererChannel,
+  type TokenMetadata,
+} from "../../../../shared/channels/settings-legacy.ts";
 import { VaultRendererChannel } from "../../../../shared/channels/vault.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { QueryFamily } from "./query-family.ts";
@@ -41,4 +44,9 @@ export function followChanges(queries: QueryClient): void {
   for (const channel of VAULT_CONTENT_CHANGES) bridge.on(channel, () => spoil(QueryFamily.CONTENT));
   bridge.on(VaultRendererChannel.VAULT_UPDATES, () => spoil(QueryFamily.VAULTS));
   bridge.on(SettingsLegacyRendererChannel.SETTINGS_UPDATED, () => spoil(QueryFamily.ACCOUNT));
+  bridge.on<readonly TokenMetadata[]>(SettingsLegacyRendererChannel.TOKEN_CACHE_UPDATED, (tokens) => {
+    for (const token of tokens) {
+      queries.setQueryData([QueryFamily.TOKENS, token.service], token.deleted ? null : token);
+    }
+  });
 }

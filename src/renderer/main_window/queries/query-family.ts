@@ -3,6 +3,8 @@ export const QueryFamily = {
   /** The user and the global settings. */
   ACCOUNT: "account",
   VAULTS: "vaults",
+  /** What is known of the tokens of outside services. Its keys go on with the service's id. */
+  TOKENS: "tokens",
   /** Whatever is read out of a vault: datastores, blocks, counts, activity. Its keys go on with the vault's id. */
   CONTENT: "content",
 } as const;

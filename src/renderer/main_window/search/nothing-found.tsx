@@ -14,10 +14,8 @@ const OPERATORS = /\b(?:AND|OR|NOT)\b/g;
 /** Says what could be changed. */
 export function NothingFound({ text, params }: NothingFoundProps) {
   const hasFilters = Boolean(params.source || params.from || params.to);
-  const typed = text.trim();
-  const words = typed.replace(SIGNS, " ").replace(OPERATORS, " ").trim().split(/\s+/);
-  const isPlain = words.join(" ") === typed.replace(/\s+/g, " ");
-  const searchFor = (q: string) => changeSearch(params, { q });
+  const typed = text.trim().replace(/\s+/g, " ");
+  const words = typed.replace(SIGNS, " ").replace(OPERATORS, " ").trim().replace(/\s+/g, " ");
   return (
     <EmptyState
       icon={SearchX}
@@ -33,18 +31,13 @@ export function NothingFound({ text, params }: NothingFoundProps) {
               Search all sources and times
             </Button>
           )}
-          {words.length > 1 && !isPlain && (
-            <Button onClick={() => searchFor(words.join(" "))}>Search for the single words</Button>
-          )}
-          {words.length > 1 && isPlain && (
-            <Button onClick={() => searchFor(words.join(" OR "))}>Search for any of the words</Button>
+          {words && words !== typed && (
+            <Button onClick={() => changeSearch(params, { q: words })}>Search for the words alone</Button>
           )}
         </>
       }
     >
-      {words.length > 1
-        ? "Check the spelling, or leave out some of the words."
-        : "Check the spelling, or type only the beginning of the word."}
+      Check the spelling, or type only the beginning of a word.
     </EmptyState>
   );
 }

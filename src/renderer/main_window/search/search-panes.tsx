@@ -104,7 +104,7 @@ export function SearchPanes() {
         )}
         {isSearch && data && (
           <>
-            <SearchSummary text={params.q ?? ""} pages={pages} rows={rows} isComplete={!hasMore} />
+            <SearchSummary pages={pages} rows={rows} isComplete={!hasMore} />
             {rows.length > 0 ? (
               <ResultList
                 id={LIST_ID}

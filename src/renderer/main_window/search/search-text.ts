@@ -23,6 +23,23 @@ export function hasFindableWord(typed: string): boolean {
   return partsOf(typed).some((part) => !OPERATORS.includes(part) && !isShort(part));
 }
 
+/** Short words are in nearly every text, and don’t tell one from another. */
+const TELLING_LENGTH = 5;
+const MOST_ALTERNATIVES = 5;
+
+/** Asks for texts that hold some of several words. Nothing where operators or quotes say what must be there. */
+export function toAnyWordQuery(typed: string): string | null {
+  if (/"|(?:^|\s)(?:AND|OR|NOT)(?=\s|$)/.test(typed)) return null;
+  const words = [...new Set(typed.match(/[\p{L}\p{M}\p{N}]+/gu))].filter((word) => !isShort(word));
+  if (words.length < 2) return null;
+  const telling = words.filter(({ length }) => length >= TELLING_LENGTH);
+  return (telling.length > 0 ? telling : words)
+    .toSorted((one, other) => other.length - one.length)
+    .slice(0, MOST_ALTERNATIVES)
+    .map((word) => `"${word}"`)
+    .join(" OR ");
+}
+
 const partsOf = (text: string): string[] => text.match(PARTS) ?? [];
 
 function isShort(part: string): boolean {

@@ -7,8 +7,9 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { ask } from "../bridge/ask.ts";
+import { explainSearch } from "./explain-search.ts";
 import { type Hit, toHits } from "./hits.ts";
-import { toQuery } from "./search-text.ts";
+import { toAnyWordQuery, toQuery } from "./search-text.ts";
 
 export interface Search {
   /** As it was typed. */
@@ -25,8 +26,10 @@ export interface HitPage {
   readonly hits: readonly Hit[];
   readonly totalCount: number;
   readonly nextOffset?: number;
-  /** How the search had to be changed. */
-  readonly changes: readonly string[];
+  /** Where the search differs from what was typed. */
+  readonly notes: readonly string[];
+  /** Nothing holds all words: these texts hold some of them. */
+  readonly isAnyWord?: true;
 }
 
 interface Page {
@@ -39,13 +42,37 @@ interface Page {
 }
 
 const MOST_ANCESTORS = 1000;
+/** A very large vault takes longer than the next letter, which would wait until the beginning of its word is found. */
 const SLOW_MS = 120;
 const TYPING_PAUSE_MS = 110;
+/** Who is still typing doesn't want to know yet what holds some of the words. */
+const FINISHED_PAUSE_MS = 250;
 
 let latestDurationMs = 0;
 
 /** Finds a page of blocks, with the documents that they belong to. */
 export async function searchVault(database: string, search: Search, page: Page): Promise<HitPage> {
+  const { text } = search;
+  const { offset, signal } = page;
+  if (offset === 0) await pause(latestDurationMs < SLOW_MS ? 0 : TYPING_PAUSE_MS, signal);
+  const askedAt = performance.now();
+  const answer = await findPage(database, search, page);
+  latestDurationMs = performance.now() - askedAt;
+  const anyWordQuery = answer.totalCount === 0 && toAnyWordQuery(text);
+  if (!anyWordQuery) return answer;
+  await pause(FINISHED_PAUSE_MS, signal);
+  const { hits } = await findPage(database, { ...search, text: anyWordQuery }, page);
+  if (hits.length === 0) return answer;
+  const note = "Nothing holds all of these words. Here is what holds some of them.";
+  return { hits, totalCount: hits.length, notes: [note], isAnyWord: true };
+}
+
+async function pause(durationMs: number, signal: AbortSignal): Promise<void> {
+  if (durationMs > 0) await new Promise((resolve) => setTimeout(resolve, durationMs));
+  signal.throwIfAborted();
+}
+
+async function findPage(database: string, search: Search, page: Page): Promise<HitPage> {
   const { view, limit, offset, signal } = page;
   const { text, datastoreIds = [], time } = search;
   const request: FtsSearchRequest = {
@@ -58,25 +85,15 @@ export async function searchVault(database: string, search: Search, page: Page):
       ...(time && { timeRange: { ...time, field: "ctime" } }),
     },
   };
-  if (offset === 0) await awaitTyping(signal);
-  const askedAt = performance.now();
   const answer = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
-  latestDurationMs = performance.now() - askedAt;
   signal.throwIfAborted();
   const ancestors = await fetchAncestors(database, answer.data);
   return {
     hits: toHits(answer.data, ancestors, text),
     totalCount: answer.totalCount,
     nextOffset: answer.nextOffset,
-    changes: answer.normalizations ?? [],
+    notes: explainSearch(text, answer.normalizations ?? []),
   };
-}
-
-/** A very large vault takes longer than the next letter, which would wait until the beginning of its word is found. */
-async function awaitTyping(signal: AbortSignal): Promise<void> {
-  if (latestDurationMs < SLOW_MS) return;
-  await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
-  signal.throwIfAborted();
 }
 
 async function fetchAncestors(database: string, found: FtsSearchResponse["data"]): Promise<UiBlock[]> {

@@ -1,18 +1,13 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
-import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
-import type { LocalLlamaStatus } from "../../../main/services/embeddings/local-llama-status-store.ts";
+import { useMutation } from "@tanstack/react-query";
 import mark from "../assets/mark.svg";
-import { ask } from "../bridge/ask.ts";
-import { formatBytes } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { useAccount } from "../queries/account.ts";
 import { describeUpdate } from "../updates/describe-update.ts";
 import { RestartButton } from "../updates/restart-button.tsx";
 import { checkForUpdates, useUpdateStatus } from "../updates/update-status.ts";
+import { EmbeddingModel } from "./embedding-model.tsx";
 import { ReleaseNotes } from "./release-notes.tsx";
 import { SettingGroup, SettingRow, SettingsPage } from "./setting-list.tsx";
-
-const STATUS_INTERVAL_MS = 5_000;
 
 export function AboutSettings() {
   const { version } = useAccount();
@@ -28,7 +23,7 @@ export function AboutSettings() {
       <SettingGroup>
         <UpdateRow />
         <ReleaseNotes />
-        <EmbeddingModelRow />
+        <EmbeddingModel />
       </SettingGroup>
     </SettingsPage>
   );
@@ -46,22 +41,4 @@ function UpdateRow() {
       </Button>
     </SettingRow>
   );
-}
-
-/** The model that finds texts by their meaning, if one runs on this computer. */
-function EmbeddingModelRow() {
-  const { data: status } = useQuery({
-    queryKey: ["embedding-model"],
-    queryFn: async () =>
-      (await ask<{ status: LocalLlamaStatus }>(FilesystemIpcChannel.GET_EMBEDDING_STATUS)).status,
-    refetchInterval: STATUS_INTERVAL_MS,
-  });
-  return <SettingRow label="Local model for embeddings" hint={status && describeModel(status)} />;
-}
-
-function describeModel({ loaded, modelName, lastError, rssBytes }: LocalLlamaStatus): string {
-  if (lastError) return `It could not be loaded: ${lastError}`;
-  if (!loaded) return "Not loaded";
-  const memory = rssBytes === null ? "" : `, uses ${formatBytes(rssBytes)} of memory`;
-  return `${modelName ?? "Loaded"}${memory}`;
 }

@@ -1,4 +1,5 @@
 import type { UpdateStatus } from "../../../../shared/channels/system.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 
 /** The state of the update in a few words. */
 export function describeUpdate(status: UpdateStatus): string {
@@ -12,6 +13,6 @@ export function describeUpdate(status: UpdateStatus): string {
     case "ready":
       return `Version ${status.version} is ready`;
     case "error":
-      return `The update failed: ${status.message}`;
+      return `The update failed. ${explainBriefly(new Error(status.message))}`;
   }
 }

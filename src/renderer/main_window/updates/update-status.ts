@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import {
   SystemIpcChannel,
   SystemRendererChannel,
+  type UpdateCheckResult,
   type UpdateStatus,
 } from "../../../../shared/channels/system.ts";
 import { ask } from "../bridge/ask.ts";
@@ -9,6 +10,8 @@ import { bridge } from "../bridge/bridge.ts";
 import { Store, useStore } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
+import { notify } from "../notifications/notify.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 
 const updateStatus = new Store<UpdateStatus>({ phase: "idle" });
 
@@ -23,7 +26,7 @@ export function useUpdateStatus(): UpdateStatus {
         updateStatus.set(data.status);
       },
     );
-    ask<UpdateStatus>(SystemIpcChannel.GET_UPDATE_STATUS).then(
+    fetchStatus().then(
       (status) => isOutdated || updateStatus.set(status),
       (error: unknown) => writeLog("warn", "The state of the update is unknown", { error }),
     );
@@ -32,8 +35,26 @@ export function useUpdateStatus(): UpdateStatus {
   return useStore(updateStatus);
 }
 
-/** Installs the version that is ready. */
-export const restartIntoUpdate = (): Promise<unknown> => ask(SystemIpcChannel.APPLY_UPDATE);
+const fetchStatus = () => ask<UpdateStatus>(SystemIpcChannel.GET_UPDATE_STATUS);
 
-/** The main part itself says what came of it; the phases arrive as events. */
-export const checkForUpdates = (): Promise<unknown> => ask(SystemIpcChannel.CHECK_FOR_UPDATES);
+/** Installs the version that is ready. */
+export async function restartIntoUpdate(): Promise<void> {
+  const { status } = await ask<{ status: "restarting" | "no-update" }>(SystemIpcChannel.APPLY_UPDATE);
+  if (status === "restarting") return;
+  notify("info", "There is no update to install any more.");
+  updateStatus.set(await fetchStatus());
+}
+
+/** The main part says itself why it could not check. */
+const NOT_CHECKED: readonly string[] = ["error", "dev-mode", "disabled"];
+
+/** What is found arrives as events. */
+export async function checkForUpdates(): Promise<void> {
+  try {
+    const { status } = await ask<UpdateCheckResult>(SystemIpcChannel.CHECK_FOR_UPDATES);
+    const isUpToDate = !NOT_CHECKED.includes(status) && (await fetchStatus()).phase === "idle";
+    if (isUpToDate) notify("success", "You have the latest version.");
+  } catch (error) {
+    notify("error", `Updates could not be looked for. ${explainBriefly(error)}`);
+  }
+}

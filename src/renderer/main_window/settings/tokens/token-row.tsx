@@ -1,15 +1,13 @@
-import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useMutation, useQuery } from "@tanstack/react-query";
 import { Ellipsis } from "lucide-react";
 import { useState } from "react";
 import {
   SettingsLegacyIpcChannel,
-  SettingsLegacyRendererChannel,
   type TokenMetadata,
 } from "../../../../../shared/channels/settings-legacy.ts";
 import type { TokenVerdict } from "../../../../main/window/handlers/settings/token-verification.ts";
 import { ask } from "../../bridge/ask.ts";
 import { askOlder } from "../../bridge/ask-older.ts";
-import { usePushed } from "../../bridge/use-pushed.ts";
 import { formatDay } from "../../formats/times.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -17,6 +15,7 @@ import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
 import { SettingRow } from "../setting-list.tsx";
 import { AddTokenDialog } from "./add-token-dialog.tsx";
 import type { TokenService } from "./token-services.ts";
@@ -81,18 +80,11 @@ export function TokenRow({ service }: { service: TokenService }) {
 }
 
 /** Null when there is none; undefined while nobody knows. */
-function useToken(service: string): TokenMetadata | null | undefined {
-  const queries = useQueryClient();
-  const queryKey = ["token", service];
-  usePushed<readonly TokenMetadata[]>(SettingsLegacyRendererChannel.TOKEN_CACHE_UPDATED, (changes) => {
-    const change = changes.find((token) => token.service === service);
-    if (change) queries.setQueryData(queryKey, change.deleted ? null : change);
-  });
-  return useQuery({
-    queryKey,
+const useToken = (service: string): TokenMetadata | null | undefined =>
+  useQuery({
+    queryKey: [QueryFamily.TOKENS, service],
     queryFn: () => askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service }),
   }).data;
-}
 
 async function verify({ id, name }: TokenService): Promise<string | null> {
   const request = { service: id, userInitiated: true };
