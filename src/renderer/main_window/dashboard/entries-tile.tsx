@@ -1,28 +1,20 @@
-import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
-import { MoreLink, TILE_ROW, Tile, TileNote, TileTime } from "./tile.tsx";
+import { MoreLink, TILE_ROW, Tile, TileTime } from "./tile.tsx";
 
 /** The way back into reading: what was written last, wherever it came from. */
 export function EntriesTile() {
-  const entries = useLatestEntries();
+  const { data, error, refetch } = useLatestEntries();
   return (
     <Tile title="Latest in your vault" aside={<MoreLink to="/browse">Browse all</MoreLink>}>
-      {entries.isPending && <SkeletonLines />}
-      {entries.isError && (
-        <Problem
-          what="The latest entries could not be read."
-          error={entries.error}
-          onRetry={() => void entries.refetch()}
-        />
-      )}
-      {entries.data?.data.length === 0 && <TileNote>Nothing to read yet.</TileNote>}
-      {entries.data && (
-        <FittingList items={entries.data.data} rowPx={32} keyOf={({ _id }) => _id}>
+      {error ? (
+        <Problem what="The latest entries could not be read." error={error} onRetry={() => void refetch()} />
+      ) : (
+        <FittingList items={data?.data} rowPx={32} keyOf={({ _id }) => _id} empty="Nothing to read yet.">
           {(entry) => (
             <a href={placeOfBlock(entry)} className={TILE_ROW}>
               <span className="text-text-tertiary">
@@ -32,7 +24,7 @@ export function EntriesTile() {
               <span className="hidden max-w-40 truncate text-xs text-text-tertiary @md:inline">
                 {entry.datastoreName}
               </span>
-              <span className="min-w-18 text-right">
+              <span className="min-w-21 text-right">
                 <TileTime of={entry.editedTime} />
               </span>
             </a>

@@ -6,7 +6,7 @@ import { useImporters } from "../imports/importers.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { goTo } from "../routing/route.ts";
+import { goTo, hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 
 /** What an empty vault shows in place of its tiles. */
@@ -16,7 +16,7 @@ export function FirstStep() {
   const isImporting = useStore(runStore).some((run) => run.vaultId === vaultId && isActive(run));
   if (isImporting) return <OnTheirWay />;
   return (
-    <div className="mx-auto flex max-w-lg flex-col items-center py-10 text-center">
+    <div className="flex max-w-lg flex-col items-start py-6">
       <h2 className="text-xl font-semibold">Bring in your first records</h2>
       <p className="mt-2 text-base text-text-secondary">
         Kestrune copies them into this vault, on this computer, and makes them searchable. The originals stay
@@ -27,16 +27,21 @@ export function FirstStep() {
       </Button>
       {importers.length > 0 && (
         <section aria-labelledby="importers" className="mt-10">
-          <h3 id="importers" className="text-xs text-text-tertiary">
-            Kestrune can take in
+          <h3 id="importers" className="text-text-tertiary">
+            Kestrune takes in exports of
           </h3>
-          <ul className="mt-3 flex flex-wrap justify-center gap-x-6 gap-y-3">
-            {importers.map(({ id, name }) => {
-              const { icon: Icon } = kindOf(id);
+          <ul className="mt-2 -ml-2 flex flex-wrap gap-1">
+            {importers.map(({ id }) => {
+              const { icon: Icon, name } = kindOf(id);
               return (
-                <li key={id} className="flex items-center gap-2">
-                  <Icon aria-hidden className="size-4 text-text-tertiary" />
-                  {name}
+                <li key={id}>
+                  <a
+                    href={hrefTo("/imports/new", { kind: id })}
+                    className="flex h-8 items-center gap-2 rounded-md px-2 transition-colors hover:bg-surface-2"
+                  >
+                    <Icon aria-hidden className="size-4 text-text-tertiary" />
+                    {name}
+                  </a>
                 </li>
               );
             })}

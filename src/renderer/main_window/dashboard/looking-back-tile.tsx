@@ -1,32 +1,29 @@
 import { formatMoment } from "../formats/times.ts";
-import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
 import { useEntriesLookingBack } from "./entry-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
-import { Tile, TileNote, TileRow } from "./tile.tsx";
+import { Tile, TileRow } from "./tile.tsx";
 import { formatLongAgo } from "./time-spans.ts";
 
 /** What occupied the user at this time of earlier months and years. */
-export function LookingBackTile() {
-  const { data: entries } = useEntriesLookingBack();
-  return (
-    <Tile title="Looking back">
-      {!entries && <SkeletonLines />}
-      {entries?.length === 0 && <TileNote>What is older than a month comes up here again.</TileNote>}
-      {entries && (
-        <FittingList items={entries} rowPx={48} keyOf={({ _id }) => _id}>
-          {(entry) => (
-            <TileRow
-              href={placeOfBlock(entry)}
-              icon={<EntryIcon entry={entry} />}
-              title={titleOf(entry)}
-              note={<span title={formatMoment(entry.editedTime)}>{formatLongAgo(entry.editedTime)}</span>}
-            />
-          )}
-        </FittingList>
+export const LookingBackTile = () => (
+  <Tile title="Looking back">
+    <FittingList
+      items={useEntriesLookingBack().data}
+      rowPx={48}
+      keyOf={({ _id }) => _id}
+      empty="What is older than a month comes up here again."
+    >
+      {(entry) => (
+        <TileRow
+          href={placeOfBlock(entry)}
+          icon={<EntryIcon entry={entry} />}
+          title={titleOf(entry)}
+          note={<span title={formatMoment(entry.editedTime)}>{formatLongAgo(entry.editedTime)}</span>}
+        />
       )}
-    </Tile>
-  );
-}
+    </FittingList>
+  </Tile>
+);

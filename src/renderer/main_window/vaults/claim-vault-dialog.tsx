@@ -25,11 +25,12 @@ export function ClaimVaultDialog({ found }: { found: FoundVault }) {
           : "It comes back with all its records. Its files are elsewhere: you can say where in the next step."
       }
       submitLabel="Add vault"
+      values={name}
       isReady={validateVaultName(name) === null}
       failure="The vault could not be added."
       onSubmit={add}
     >
-      <VaultNameField name={name} onChange={setName} autoFocus />
+      <VaultNameField name={name} onChange={setName} />
     </VaultFormDialog>
   );
 }

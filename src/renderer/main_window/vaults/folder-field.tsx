@@ -1,5 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useId, useRef } from "react";
 import { Button } from "../primitives/button.tsx";
 import { chooseFolder } from "./folders.ts";
 
@@ -17,6 +17,7 @@ interface FolderFieldProps {
 /** A folder that the user chooses in the system's dialog. */
 export function FolderField({ label, hint, autoFocus, onReset, onChoose, children }: FolderFieldProps) {
   const id = useId();
+  const button = useRef<HTMLButtonElement>(null);
   const choice = useMutation({ mutationFn: chooseFolder, onSuccess: (chosen) => chosen && onChoose(chosen) });
   return (
     <fieldset className="flex min-w-0 flex-col gap-1.5" aria-describedby={`${id}-hint`}>
@@ -25,7 +26,7 @@ export function FolderField({ label, hint, autoFocus, onReset, onChoose, childre
         <div className="flex h-8 min-w-0 flex-1 items-center rounded-md bg-surface-2 px-2.5 text-text-secondary">
           {children}
         </div>
-        <Button autoFocus={autoFocus} busy={choice.isPending} onClick={() => choice.mutate()}>
+        <Button ref={button} autoFocus={autoFocus} busy={choice.isPending} onClick={() => choice.mutate()}>
           Choose folder
         </Button>
       </div>
@@ -40,10 +41,13 @@ export function FolderField({ label, hint, autoFocus, onReset, onChoose, childre
         {onReset && (
           <button
             type="button"
-            onClick={onReset}
+            onClick={() => {
+              onReset();
+              button.current?.focus();
+            }}
             className="mt-1 block rounded text-text-link underline underline-offset-2"
           >
-            Keep the present folder
+            Undo this choice
           </button>
         )}
       </div>

@@ -12,6 +12,7 @@ export function RenameVaultDialog({ vault }: { vault: VaultInfo }) {
     <VaultFormDialog
       title={`Rename “${vault.name}”`}
       submitLabel="Rename"
+      values={name}
       isReady={validateVaultName(name) === null}
       failure="The vault could not be renamed."
       onSubmit={async () => {
@@ -19,7 +20,7 @@ export function RenameVaultDialog({ vault }: { vault: VaultInfo }) {
         closeVaultDialog();
       }}
     >
-      <VaultNameField name={name} onChange={setName} autoFocus />
+      <VaultNameField name={name} onChange={setName} />
     </VaultFormDialog>
   );
 }

@@ -38,6 +38,7 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
     <VaultFormDialog
       title={opens ? `Where is “${vault.name}” now?` : `Move the folder of “${vault.name}”`}
       submitLabel={isWithoutFiles ? "Use this folder anyway" : "Use this folder"}
+      values={folder}
       isReady={folder !== null}
       failure="The folder could not be changed."
       onSubmit={save}

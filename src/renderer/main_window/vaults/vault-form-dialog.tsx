@@ -1,14 +1,16 @@
-import { useMutation } from "@tanstack/react-query";
 import { type ReactNode, useId } from "react";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { useSubmission } from "./use-submission.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 
 interface VaultFormDialogProps {
   readonly title: string;
   readonly description?: ReactNode;
   readonly submitLabel: string;
+  /** What is in the fields. */
+  readonly values: unknown;
   readonly isReady: boolean;
   /** What failed: "The vault could not be renamed." */
   readonly failure: string;
@@ -20,7 +22,7 @@ interface VaultFormDialogProps {
 /** Fields that are sent together. What was typed stays when that fails. */
 export function VaultFormDialog({ title, description, children, ...form }: VaultFormDialogProps) {
   const id = useId();
-  const submission = useMutation({ mutationFn: form.onSubmit });
+  const submission = useSubmission(form.onSubmit, form.values);
   return (
     <Dialog
       title={title}

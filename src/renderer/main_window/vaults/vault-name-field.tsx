@@ -3,25 +3,22 @@ import { validateVaultName } from "../../../../shared/vaults/validate-vault-name
 import { TextField } from "../primitives/field.tsx";
 
 interface VaultNameFieldProps {
-  readonly label?: string;
-  readonly hint?: string;
   readonly name: string;
-  readonly autoFocus?: boolean;
   readonly onChange: (name: string) => void;
 }
 
-/** Says what is wrong with a name as soon as something was typed. */
-export function VaultNameField({ label = "Name", hint, name, autoFocus, onChange }: VaultNameFieldProps) {
+/** Says what is wrong with a name as soon as something was typed. A name that is there can be typed over. */
+export function VaultNameField({ name, onChange }: VaultNameFieldProps) {
   const [isTyped, setTyped] = useState(false);
   return (
     <TextField
-      label={label}
-      hint={hint}
+      label="Name"
       value={name}
-      autoFocus={autoFocus}
+      autoFocus
       autoComplete="off"
       spellCheck={false}
       error={isTyped ? validateVaultName(name) : null}
+      onFocus={(event) => event.target.select()}
       onChange={(event) => {
         setTyped(true);
         onChange(event.target.value);

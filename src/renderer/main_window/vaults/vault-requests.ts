@@ -11,8 +11,12 @@ import { ask, askToDo } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { explainRefusal } from "./explain-refusal.ts";
+import type { VaultChoice } from "./vault-fields.tsx";
 
-export const createVault = (request: CreateVaultRequest) => change(VaultIpcChannel.CREATE_VAULT, request);
+export function createVault(userId: string, { name, folder }: VaultChoice): Promise<VaultInfo> {
+  const request: CreateVaultRequest = { userId, name: name.trim(), ...(folder && { dataPath: folder }) };
+  return change(VaultIpcChannel.CREATE_VAULT, request);
+}
 
 export const renameVault = (request: { vaultId: string; newName: string }) =>
   change(VaultIpcChannel.RENAME_VAULT, request);

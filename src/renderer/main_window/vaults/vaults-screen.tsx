@@ -18,7 +18,7 @@ import { openFolder } from "./folders.ts";
 import { FoundVaults } from "./found-vaults.tsx";
 import { switchVault, vaultSwitch } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
-import { useVaultSize } from "./vault-size.ts";
+import { useSourceCount, useVaultSize } from "./vault-size.ts";
 
 export default function VaultsScreen() {
   const { data: vaults, error, refetch } = useVaults(useAccount().user.id);
@@ -110,7 +110,9 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
 
 function VaultSize({ vaultId }: { vaultId: string }) {
   const { data: size } = useVaultSize(vaultId);
+  const { data: sourceCount } = useSourceCount(vaultId);
   if (!size) return "Counting";
-  if (size.totalDatastores === 0) return "Empty";
-  return `${countOf(size.totalDatastores, "source")}, ${countOf(size.totalBlocks, "block")}`;
+  if (size.totalBlocks === 0) return "Empty";
+  const blocks = countOf(size.totalBlocks, "block");
+  return sourceCount ? `${blocks} from ${countOf(sourceCount, "source")}` : blocks;
 }

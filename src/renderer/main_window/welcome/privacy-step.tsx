@@ -1,9 +1,6 @@
-import { useMutation } from "@tanstack/react-query";
 import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
 import type { User } from "../../../main/services/users/user.ts";
 import { askToDo } from "../bridge/ask.ts";
-import { notify } from "../notifications/notify.ts";
-import { Button } from "../primitives/button.tsx";
 import type { Account } from "../queries/account.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -21,43 +18,34 @@ const OCCASIONS = [
   ["Links", "Links in your records open in your browser when you click them. Nothing is loaded before."],
 ] as const;
 
-export function PrivacyStep({ onBack }: WelcomeStepProps) {
-  const lookAround = useMutation({
-    mutationFn: () => finish("/"),
-    onError: (error) => notify("error", `The welcome could not be ended. ${error.message}`),
-  });
-  return (
-    <WelcomeForm
-      title="What leaves this computer"
-      introduction="Nothing, unless you say so. There is no account, no copy in a cloud, and no usage statistics."
-      submitLabel="Import your first export"
-      failure="The welcome could not be ended."
-      onSubmit={() => finish("/imports/new")}
-      onBack={onBack}
-      otherWay={
-        <Button size="large" busy={lookAround.isPending} onClick={() => lookAround.mutate()}>
-          Look around first
-        </Button>
-      }
-    >
-      <section>
-        <h2 className="font-medium">When Kestrune goes online</h2>
-        <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-6 gap-y-2.5">
-          {OCCASIONS.map(([occasion, explanation]) => (
-            <div key={occasion} className="contents">
-              <dt>{occasion}</dt>
-              <dd className="text-text-secondary">{explanation}</dd>
-            </div>
-          ))}
-        </dl>
-      </section>
-      <p className="text-text-secondary">
-        Since nobody else has your records, nobody else can bring them back: include your vault in your
-        backups.
-      </p>
-    </WelcomeForm>
-  );
-}
+const IMPORT = "Import something";
+
+export const PrivacyStep = ({ onBack }: WelcomeStepProps) => (
+  <WelcomeForm
+    title="What leaves this computer"
+    introduction="Nothing, unless you say so. There is no account, no copy in a cloud, and no usage statistics."
+    failure="The welcome could not be ended."
+    ways={[IMPORT, "Look around first"]}
+    onSubmit={(way) => finish(way === IMPORT ? "/imports/new" : "/")}
+    onBack={onBack}
+  >
+    <section>
+      <h2 className="font-medium">When Kestrune goes online</h2>
+      <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-6 gap-y-2.5">
+        {OCCASIONS.map(([occasion, explanation]) => (
+          <div key={occasion} className="contents">
+            <dt>{occasion}</dt>
+            <dd className="text-text-secondary">{explanation}</dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+    <p className="text-text-secondary">
+      Since nobody else has your records, nobody else can bring them back: include them in your backups. The
+      settings show their folders under “Your data”.
+    </p>
+  </WelcomeForm>
+);
 
 /** From here on the frame is shown, at this place. */
 async function finish(path: string): Promise<void> {

@@ -1,7 +1,9 @@
-import { useMutation } from "@tanstack/react-query";
 import { type ReactNode, useEffect, useRef } from "react";
+import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { useSubmission } from "../vaults/use-submission.ts";
+import { welcomeDraft } from "./welcome-draft.ts";
 
 export interface WelcomeStepProps {
   readonly onNext: () => void;
@@ -11,21 +13,21 @@ export interface WelcomeStepProps {
 interface WelcomeFormProps {
   readonly title: string;
   readonly introduction: ReactNode;
-  readonly submitLabel?: string;
   readonly isReady?: boolean;
   /** What failed: "Your name could not be saved." */
   readonly failure: string;
-  readonly onSubmit: () => Promise<unknown>;
+  /** The ways on, the usual one first. */
+  readonly ways?: readonly [string, ...string[]];
+  readonly onSubmit: (way: string) => Promise<unknown>;
   readonly onBack?: () => void;
-  /** Beside the button that goes on. */
-  readonly otherWay?: ReactNode;
   readonly children: ReactNode;
 }
 
-/** One step: what it is about, its fields, and the way on once they are saved. */
+/** One step: what it is about, its fields, and the ways on once they are saved. */
 export function WelcomeForm({ title, introduction, isReady = true, children, ...form }: WelcomeFormProps) {
+  const { ways = ["Continue"], onBack } = form;
   const heading = useRef<HTMLHeadingElement>(null);
-  const submission = useMutation({ mutationFn: form.onSubmit });
+  const submission = useSubmission(form.onSubmit, useStore(welcomeDraft));
   useEffect(() => {
     const hasField = document.activeElement instanceof HTMLInputElement;
     if (!hasField) heading.current?.focus();
@@ -35,7 +37,8 @@ export function WelcomeForm({ title, introduction, isReady = true, children, ...
       className="animate-fade"
       onSubmit={(event) => {
         event.preventDefault();
-        if (isReady && !submission.isPending) submission.mutate();
+        const { submitter } = event.nativeEvent as SubmitEvent;
+        submission.mutate((submitter as HTMLButtonElement | null)?.value || ways[0]);
       }}
     >
       <h1 ref={heading} tabIndex={-1} className="text-3xl font-semibold tracking-tight outline-none">
@@ -47,12 +50,21 @@ export function WelcomeForm({ title, introduction, isReady = true, children, ...
         {submission.isError && <Problem what={form.failure} error={submission.error} />}
       </div>
       <footer className="mt-8 flex flex-wrap items-center gap-2">
-        <Button type="submit" kind="primary" size="large" disabled={!isReady} busy={submission.isPending}>
-          {form.submitLabel ?? "Continue"}
-        </Button>
-        {form.otherWay}
-        {form.onBack && (
-          <Button kind="quiet" size="large" onClick={form.onBack}>
+        {ways.map((way, index) => (
+          <Button
+            key={way}
+            type="submit"
+            value={way}
+            kind={index === 0 ? "primary" : "normal"}
+            size="large"
+            disabled={!isReady || submission.isPending}
+            busy={submission.isPending && submission.variables === way}
+          >
+            {way}
+          </Button>
+        ))}
+        {onBack && (
+          <Button kind="quiet" size="large" disabled={submission.isPending} onClick={onBack}>
             Back
           </Button>
         )}

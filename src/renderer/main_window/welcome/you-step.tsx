@@ -9,31 +9,32 @@ import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
 
 export function YouStep({ onNext }: WelcomeStepProps) {
   const { user } = useAccount();
-  const draft = useStore(welcomeDraft);
-  const name = draft.name ?? nameOf(user);
+  const { userName = nameOf(user) } = useStore(welcomeDraft);
   const save = async () => {
-    const given = name.trim();
-    await saveProfile({ userId: user.id, displayName: given, firstName: given, lastName: "" });
+    const name = userName.trim();
+    if (name !== nameOf(user)) {
+      await saveProfile({ userId: user.id, displayName: name, firstName: name, lastName: "" });
+    }
     onNext();
   };
   return (
     <WelcomeForm
       title="Welcome to Kestrune"
       introduction="Your chats, mail, notes and files are scattered over many apps. Kestrune brings them together in one private place on this computer, where you can read and search them all."
-      isReady={name.trim() !== ""}
       failure="Your name could not be saved."
       onSubmit={save}
     >
-      <div className="flex items-center gap-4">
+      <div className="flex items-start gap-4">
         <ProfilePhoto />
         <TextField
           label="What should we call you?"
+          hint="You can leave this empty. It stays on this computer."
           className="min-w-0 flex-1"
-          value={name}
+          value={userName}
           autoFocus
           autoComplete="name"
           maxLength={100}
-          onChange={(event) => keepDraft({ name: event.target.value })}
+          onChange={(event) => keepDraft({ userName: event.target.value })}
         />
       </div>
     </WelcomeForm>
