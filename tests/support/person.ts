@@ -1,0 +1,104 @@
+import type { ElementHandle, KeyInput, Page, SerializedAXNode } from "puppeteer-core";
+import { until } from "./until.ts";
+
+const PATIENCE_MS = 15_000;
+
+/** Uses the window as people do: by what its screens say, and by the names of what is on them. */
+export class Person {
+  readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  /** Waits until something has this role and name. */
+  async find(role: string, name: string | RegExp): Promise<ElementHandle> {
+    return (await this.#wait(() => this.#look(role, name), `${role} ${name}`))!;
+  }
+
+  /** As soon as it can be used and rests in its place. */
+  async click(role: string, name: string | RegExp, button: "left" | "right" = "left"): Promise<void> {
+    const click = async () => {
+      const element = await this.#look(role, name, (node) => !node.disabled);
+      if (!(await element?.evaluate(isAtRest))) return false;
+      await element!.click({ button });
+      return true;
+    };
+    await this.#wait(click, `${role} ${name} to click`);
+  }
+
+  /** Types into a field, in place of what it holds. */
+  async fill(field: string, text: string): Promise<void> {
+    await this.click("textbox", field);
+    await this.press("Control+A");
+    await this.type(text);
+  }
+
+  type(text: string): Promise<void> {
+    return this.page.keyboard.type(text);
+  }
+
+  /** One after the other, such as "Control+K" or "Enter". */
+  async press(...shortcuts: readonly string[]): Promise<void> {
+    for (const shortcut of shortcuts) {
+      const keys = shortcut.split("+") as KeyInput[];
+      for (const key of keys) await this.page.keyboard.down(key);
+      for (const key of keys.reverse()) await this.page.keyboard.up(key);
+    }
+  }
+
+  /** Waits until the window says this, be it further down. */
+  async read(text: string): Promise<void> {
+    await this.#wait(async () => (await this.#text()).includes(text), `“${text}”`);
+  }
+
+  /** Waits until this text is in sight. */
+  async see(text: string): Promise<void> {
+    const isInSight = async () => (await this.page.$(`::-p-text(${text})`))?.isIntersectingViewport();
+    await this.#wait(isInSight, `“${text}” in sight`);
+  }
+
+  /** Waits for a progress bar, however short it shows itself. To be called before it can. */
+  async watch(progress: string): Promise<void> {
+    await this.page.waitForSelector(`[role="progressbar"][aria-label="${progress}"]`);
+  }
+
+  /** All that a screen reader finds. */
+  async listNodes(): Promise<SerializedAXNode[]> {
+    const root = await this.page.accessibility.snapshot();
+    return root ? listBelow(root) : [];
+  }
+
+  async #look(role: string, name: string | RegExp, isUsable = (_: SerializedAXNode) => true) {
+    const nodes = await this.listNodes();
+    const isMeant = (node: SerializedAXNode) =>
+      node.role === role && (typeof name === "string" ? node.name === name : name.test(node.name ?? ""));
+    return nodes.find((node) => isMeant(node) && isUsable(node))?.elementHandle();
+  }
+
+  async #wait<Answer>(look: () => Promise<Answer>, wanted: string): Promise<Answer> {
+    try {
+      // What has just been found may be gone before it is used.
+      return (await until(() => look().catch(() => undefined), PATIENCE_MS))!;
+    } catch (cause) {
+      throw new Error(`There is no ${wanted}. The window says:\n${await this.#text()}`, { cause });
+    }
+  }
+
+  #text(): Promise<string> {
+    // biome-ignore lint/performance/useDomNodeTextContent: what is hidden can't be read
+    return this.page.evaluate(() => document.body.innerText);
+  }
+}
+
+const listBelow = (node: SerializedAXNode): SerializedAXNode[] => [
+  node,
+  ...(node.children ?? []).flatMap(listBelow),
+];
+
+async function isAtRest(element: Node): Promise<boolean> {
+  const place = () => JSON.stringify((element as Element).getBoundingClientRect());
+  const before = place();
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
+  return place() === before;
+}
