@@ -16,6 +16,11 @@ it.each([
   [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Nothing had changed"],
 ] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
 
+it("gives the reason of a failure without saying twice that it failed", () => {
+  const error = { message: "Failed to parse the file a.json: It breaks off." };
+  expect(explainMishap(run({ state: "failed", error })).reason).toBe("It breaks off.");
+});
+
 it.each([
   [{ state: "failed" }, "Nothing of it was kept."],
   [{ state: "interrupted", keptBlocks: 5 }, "5 blocks had arrived."],

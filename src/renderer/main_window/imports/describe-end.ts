@@ -2,19 +2,23 @@ import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
-/** "Added 2,076 blocks and 3 files in 4 s", "Nothing had changed". */
-export function describeOutcome({ outcome, operation }: ImportRun): string {
+/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of blocks. */
+export function describeOutcome({ outcome, operation }: ImportRun, entries?: string): string {
   if (operation === "reparse") return "Read all its texts again";
   if (!outcome) return "Done";
-  const changes = describeChanges(operation, outcome);
+  const changes = describeChanges(operation, outcome, entries);
   if (!changes) return "Nothing had changed";
   return outcome.durationMs === undefined ? changes : `${changes} in ${formatDuration(outcome.durationMs)}`;
 }
 
-function describeChanges(operation: ImportRun["operation"], outcome: ImportOutcome): string {
+function describeChanges(
+  operation: ImportRun["operation"],
+  outcome: ImportOutcome,
+  entries?: string,
+): string {
   const { added, changed, removed = 0, files = 0 } = outcome;
   if (operation === "import") {
-    return `Added ${countOf(added, "block")}${files > 0 ? ` and ${countOf(files, "file")}` : ""}`;
+    return `Added ${entries ?? countOf(added, "block")}${files > 0 ? ` and ${countOf(files, "file")}` : ""}`;
   }
   const changes = [
     ...(added > 0 ? [`${formatCount(added)} added`] : []),
@@ -73,7 +77,9 @@ export function explainMishap(run: ImportRun): Mishap {
         needsOtherFile,
       };
     default: {
-      const reason = REASONS[code] ?? (error?.message || "The reason is no longer known.");
+      // It says already that something failed.
+      const message = error?.message.replace(/^Failed to [^:]+: /, "");
+      const reason = REASONS[code] ?? (message || "The reason is no longer known.");
       return { label: "Failed", reason, remains, needsOtherFile };
     }
   }

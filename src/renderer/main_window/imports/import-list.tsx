@@ -43,11 +43,14 @@ export function ImportList() {
       <div ref={list} tabIndex={-1} className="outline-none">
         {active.length > 0 && (
           <section aria-label="Now" className="mb-9">
-            <ul className="flex flex-col gap-5">
+            <ul className="flex flex-col gap-5 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
               {active.map((run) => (
                 <ActiveImport key={run.importId} run={run} />
               ))}
             </ul>
+            {ended.length === 0 && (
+              <p className="mt-3 text-text-tertiary">The import goes on while you do something else.</p>
+            )}
           </section>
         )}
         {ended.length > 0 && (
@@ -73,7 +76,7 @@ export function ImportList() {
           </section>
         )}
       </div>
-      {earlier.isPending && <SkeletonLines />}
+      {earlier.isPending && isEmpty && <SkeletonLines />}
       {earlier.isError && (
         <Problem
           what="The earlier imports could not be read."

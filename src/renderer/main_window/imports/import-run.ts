@@ -50,5 +50,8 @@ export interface ImportRun {
   readonly isRepeated?: boolean;
 }
 
+/** A new datastore bears the id of its first import. */
+export const datastoreGuidOf = ({ datastoreGuid, importId }: ImportRun): string => datastoreGuid ?? importId;
+
 export const isActive = ({ state }: Pick<ImportRun, "state">): boolean =>
   state === "waiting" || state === "running";

@@ -1,4 +1,4 @@
-import { type ImportRun, isActive } from "./import-run.ts";
+import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import type { ImportRuns } from "./reduce-runs.ts";
 
 /** Those that run, then those that wait, in the order of their turn. */
@@ -26,9 +26,8 @@ export function listEnded(runs: ImportRuns, kept: ImportRuns, vaultId: string): 
 /** Whether an import that came to nothing is still to be made good. */
 export function isOpen(run: ImportRun, runs: ImportRuns): boolean {
   if (run.state === "completed" || run.isRepeated) return false;
-  const datastoreOf = ({ datastoreGuid, importId }: ImportRun) => datastoreGuid ?? importId;
   const isOfSame = (other: ImportRun) =>
-    datastoreOf(other) === datastoreOf(run) ||
+    datastoreGuidOf(other) === datastoreGuidOf(run) ||
     (other.state === "completed" && other.datastoreName === run.datastoreName);
   return !runs.some((other) => other.startedAt > run.startedAt && isOfSame(other));
 }

@@ -11,7 +11,7 @@ import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo } from "../routing/route.ts";
 import { ActiveImport } from "./active-import.tsx";
 import { describeOutcome } from "./describe-end.ts";
-import { isActive } from "./import-run.ts";
+import { datastoreGuidOf, isActive } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
 import { isOpen } from "./list-runs.ts";
 import { Mishap } from "./mishap.tsx";
@@ -24,7 +24,7 @@ export function OneImport({ importId }: { importId: string }) {
   const runs = useStore(runStore);
   const { run, isPending } = useImportRun(importId);
   const datastores = useDatastores();
-  const datastore = datastores.data?.find(({ guid }) => guid === (run?.datastoreGuid ?? importId));
+  const datastore = run && datastores.data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const all = <Button onClick={() => goTo("/imports")}>All imports</Button>;
   if (!run) {
     return (

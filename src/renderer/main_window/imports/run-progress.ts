@@ -17,7 +17,7 @@ const STAGES: Readonly<Record<string, Stage>> = {
   parsing: { from: 52, to: 62, words: "Going through the texts" },
   "writing-database": { from: 62, to: 62, words: "Saving" },
   persistence: { from: 62, to: 92, words: "Saving" },
-  cleanup: { from: 92, to: 100, words: "Finishing" },
+  cleanup: { from: 92, to: 99, words: "Finishing" },
 };
 
 /** How much of the whole import is done when this much of a stage is. */

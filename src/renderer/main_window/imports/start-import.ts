@@ -14,7 +14,7 @@ import { notify } from "../notifications/notify.ts";
 import { explainProblem } from "../problems/explain-problem.ts";
 import { goTo } from "../routing/route.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
-import type { ImportRun } from "./import-run.ts";
+import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { noteRun, noteStart } from "./import-runs.ts";
 
 /** Answers when the import is on its way, and fails with the reason when it is refused. */
@@ -81,15 +81,11 @@ function prepareAgain(run: ImportRun, datastore: UiDatastore | undefined): void 
 }
 
 /** That of an update or an interrupted import. Without it, the import makes a new one. */
-async function findDatastore({
-  vaultId,
-  importId,
-  datastoreGuid,
-}: ImportRun): Promise<UiDatastore | undefined> {
+async function findDatastore(run: ImportRun): Promise<UiDatastore | undefined> {
   const request: DataGridQueryRequest = {
-    database: vaultId,
+    database: run.vaultId,
     entity: "datastores",
-    filters: [{ field: "guid", operator: "eq", value: datastoreGuid ?? importId }],
+    filters: [{ field: "guid", operator: "eq", value: datastoreGuidOf(run) }],
     sorts: [],
     pagination: { limit: 1, offset: 0 },
   };

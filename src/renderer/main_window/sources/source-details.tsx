@@ -1,8 +1,12 @@
+import { useMutation } from "@tanstack/react-query";
 import { BookOpen, Database, Ellipsis, Eye, FolderOpen, PencilLine, RefreshCw, Trash2 } from "lucide-react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
+import { datastoreGuidOf } from "../imports/import-run.ts";
+import { runStore } from "../imports/import-runs.ts";
+import { repeatImport } from "../imports/start-import.ts";
 import { notify } from "../notifications/notify.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
@@ -28,7 +32,7 @@ import { SourceFacts } from "./source-facts.tsx";
 import { SourceFiles } from "./source-files.tsx";
 import { SourceHistory } from "./source-history.tsx";
 import { askToDelete, sourceQuestion } from "./source-menu.ts";
-import { useSourceState } from "./source-state.ts";
+import { useSourceState } from "./use-source-state.ts";
 
 export function SourceDetails({ id }: { id: string }) {
   const { data: datastores, isError, error, refetch } = useDatastores();
@@ -95,15 +99,15 @@ function Details({ datastore }: { datastore: UiDatastore }) {
       }
       actions={
         <>
+          {!state && (
+            <Button icon={RefreshCw} onClick={update}>
+              Update
+            </Button>
+          )}
           {!isGoing && (
-            <>
-              <Button icon={RefreshCw} onClick={update}>
-                Update
-              </Button>
-              <Button kind="primary" icon={BookOpen} onClick={read}>
-                Read
-              </Button>
-            </>
+            <Button kind="primary" icon={BookOpen} onClick={read}>
+              Read
+            </Button>
           )}
           <Menu
             groups={[
@@ -150,6 +154,8 @@ function Details({ datastore }: { datastore: UiDatastore }) {
 function StateNotice({ datastore, onUpdate }: { datastore: UiDatastore; onUpdate: () => void }) {
   const state = useSourceState(datastore);
   const percentage = useStore(deletionStore).running.get(datastore.guid);
+  const run = useStore(runStore).find((each) => datastoreGuidOf(each) === datastore.guid);
+  const continuation = useMutation({ mutationFn: repeatImport });
   if (!state) return null;
   const notice = "mb-8 rounded-lg bg-surface-1 p-3.5";
   switch (state.kind) {
@@ -185,15 +191,20 @@ function StateNotice({ datastore, onUpdate }: { datastore: UiDatastore; onUpdate
           </Button>
         </div>
       );
-    case "failed":
+    case "incomplete":
       return (
         <div className={notice}>
-          <p className="font-medium">The import of this source failed on the way</p>
+          <p className="font-medium">This source is not complete</p>
           <p className="mt-0.5 mb-3 text-text-secondary">
-            What had arrived can be read. Import the same export again to get the rest.
+            Its import was interrupted. What had arrived can be read, the rest comes when you continue.
           </p>
-          <Button size="small" icon={RefreshCw} onClick={onUpdate}>
-            Import again
+          <Button
+            size="small"
+            icon={RefreshCw}
+            busy={continuation.isPending}
+            onClick={() => (run ? continuation.mutate(run) : onUpdate())}
+          >
+            Continue the import
           </Button>
         </div>
       );

@@ -14,11 +14,12 @@ import { useDatastores } from "../queries/datastores.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
 import { followDeletions } from "./deletions.ts";
+import type { SourceState } from "./describe-state.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
 import { sourceMenu, sourceQuestion } from "./source-menu.ts";
-import { type SourceState, useSourceState } from "./source-state.ts";
 import { useSourceCommands } from "./use-source-commands.ts";
+import { useSourceState } from "./use-source-state.ts";
 
 const SourceDialogs = lazy(() => import("./source-dialogs.tsx"));
 

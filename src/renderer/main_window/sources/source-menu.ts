@@ -30,7 +30,7 @@ export function sourceMenu(datastore: UiDatastore): MenuGroups {
         onSelect: () => sourceQuestion.set({ kind: "rename", datastores: [datastore] }),
       },
       {
-        ...{ label: "Update with a new export", icon: RefreshCw, disabled: isGoing },
+        ...{ label: "Update with a new export", icon: RefreshCw, disabled: status !== "active" },
         onSelect: () => goTo("/imports/new", { source: _id }),
       },
     ],

@@ -17,7 +17,7 @@ import { DatastoreIcon } from "./datastore-icon.tsx";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
 import { askToDelete, sourceMenu } from "./source-menu.ts";
-import { useSourceState } from "./source-state.ts";
+import { useSourceState } from "./use-source-state.ts";
 
 const ROW_PX = 44;
 const LARGEST_FIRST: readonly SourceOrder[] = ["size", "changed"];
@@ -221,7 +221,7 @@ function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, foc
         title={countOf(blockCount, "block")}
       >
         {state ? (
-          <Badge tone={state.kind === "failed" || state.kind === "half-deleted" ? "warning" : "neutral"}>
+          <Badge tone={state.kind === "incomplete" || state.kind === "half-deleted" ? "warning" : "neutral"}>
             {state.label}
           </Badge>
         ) : entryCount === undefined ? (

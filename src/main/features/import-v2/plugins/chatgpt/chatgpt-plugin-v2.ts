@@ -121,7 +121,8 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       } catch (error) {
         cancellationToken.throwIfCancelled();
         const message = `Failed to parse ChatGPT conversation shard ${name}: ${messageOf(error)}`;
-        throw new Error(message, { cause: error });
+        const isUnusable = error instanceof UnusableExportError;
+        throw new (isUnusable ? UnusableExportError : Error)(message, { cause: error });
       }
     }
     return conversations;

@@ -1,0 +1,31 @@
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { datastoreGuidOf, isActive } from "../imports/import-run.ts";
+import type { ImportRuns } from "../imports/reduce-runs.ts";
+import type { Deletions } from "./follow-deletion.ts";
+
+/** What users must know about a source that isn't simply there. */
+export interface SourceState {
+  readonly kind: "deleting" | "half-deleted" | "importing" | "incomplete";
+  /** "Deleting, 40%". */
+  readonly label: string;
+}
+
+/** Null for a source that is as it should be. */
+export function describeState(
+  { guid, status }: Pick<UiDatastore, "guid" | "status">,
+  { running, queued }: Deletions,
+  imports: ImportRuns,
+): SourceState | null {
+  const percentage = running.get(guid);
+  if (percentage !== undefined) return { kind: "deleting", label: `Deleting, ${percentage}%` };
+  if (queued.has(guid)) return { kind: "deleting", label: "Deleting" };
+  const run = imports.find((each) => isActive(each) && datastoreGuidOf(each) === guid);
+  if (run) {
+    const label = run.operation === "import" ? "Being imported" : "Being updated";
+    return { kind: "importing", label };
+  }
+  if (status === "deleting") return { kind: "half-deleted", label: "Partly deleted" };
+  // A first import ends by making its source active. Nothing works on this one any more.
+  if (status === "pending" || status === "failed") return { kind: "incomplete", label: "Not complete" };
+  return null;
+}
