@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import type { ResourceManifest } from "../src/main/features/import-v2/packages/resource-manifest.ts";
+import { PackageWorker } from "../src/main/services/datastore/packages/package-worker.ts";
 import { StoredResources } from "../src/main/services/datastore/packages/stored-resources.ts";
 
 const ATTACHMENTS = Number(process.argv[2] ?? 100_000);
@@ -69,10 +70,9 @@ function buildBare(): void {
 }
 
 async function findAsTheApplicationDoes(filename: string) {
-  const resources = new StoredResources({
-    logger: OTelLoggerFactory.getLogger("kestrune.bench"),
-    vaultService: {} as never,
-  });
+  const logger = OTelLoggerFactory.getLogger("kestrune.bench");
+  const worker = new PackageWorker(logger);
+  const resources = new StoredResources({ logger, vaultService: {} as never }, worker);
   let longestStallMs = 0;
   let lastTick = performance.now();
   const timer = setInterval(() => {
@@ -85,7 +85,7 @@ async function findAsTheApplicationDoes(filename: string) {
   const resource = await resources.resolver.resolve({ datastoreDir, datastoreGuid: "mail", filename });
   const openMs = performance.now() - startTime;
   clearInterval(timer);
-  await resources.shutdown();
+  await worker.shutdown();
   if (resource?.source !== "index") throw new Error("The attachment was not found through the index");
   return { openMs, longestStallMs };
 }

@@ -1,13 +1,14 @@
 import { forwardLogs } from "../main/core/workers/forward-logs.ts";
 import {
   PACKAGE_TASKS,
+  type PackageTaskInput,
   type PackageTaskName,
   type PackageTaskResult,
 } from "../main/features/import-v2/packages/package-tasks.ts";
 
 export interface PackageTask {
   readonly name: PackageTaskName;
-  readonly path: string;
+  readonly input: PackageTaskInput<PackageTaskName>;
 }
 
 /** An error would lose its class and its fields on the way to the main part. */
@@ -24,10 +25,11 @@ forwardLogs("kestrune.worker.datastore-package");
 /** Keeps the folder of a datastore in order. */
 export default async function datastorePackageWorker({
   name,
-  path,
+  input,
 }: PackageTask): Promise<PackageTaskAnswer> {
   try {
-    return { result: await PACKAGE_TASKS[name](path) };
+    const work = PACKAGE_TASKS[name] as (input: unknown) => Promise<PackageTaskResult<PackageTaskName>>;
+    return { result: await work(input) };
   } catch (error) {
     if (!(error instanceof Error)) throw error;
     return { failure: { message: error.message, fields: { ...error } } };

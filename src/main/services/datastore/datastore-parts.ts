@@ -3,9 +3,11 @@ import { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import { PackageInspection } from "./inspection/package-inspection.ts";
 import { ImportDeferral } from "./maintenance/import-deferral.ts";
 import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
+import { PackageWorker } from "./packages/package-worker.ts";
 import { StoredResources } from "./packages/stored-resources.ts";
 import { VaultWorker } from "./vault-worker.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
@@ -17,7 +19,10 @@ export interface DatastoreParts {
   readonly deletions: DatastoreDeletions;
   readonly vectors: DatastoreVectors;
   readonly storage: VaultStorage;
+  /** What "resources" and "inspection" leave to threads. */
+  readonly packageWorker: PackageWorker;
   readonly resources: StoredResources;
+  readonly inspection: PackageInspection;
   readonly importDeferral: ImportDeferral;
   readonly reconcilerAccess: ReconcilerAccess;
 }
@@ -31,6 +36,7 @@ export function assembleDatastoreParts(
   const worker = new VaultWorker(services);
   const vectors = new DatastoreVectors(services, worker);
   const storage = new VaultStorage(services, worker);
+  const packageWorker = new PackageWorker(services.logger);
   const deletions = new DatastoreDeletions({
     ...services,
     ...channels,
@@ -44,7 +50,9 @@ export function assembleDatastoreParts(
     deletions,
     vectors,
     storage,
-    resources: new StoredResources(services),
+    packageWorker,
+    resources: new StoredResources(services, packageWorker),
+    inspection: new PackageInspection(services, packageWorker),
     importDeferral: new ImportDeferral(services),
     reconcilerAccess: new ReconcilerAccess(services, toasts),
   };

@@ -38,9 +38,7 @@ import type {
 import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
-import { readEvaluationReport } from "./inspection/read-evaluation-report.ts";
 import {
-  describeMissingPackage,
   NO_CHAINS_VERIFIED,
   NO_TAIL_PRUNED,
   NO_TAIL_TO_PRUNE,
@@ -107,7 +105,7 @@ export class DatastoreSubsystem
   override async shutdown(): Promise<void> {
     this.#logger.info("[DatastoreSubsystem] Shutting down");
     await this.#parts?.deletions.shutdown();
-    await this.#parts?.resources.shutdown();
+    await this.#parts?.packageWorker.shutdown();
     this.#actionRegistry?.deregisterDomain(DATASTORE_DOMAIN);
     this.#actionRegistry = undefined;
     await super.shutdown();
@@ -289,14 +287,16 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, (request) =>
       this.parts.resources.resolveResource(request),
     );
-    this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, async (request) => ({
-      report: await readEvaluationReport(request, this.#resolveServices()),
-    }));
+    this.onIpcEvent(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, (request) =>
+      this.parts.inspection.inspectEventPackage(request),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, (request) =>
+      this.parts.inspection.readEvaluationReport(request),
+    );
     this.#answerWithoutEventPackages();
   }
 
   #answerWithoutEventPackages(): void {
-    this.onIpcEvent(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, describeMissingPackage);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, () => ({ datastores: [] }));
     this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, () => NOTHING_PRUNED);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, () => NO_TAIL_TO_PRUNE);

@@ -1,19 +1,22 @@
+import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
 import { reconcileDatastoreCommitJournals } from "./commit-journal-reconcile.ts";
 import { ensureResourceIndex } from "./ensure-resource-index.ts";
 import { trimDatastoreEventTrace } from "./event-trace.ts";
 import { processPendingCompactions } from "./process-pending-compactions.ts";
 import { loadResourceOwners } from "./resource-resolver.ts";
 
-/** What takes the longer the more attachments a datastore has. Each task gets the path of its folder or file. */
+/** What takes the longer the more attachments a datastore has. Most tasks get the path of its folder or of a file. */
 export const PACKAGE_TASKS = {
   trimDatastoreEventTrace: (datastoreDir: string) => trimDatastoreEventTrace(datastoreDir),
   reconcileDatastoreCommitJournals,
   processPendingCompactions,
   ensureResourceIndex: (datastoreDir: string) => ensureResourceIndex({ datastoreDir }),
   loadResourceOwners,
+  ...INSPECTION_TASKS,
 };
 
 export type PackageTaskName = keyof typeof PACKAGE_TASKS;
+export type PackageTaskInput<Name extends PackageTaskName> = Parameters<(typeof PACKAGE_TASKS)[Name]>[0];
 export type PackageTaskResult<Name extends PackageTaskName> = Awaited<
   ReturnType<(typeof PACKAGE_TASKS)[Name]>
 >;

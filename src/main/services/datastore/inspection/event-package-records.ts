@@ -1,12 +1,24 @@
 import { z } from "zod";
 import { EvaluationReportSchema } from "../../../../../shared/imports/evaluation-report.ts";
+import { SourceManifestContentSchema } from "../../../features/import-v2/packages/source-manifest.ts";
 import { OfDatastoreGuidSchema } from "./inspection-records.ts";
 
-const Bytes = z.int().min(0);
-const FileSchema = z.object({ exists: z.boolean(), size: Bytes });
-const FolderSchema = z.object({ exists: z.boolean(), fileCount: z.int().min(0), totalSize: Bytes });
-const ChildSchema = z.object({ name: z.string(), isDirectory: z.boolean(), size: Bytes });
-const ContentSchema = z.record(z.string(), z.unknown()).nullable();
+const Count = z.int().min(0);
+const FileSchema = z.object({ exists: z.boolean(), size: Count });
+const FolderSchema = z.object({ exists: z.boolean(), fileCount: Count, totalSize: Count });
+const DirectoryChildSchema = z.object({ name: z.string(), isDirectory: z.boolean(), size: Count });
+
+/** What `metadata.json` of an event tells. Upkeep adds members of its own. */
+export const EventMetadataContentSchema = z.looseObject({
+  schemaVersion: z.string(),
+  importId: z.string(),
+  sequence: z.int().min(1),
+  datastoreGuid: z.string(),
+  datasourceName: z.string(),
+  startedAt: z.string(),
+  importType: z.string(),
+  status: z.enum(["pending", "complete", "failed"]),
+});
 
 export const GetEventPackageManifestRequestSchema = OfDatastoreGuidSchema.extend({
   eventSequence: z.int().min(1),
@@ -17,13 +29,14 @@ export type GetEventPackageManifestRequest = z.infer<typeof GetEventPackageManif
 export const GetEventPackageManifestResponseSchema = z.object({
   /** Below the vault's data folder. */
   basePath: z.string(),
-  metadata: FileSchema.extend({ content: ContentSchema }),
+  metadata: FileSchema.extend({ content: EventMetadataContentSchema.nullable() }),
   blocksCsv: FileSchema.extend({ name: z.literal("blocks.csv") }),
   diffCsv: FileSchema.extend({ name: z.literal("blocks_diff.csv") }),
-  resources: FolderSchema.extend({ preview: z.array(ChildSchema).optional() }),
+  resources: FolderSchema.extend({ preview: z.array(DirectoryChildSchema).optional() }),
   data: FolderSchema.extend({
-    children: z.array(ChildSchema).optional(),
-    sourceManifest: ContentSchema.optional(),
+    /** Folders first. */
+    children: z.array(DirectoryChildSchema).optional(),
+    sourceManifest: SourceManifestContentSchema.nullish(),
   }),
 });
 export type EventPackageManifest = z.infer<typeof GetEventPackageManifestResponseSchema>;

@@ -3,63 +3,50 @@ import {
   type EvaluationReport,
   EvaluationReportSchema,
 } from "../../../../../shared/imports/evaluation-report.ts";
-import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
-import { vaultDatabaseName } from "../../../database/vault-names.ts";
-import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import {
   buildDatastoreUri,
   buildEvaluationReportPath,
 } from "../../../filesystem/paths/event-package-paths.ts";
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
+import type { WorkerFiles } from "../../../filesystem/worker/worker-files.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
-import type { DatastoreServices } from "../datastore-services.ts";
-import { findService } from "../find-service.ts";
-import { findHighestEventNumber } from "../packages/find-highest-event-number.ts";
-import type { GetEvaluationReportRequest } from "./event-package-records.ts";
 
-/** What an import has written about itself. Null where there is nothing that can be read. */
+type Files = Pick<WorkerFiles, "exists" | "readFile" | "readdir">;
+
+const log = OTelLoggerFactory.getLogger("kestrune.services.datastore");
+
+/** What an import has written about itself, by default the newest one. Null where there is nothing that can be read. */
 export async function readEvaluationReport(
-  request: GetEvaluationReportRequest,
-  { contextService, logger }: DatastoreServices,
+  fsApi: Files,
+  vaultId: string,
+  datastoreGuid: string,
+  eventSequence: number | null | undefined,
 ): Promise<EvaluationReport | null> {
-  logger.debug("[DatastoreSubsystem] Evaluation report request", { ...request });
-  const fileSystem = findService(ServiceTokens.FileSystemInfra);
-  if (!contextService || !fileSystem) {
-    logger.warn("[DatastoreSubsystem] Context service not available for evaluation report");
-    return null;
-  }
-  try {
-    const context = await contextService.getActiveUserContext();
-    if (context) return await readReport(request, new FileSystemAPI(context, fileSystem), logger);
-    logger.warn("[DatastoreSubsystem] No active user context for evaluation report");
-  } catch (error) {
-    const details = { ...request, error: messageOf(error) };
-    logger.warn("[DatastoreSubsystem] Failed to read evaluation report", details);
-  }
-  return null;
-}
-
-async function readReport(
-  { vaultId, datastoreGuid, eventSequence }: GetEvaluationReportRequest,
-  files: FileSystemAPI,
-  logger: NamedLogger,
-): Promise<EvaluationReport | null> {
-  const vault = vaultDatabaseName(vaultId);
-  const events = `${buildDatastoreUri(vault, datastoreGuid)}/events`;
-  const sequence = eventSequence ?? (await findHighestEventNumber(files, events, datastoreGuid, logger));
-  if (sequence === null) return null;
-  const path = buildVaultUri(vault, buildEvaluationReportPath(datastoreGuid, sequence));
-  if (!(await files.exists(path))) return null;
-  const record = parseRecord(await files.readFile(path));
+  const sequence = eventSequence ?? (await findNewestEvent(fsApi, vaultId, datastoreGuid));
+  if (sequence === undefined) return null;
+  const path = buildVaultUri(vaultId, buildEvaluationReportPath(datastoreGuid, sequence));
+  if (!(await fsApi.exists(path))) return null;
+  const record = parseRecord(await fsApi.readFile(path));
   if (!record) {
-    logger.warn("[DatastoreSubsystem] Invalid JSON in evaluation report", { path });
+    log.warn("[DatastoreSubsystem] Invalid JSON in evaluation report", { path });
     return null;
   }
   const { success, data, error } = EvaluationReportSchema.safeParse(record);
   if (success) return data;
   const details = { path, error: z.prettifyError(error) };
-  logger.warn("[DatastoreSubsystem] Evaluation report failed schema validation", details);
+  log.warn("[DatastoreSubsystem] Evaluation report failed schema validation", details);
   return null;
+}
+
+async function findNewestEvent(fsApi: Files, vaultId: string, datastoreGuid: string) {
+  const events = `${buildDatastoreUri(vaultId, datastoreGuid)}/events`;
+  try {
+    const sequences = (await fsApi.readdir(events)).map((name) => Number.parseInt(name, 10));
+    return sequences.filter((sequence) => !Number.isNaN(sequence)).toSorted((one, other) => other - one)[0];
+  } catch (error) {
+    log.debug("[DatastoreSubsystem] Could not list events directory", { events, error: messageOf(error) });
+    return undefined;
+  }
 }

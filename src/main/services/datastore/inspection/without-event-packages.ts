@@ -6,10 +6,9 @@ import type {
   VerifyChainsNowResponse,
 } from "../retention/retention-records.ts";
 import { EMPTY_HISTORY, EMPTY_HISTORY_STATS, EMPTY_RECLAIM_REPORT, NOTHING_FOUND } from "./empty-answers.ts";
-import type { EventPackageManifest, GetEventPackageManifestRequest } from "./event-package-records.ts";
 
-// Imports leave packages of files behind, from which a datastore's past is told and brought back. As long as there
-// are no imports, these are the answers for a datastore without any.
+// Imports leave packages of files behind, from which a datastore's past can be told and brought back. As long as nothing
+// does so, these are the answers for a datastore without any.
 
 type PackageHandlers = Pick<
   DatastoreHandlers,
@@ -38,22 +37,6 @@ export const WITHOUT_EVENT_PACKAGES: PackageHandlers = {
     errorCode: "rewind-failed",
   }),
 };
-
-export function describeMissingPackage({
-  datastoreGuid,
-  eventSequence,
-}: GetEventPackageManifestRequest): EventPackageManifest {
-  const file = { exists: false, size: 0 };
-  const folder = { exists: false, fileCount: 0, totalSize: 0 };
-  return {
-    basePath: `datastores/${datastoreGuid}/events/${eventSequence}`,
-    metadata: { ...file, content: null },
-    blocksCsv: { ...file, name: "blocks.csv" },
-    diffCsv: { ...file, name: "blocks_diff.csv" },
-    resources: folder,
-    data: folder,
-  };
-}
 
 export const NOTHING_PRUNED: ExecutePruneResponse = {
   success: true,

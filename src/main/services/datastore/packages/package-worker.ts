@@ -8,6 +8,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
 import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import type {
+  PackageTaskInput,
   PackageTaskName,
   PackageTaskResult,
 } from "../../../features/import-v2/packages/package-tasks.ts";
@@ -38,8 +39,11 @@ export class PackageWorker {
     });
   }
 
-  async run<Name extends PackageTaskName>(name: Name, path: string): Promise<PackageTaskResult<Name>> {
-    const answer = await this.#threads.run({ name, path });
+  async run<Name extends PackageTaskName>(
+    name: Name,
+    input: PackageTaskInput<Name>,
+  ): Promise<PackageTaskResult<Name>> {
+    const answer = await this.#threads.run({ name, input });
     if ("failure" in answer) throw restoreError(answer.failure);
     return answer.result as PackageTaskResult<Name>;
   }

@@ -8,7 +8,7 @@ import type { DatastoreServices } from "../datastore-services.ts";
 import { findService } from "../find-service.ts";
 import type { ResolveResourceRequest, ResolveResourceResponse } from "../inspection/event-package-records.ts";
 import { DatastoreOpenPipeline } from "./datastore-open-pipeline.ts";
-import { PackageWorker } from "./package-worker.ts";
+import type { PackageWorker } from "./package-worker.ts";
 import { getMimeType } from "./resource-mime-type.ts";
 
 /** Finds the attachments that imports have stored in the folders of their datastores. */
@@ -16,13 +16,10 @@ export class StoredResources {
   readonly resolver: ResourceResolver;
   readonly openPipeline: DatastoreOpenPipeline;
   readonly #services: DatastoreServices;
-  readonly #worker: PackageWorker;
 
-  constructor(services: DatastoreServices) {
+  constructor(services: DatastoreServices, worker: PackageWorker) {
     const { logger } = services;
-    const worker = new PackageWorker(logger);
     this.#services = services;
-    this.#worker = worker;
     this.resolver = new ResourceResolver(logger, (indexPath) => worker.run("loadResourceOwners", indexPath));
     this.openPipeline = new DatastoreOpenPipeline(
       {
@@ -46,10 +43,6 @@ export class StoredResources {
     if (!resource) return { found: false };
     const { absolutePath } = resource;
     return { found: true, absolutePath, mimeType: getMimeType(extname(absolutePath).slice(1)) };
-  }
-
-  async shutdown(): Promise<void> {
-    await this.#worker.shutdown();
   }
 
   async #locateDatastore(vaultId: string, datastoreGuid: string): Promise<string> {
