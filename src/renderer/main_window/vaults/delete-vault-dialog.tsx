@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { rememberVault } from "./removed-vaults.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { deleteVault, hideVault, refetchVaults } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
@@ -12,6 +13,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   const { data: sourceCount } = useSourceCount(vault.id);
   const remove = async () => {
     await deleteVault({ vaultId: vault.id, deleteFiles });
+    if (!deleteFiles) rememberVault(vault);
     hideVault(vault.id);
     // Before another vault is shown: the frame and its dialogs go with the active one.
     closeVaultDialog();

@@ -1,5 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
-import { type ReactNode, useId, useRef } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
 import { Button } from "../primitives/button.tsx";
 import { chooseFolder } from "./folders.ts";
 
@@ -19,6 +19,11 @@ export function FolderField({ label, hint, autoFocus, onReset, onChoose, childre
   const id = useId();
   const button = useRef<HTMLButtonElement>(null);
   const choice = useMutation({ mutationFn: chooseFolder, onSuccess: (chosen) => chosen && onChoose(chosen) });
+  const hasAnswer = choice.isSuccess || choice.isError;
+  useEffect(() => {
+    // A button that can't be pressed for a while loses the focus.
+    if (hasAnswer) button.current?.focus();
+  }, [hasAnswer]);
   return (
     <fieldset className="flex min-w-0 flex-col gap-1.5" aria-describedby={`${id}-hint`}>
       <legend className="mb-1.5 font-medium">{label}</legend>

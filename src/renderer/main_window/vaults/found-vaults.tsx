@@ -10,6 +10,7 @@ import { formatAgo } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { useAccount } from "../queries/account.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { recallVault } from "./removed-vaults.ts";
 import { type FoundVault, openVaultDialog } from "./vault-dialog-state.ts";
 
 /** Vaults that lie on this computer without being on the user's list. Nothing while there are none. */
@@ -66,6 +67,6 @@ async function findVaults(userId: string): Promise<FoundVault[]> {
   ]);
   return orphanedVaults.map((database) => {
     const folder = orphanedVaultData.find(({ vaultId }) => vaultId === database.vaultId);
-    return { ...database, name: folder?.vaultName ?? null };
+    return { ...database, name: folder?.vaultName ?? recallVault(database.vaultId)?.name ?? null };
   });
 }

@@ -56,7 +56,7 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-2">
           <h2 className="truncate text-base font-semibold">{vault.name}</h2>
-          {isActive && <Badge tone="success">Open</Badge>}
+          {isActive && <Badge tone="success">Open now</Badge>}
         </div>
         <p className="text-text-secondary">
           <VaultSize vaultId={vault.id} />
