@@ -33,6 +33,9 @@ const PLAIN_END = /^(deletion )?(started|failed|cancelled|completed)$/;
 /** What stands in a stored summary for a text that may quote the user's content. */
 const WITHHELD = /^\[redacted:/;
 
+/** It calls everything that it read notes, also conversations and mail. */
+const COUNTED_INPUT = /^[\d,]+ notes? → /;
+
 export interface TaskDescription extends TaskKind {
   /** What the summary tells beyond the task's kind and the source's name. */
   readonly details: string;
@@ -45,5 +48,6 @@ export function describeTask({ operationType, summary, datastoreName }: UiOperat
     !part.startsWith(operationType) &&
     !PLAIN_END.test(part) &&
     !WITHHELD.test(part);
-  return { ...kind, details: (summary ?? "").split(" — ").filter(tellsMore).join(", ") };
+  const details = (summary ?? "").split(" — ").filter(tellsMore).join(", ");
+  return { ...kind, details: details.replace(COUNTED_INPUT, "") };
 }
