@@ -1,6 +1,6 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { Tooltip } from "radix-ui";
-import { Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { announcePage } from "./bridge/announce-page.ts";
 import { Frame } from "./frame/frame.tsx";
 import { ScreenBoundary } from "./frame/screen-boundary.tsx";
@@ -10,9 +10,9 @@ import { useAccount } from "./queries/account.ts";
 import { queryClient } from "./queries/query-client.ts";
 import { VaultContext } from "./queries/vault-context.ts";
 import { useActiveVault } from "./queries/vaults.ts";
-import { NoVault } from "./vaults/no-vault.tsx";
-import { Welcome } from "./welcome/welcome.tsx";
 
+const Welcome = lazy(async () => ({ default: (await import("./welcome/welcome.tsx")).Welcome }));
+const NoVault = lazy(async () => ({ default: (await import("./vaults/no-vault.tsx")).NoVault }));
 const TOOLTIP_DELAY_MS = 500;
 
 export function App() {

@@ -1,5 +1,5 @@
 import { Compass } from "lucide-react";
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
 import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
@@ -13,7 +13,8 @@ import { Sidebar } from "./sidebar.tsx";
 import { StatusBar } from "./status-bar.tsx";
 import { useFrameCommands } from "./use-frame-commands.ts";
 
-const Palette = lazy(() => import("../palette/palette.tsx"));
+const loadPalette = () => import("../palette/palette.tsx");
+const Palette = lazy(loadPalette);
 
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
@@ -23,6 +24,11 @@ export function Frame() {
   const [part = ""] = useRoute().parts;
   const CurrentScreen = SCREENS[part];
   const isPaletteOpen = useStore(paletteStore) !== null;
+  useEffect(() => {
+    // Who opens it types at once.
+    const preparation = requestIdleCallback(() => void loadPalette(), { timeout: 1000 });
+    return () => cancelIdleCallback(preparation);
+  }, []);
   return (
     <div className="grid h-full grid-cols-[auto_minmax(0,1fr)] grid-rows-[minmax(0,1fr)_auto]">
       <Sidebar />

@@ -34,7 +34,12 @@ export function useCommands(commands: readonly Command[]): void {
   }, [signature]);
 }
 
-export const listCommands = (owners: CommandsByOwner): readonly Command[] => [...owners.values()].flat();
+/** What can be done now. A screen's own command hides one of the frame's that has the same shortcut. */
+export function listCommands(owners: CommandsByOwner): readonly Command[] {
+  const commands = [...owners.values()].flat();
+  const byShortcut = new Map(commands.map((command) => [command.shortcut, command]));
+  return commands.filter((command) => !command.shortcut || byShortcut.get(command.shortcut) === command);
+}
 
 /** The groups whose commands are there on every screen. */
 const EVERYWHERE: readonly string[] = ["Go to", "Actions", "Sources", "Vaults", "Settings", "Window"];

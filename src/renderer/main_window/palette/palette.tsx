@@ -5,10 +5,13 @@ import { Finder } from "./finder.tsx";
 import { closePalette, paletteStore } from "./palette-state.ts";
 import { ShortcutsOverview } from "./shortcuts-overview.tsx";
 
+/** "search" of "#/search?q=harbour". */
+const screenOf = ({ hash }: Location): string | undefined => hash.split(/[/?]/)[1];
+
 /** Finds every command, screen, source and block from the keyboard. */
 export default function Palette() {
   const state = useStore(paletteStore);
-  const [opener] = useState(() => ({ element: document.activeElement, address: window.location.hash }));
+  const [opener] = useState(() => ({ element: document.activeElement, screen: screenOf(window.location) }));
   if (!state) return null;
   if (state.shows === "shortcuts") return <ShortcutsOverview />;
   return (
@@ -21,7 +24,7 @@ export default function Palette() {
             event.preventDefault();
             // A new screen or dialog takes the focus itself.
             const isFree =
-              document.activeElement === document.body && window.location.hash === opener.address;
+              document.activeElement === document.body && screenOf(window.location) === opener.screen;
             if (isFree && opener.element instanceof HTMLElement)
               opener.element.focus({ preventScroll: true });
           }}

@@ -22,7 +22,7 @@ export function followShortcuts(): () => void {
     if (event.isComposing || event.repeat) return;
     const keys = describeKeys(event);
     if (!keys.includes("+") && belongsToFocus(event)) return;
-    const command = listCommands(commandStore.value).findLast(({ shortcut }) => shortcut === keys);
+    const command = listCommands(commandStore.value).find(({ shortcut }) => shortcut === keys);
     if (!command) return;
     event.preventDefault();
     command.run();

@@ -28,19 +28,17 @@ export function Screen({
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
     document.title = `${title} – Kestrune`;
-  }, [title]);
-  useEffect(() => {
     // A field of the screen that takes the focus itself keeps it.
     const isFree = document.activeElement === document.body || !document.activeElement;
     if (isFree) heading.current?.focus({ preventScroll: true });
-  }, []);
+  }, [title]);
   const isFull = width === "full";
   const column = width === "text" ? "max-w-2xl" : "max-w-5xl";
   const header = (
     <header
       className={cx(
         "flex flex-wrap items-center justify-between gap-x-6 gap-y-3",
-        isFull ? "border-b border-border-subtle px-5 py-2.5" : "pt-7 pb-6",
+        isFull ? "min-h-13 border-b border-border-subtle px-5 py-2.5" : "pt-7 pb-6",
       )}
     >
       <div className="min-w-0">

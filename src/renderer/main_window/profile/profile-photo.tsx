@@ -7,6 +7,7 @@ import { RequestError } from "../bridge/request-error.ts";
 import { notify } from "../notifications/notify.ts";
 import { Spinner } from "../primitives/spinner.tsx";
 import { Tooltip } from "../primitives/tooltip.tsx";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
@@ -21,12 +22,12 @@ export function ProfilePhoto() {
   const choice = useMutation({
     mutationFn: choosePhoto,
     onSuccess: refetch,
-    onError: ({ message }) => notify("error", `The photo could not be used. ${message}`),
+    onError: (error) => notify("error", `The photo could not be used. ${explainBriefly(error)}`),
   });
   const removal = useMutation({
     mutationFn: () => ask(UserServiceIpcChannel.DELETE_PROFILE_IMAGE, USER),
     onSuccess: refetch,
-    onError: ({ message }) => notify("error", `The photo could not be removed. ${message}`),
+    onError: (error) => notify("error", `The photo could not be removed. ${explainBriefly(error)}`),
   });
   const label = address ? "Change your photo" : "Add a photo";
   return (

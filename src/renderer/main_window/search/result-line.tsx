@@ -31,7 +31,7 @@ export const ResultLine = memo(function ResultLine(props: ResultLineProps) {
       className={cx(
         "rounded-md px-2 py-1.5",
         isChosen ? "bg-surface-2 dark:bg-surface-3" : "hover:bg-surface-1 dark:hover:bg-surface-2",
-        isPreviewed && !isChosen && "@4xl:bg-surface-1 dark:@4xl:bg-surface-2",
+        isPreviewed && !isChosen && "@3xl:bg-surface-1 dark:@3xl:bg-surface-2",
       )}
     >
       {row.kind === "hit" ? (

@@ -81,7 +81,7 @@ export function SearchPanes() {
     <div className="@container flex h-full">
       <section
         aria-label="Results"
-        className="flex h-full w-full min-w-0 flex-col @4xl:w-[46%] @4xl:max-w-2xl"
+        className="flex h-full w-full min-w-0 flex-col @3xl:w-[46%] @3xl:max-w-2xl"
       >
         <SearchField
           text={text}
@@ -126,7 +126,7 @@ export function SearchPanes() {
       {previewed?.kind === "hit" && (
         <section
           aria-label="Preview"
-          className="hidden h-full min-w-0 flex-1 border-l border-border-subtle @4xl:block"
+          className="hidden h-full min-w-0 flex-1 border-l border-border-subtle @3xl:block"
         >
           <Preview hit={previewed.hit} />
         </section>

@@ -1,7 +1,7 @@
 import { ChevronDown, Database } from "lucide-react";
-import { useEffect, useRef } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Button } from "../primitives/button.tsx";
+import { Checkbox } from "../primitives/checkbox.tsx";
 import { Popover } from "../primitives/popover.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -99,20 +99,11 @@ interface ChoiceProps {
   readonly onChange: (isChosen: boolean) => void;
 }
 
-function Choice({ label, datastore, isChosen, isPartly = false, onChange }: ChoiceProps) {
-  const box = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    if (box.current) box.current.indeterminate = isPartly;
-  }, [isPartly]);
+function Choice({ label, datastore, isChosen, isPartly, onChange }: ChoiceProps) {
   return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the box is the control
     <label className="flex items-center gap-2.5 rounded-md px-1 py-1 hover:bg-surface-2 dark:hover:bg-surface-3">
-      <input
-        ref={box}
-        type="checkbox"
-        checked={isChosen}
-        onChange={(event) => onChange(event.target.checked)}
-        className="size-3.5 accent-accent-primary"
-      />
+      <Checkbox checked={isPartly ? "mixed" : isChosen} onChange={onChange} />
       {datastore && <DatastoreIcon datastore={datastore} className="text-text-tertiary" />}
       <span className="min-w-0 flex-1 truncate">{label}</span>
     </label>

@@ -26,7 +26,12 @@ export function TokenRow({ service }: { service: TokenService }) {
   const { id, name } = service;
   const [dialog, setDialog] = useState<"add" | "delete" | null>(null);
   const [finding, setFinding] = useState<string | null>(null);
-  const token = useToken(id);
+  const { data: token, error } = useQuery({
+    queryKey: [QueryFamily.TOKENS, id],
+    // Null when there is none.
+    queryFn: () =>
+      askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service: id }),
+  });
   const check = useMutation({
     mutationFn: () => verify(service),
     onMutate: () => setFinding(`Asking ${name}`),
@@ -36,14 +41,12 @@ export function TokenRow({ service }: { service: TokenService }) {
     setDialog(null);
     setFinding(null);
   };
-  const state = token
-    ? `Stored on ${formatDay(token.updatedAt)}`
-    : token === null
-      ? "No token is stored"
-      : "Looking for it";
   return (
     <div>
-      <SettingRow label={name} hint={<span role="status">{(token && finding) || state}</span>}>
+      <SettingRow
+        label={name}
+        hint={<span role="status">{(token && finding) || describe(token, error)}</span>}
+      >
         {token === null && <Button onClick={() => setDialog("add")}>Add token</Button>}
         {token && (
           <>
@@ -79,12 +82,11 @@ export function TokenRow({ service }: { service: TokenService }) {
   );
 }
 
-/** Null when there is none; undefined while nobody knows. */
-const useToken = (service: string): TokenMetadata | null | undefined =>
-  useQuery({
-    queryKey: [QueryFamily.TOKENS, service],
-    queryFn: () => askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service }),
-  }).data;
+function describe(token: TokenMetadata | null | undefined, error: Error | null): string {
+  if (token) return `Stored on ${formatDay(token.updatedAt)}`;
+  if (token === null) return "No token is stored";
+  return error ? `It could not be looked for. ${explainBriefly(error)}` : "Looking for it";
+}
 
 async function verify({ id, name }: TokenService): Promise<string | null> {
   const request = { service: id, userInitiated: true };
