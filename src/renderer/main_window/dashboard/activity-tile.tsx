@@ -6,27 +6,30 @@ import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow, TileTime } from "./tile.tsx";
 
 /** What arrived or went lately. */
-export const ActivityTile = () => (
-  <Tile title="Activity" aside={<MoreLink to="/activity">All activity</MoreLink>}>
-    <FittingList
-      items={useLatestActivity().data?.events}
-      rowPx={48}
-      keyOf={({ id }) => id}
-      empty="Imports and changes show up here."
-    >
-      {(event) => {
-        const { icon: Icon, describe } = activityKindOf(event.type);
-        const isThere = event.datastoreId !== null && event.type !== "delete";
-        return (
-          <TileRow
-            href={isThere ? placeOfDatastore(event.datastoreId!) : hrefTo("/activity")}
-            icon={<Icon aria-hidden className="size-4" />}
-            title={event.datastoreName ?? "This vault"}
-            aside={<TileTime of={event.ctime} />}
-            note={describe(event)}
-          />
-        );
-      }}
-    </FittingList>
-  </Tile>
-);
+export function ActivityTile() {
+  const activity = useLatestActivity();
+  return (
+    <Tile title="Activity" aside={<MoreLink to="/activity">All activity</MoreLink>} query={activity}>
+      <FittingList
+        items={activity.data?.events}
+        rowPx={48}
+        keyOf={({ id }) => id}
+        empty="Imports and changes show up here."
+      >
+        {(event) => {
+          const { icon: Icon, describe } = activityKindOf(event.type);
+          const isThere = event.datastoreId !== null && event.type !== "delete";
+          return (
+            <TileRow
+              href={isThere ? placeOfDatastore(event.datastoreId!) : hrefTo("/activity")}
+              icon={<Icon aria-hidden className="size-4" />}
+              title={event.datastoreName ?? "This vault"}
+              aside={<TileTime of={event.ctime} />}
+              note={describe(event)}
+            />
+          );
+        }}
+      </FittingList>
+    </Tile>
+  );
+}

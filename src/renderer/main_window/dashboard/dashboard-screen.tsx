@@ -74,7 +74,7 @@ export default function DashboardScreen() {
     >
       <div ref={container}>
         {sources.isPending && <TilesOnTheirWay />}
-        {sources.isError && (
+        {sources.isLoadingError && (
           <Problem
             what="The vault could not be read."
             error={sources.error}
@@ -107,7 +107,7 @@ function Summary() {
 
 const TilesOnTheirWay = () => (
   <div role="status" aria-label="Loading" className="flex flex-col gap-4">
-    <Skeleton className="h-26 rounded-xl" />
+    <Skeleton className="h-41 rounded-xl" />
     <Skeleton className="h-86 rounded-xl" />
   </div>
 );

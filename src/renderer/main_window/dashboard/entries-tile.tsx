@@ -1,4 +1,3 @@
-import { Problem } from "../problems/problem.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
@@ -8,29 +7,30 @@ import { MoreLink, TILE_ROW, Tile, TileTime } from "./tile.tsx";
 
 /** The way back into reading: what was written last, wherever it came from. */
 export function EntriesTile() {
-  const { data, error, refetch } = useLatestEntries();
+  const entries = useLatestEntries();
   return (
-    <Tile title="Latest in your vault" aside={<MoreLink to="/browse">Browse all</MoreLink>}>
-      {error ? (
-        <Problem what="The latest entries could not be read." error={error} onRetry={() => void refetch()} />
-      ) : (
-        <FittingList items={data?.data} rowPx={32} keyOf={({ _id }) => _id} empty="Nothing to read yet.">
-          {(entry) => (
-            <a href={placeOfBlock(entry)} className={TILE_ROW}>
-              <span className="text-text-tertiary">
-                <EntryIcon entry={entry} />
-              </span>
-              <span className="min-w-0 flex-1 truncate">{titleOf(entry)}</span>
-              <span className="hidden max-w-40 truncate text-xs text-text-tertiary @md:inline">
-                {entry.datastoreName}
-              </span>
-              <span className="min-w-21 text-right">
-                <TileTime of={entry.editedTime} />
-              </span>
-            </a>
-          )}
-        </FittingList>
-      )}
+    <Tile title="Latest in your vault" aside={<MoreLink to="/browse">Browse all</MoreLink>} query={entries}>
+      <FittingList
+        items={entries.data?.data}
+        rowPx={32}
+        keyOf={({ _id }) => _id}
+        empty="Nothing to read yet."
+      >
+        {(entry) => (
+          <a href={placeOfBlock(entry)} className={TILE_ROW}>
+            <span className="text-text-tertiary">
+              <EntryIcon entry={entry} />
+            </span>
+            <span className="min-w-0 flex-1 truncate">{titleOf(entry)}</span>
+            <span className="hidden max-w-40 truncate text-xs text-text-tertiary @md:inline">
+              {entry.datastoreName}
+            </span>
+            <span className="min-w-21 text-right">
+              <TileTime of={entry.editedTime} />
+            </span>
+          </a>
+        )}
+      </FittingList>
     </Tile>
   );
 }

@@ -8,22 +8,25 @@ import { Tile, TileRow } from "./tile.tsx";
 import { formatLongAgo } from "./time-spans.ts";
 
 /** What occupied the user at this time of earlier months and years. */
-export const LookingBackTile = () => (
-  <Tile title="Looking back">
-    <FittingList
-      items={useEntriesLookingBack().data}
-      rowPx={48}
-      keyOf={({ _id }) => _id}
-      empty="What is older than a month comes up here again."
-    >
-      {(entry) => (
-        <TileRow
-          href={placeOfBlock(entry)}
-          icon={<EntryIcon entry={entry} />}
-          title={titleOf(entry)}
-          note={<span title={formatMoment(entry.editedTime)}>{formatLongAgo(entry.editedTime)}</span>}
-        />
-      )}
-    </FittingList>
-  </Tile>
-);
+export function LookingBackTile() {
+  const entries = useEntriesLookingBack();
+  return (
+    <Tile title="Looking back" query={entries}>
+      <FittingList
+        items={entries.data}
+        rowPx={48}
+        keyOf={({ _id }) => _id}
+        empty="What is older than a month comes up here again."
+      >
+        {(entry) => (
+          <TileRow
+            href={placeOfBlock(entry)}
+            icon={<EntryIcon entry={entry} />}
+            title={titleOf(entry)}
+            note={<span title={formatMoment(entry.editedTime)}>{formatLongAgo(entry.editedTime)}</span>}
+          />
+        )}
+      </FittingList>
+    </Tile>
+  );
+}

@@ -13,7 +13,8 @@ const months = new Intl.DateTimeFormat(undefined, { month: "short", year: "numer
 
 /** When the vault's entries were written. Each time leads to what is from then. */
 export function OverTimeTile() {
-  const { data: counts } = useEntryCounts();
+  const query = useEntryCounts();
+  const { data: counts } = query;
   const { itemProps, onKeyDown } = useRovingFocus(
     (counts ?? []).map(({ start }) => start.getTime()),
     counts?.at(-1)?.start.getTime(),
@@ -21,10 +22,10 @@ export function OverTimeTile() {
   const most = Math.max(1, ...(counts ?? []).map(({ count }) => count));
   const years = [...Map.groupBy(counts ?? [], ({ start }) => start.getFullYear())];
   return (
-    <Tile title="Over time">
+    <Tile title="Over time" query={query}>
       {!counts && <Skeleton className="mx-2 mb-2 flex-1" />}
       {counts?.length === 0 && <TileNote>Nothing here tells when it was written.</TileNote>}
-      <ol onKeyDown={onKeyDown} className="flex min-h-0 flex-1 gap-1 px-2 pb-1">
+      <ol onKeyDown={onKeyDown} className="flex min-h-0 flex-1 gap-1 px-2 pb-1 empty:hidden">
         {years.map(([year, spans]) => (
           <li key={year} style={{ flexGrow: spans.length }} className="flex min-w-0 basis-0 flex-col gap-1">
             <ol className="flex min-h-0 flex-1 gap-1">

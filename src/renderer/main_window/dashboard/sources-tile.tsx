@@ -10,9 +10,10 @@ const colorOf = (index: number): string => CHART_COLORS[index] ?? "var(--surface
 
 /** Of what the vault consists. */
 export function SourcesTile() {
-  const { items, totalBlocks = 0 } = useSources().data ?? {};
+  const sources = useSources();
+  const { items, totalBlocks = 0 } = sources.data ?? {};
   return (
-    <Tile title="Sources" aside={<MoreLink to="/sources">All sources</MoreLink>}>
+    <Tile title="Sources" aside={<MoreLink to="/sources">All sources</MoreLink>} query={sources}>
       <div
         aria-hidden
         className="mx-2 mt-1 mb-2 flex h-2 shrink-0 gap-px overflow-hidden rounded-full bg-surface-3"

@@ -1,16 +1,20 @@
+import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { formatAgo, formatMoment } from "../formats/times.ts";
+import { Problem } from "../problems/problem.tsx";
 import { hrefTo } from "../routing/route.ts";
 
 interface TileProps {
   readonly title: string;
   /** On the right of its title. */
   readonly aside?: ReactNode;
+  /** Where its content comes from. */
+  readonly query: Pick<UseQueryResult, "isLoadingError" | "error" | "refetch">;
   readonly children: ReactNode;
 }
 
 /** A part of the home screen. */
-export const Tile = ({ title, aside, children }: TileProps) => (
+export const Tile = ({ title, aside, query, children }: TileProps) => (
   <section
     aria-label={title}
     className="flex h-full min-h-0 flex-col overflow-hidden rounded-xl border border-border-subtle bg-surface-0 dark:bg-surface-1"
@@ -19,7 +23,13 @@ export const Tile = ({ title, aside, children }: TileProps) => (
       <h2 className="truncate font-semibold">{title}</h2>
       {aside}
     </header>
-    <div className="flex min-h-0 flex-1 flex-col px-2 pb-2">{children}</div>
+    <div className="flex min-h-0 flex-1 flex-col px-2 pb-2">
+      {query.isLoadingError ? (
+        <Problem what="This could not be read." error={query.error} onRetry={() => void query.refetch()} />
+      ) : (
+        children
+      )}
+    </div>
   </section>
 );
 

@@ -27,7 +27,8 @@ const trendDays = remembered<string>("home-trend-days", "30");
 /** How much came, changed and went, day by day. */
 export function TrendTile() {
   const days = useStore(trendDays);
-  const { data: trend } = useTrend(Number(days));
+  const query = useTrend(Number(days));
+  const { data: trend } = query;
   const points = useMemo(
     () =>
       trend?.items.map(({ timestamp, added, updated, deleted }) => ({
@@ -41,6 +42,7 @@ export function TrendTile() {
   return (
     <Tile
       title="Growth"
+      query={query}
       aside={
         <Select
           label="Period"
