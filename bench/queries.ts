@@ -1,12 +1,7 @@
 // What the window asks about a vault of four million blocks, many requests of each kind, answered by the vault's reader
 // thread. Half of the common ones should take no longer than a frame, and nearly all less than 100 ms.
-import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import Database from "better-sqlite3";
 import { VaultReaders } from "../src/main/services/data-grid/reader/vault-readers.ts";
-import { createFilledVault } from "./support/million-blocks.ts";
+import { prepareVault } from "./support/prepared-vault.ts";
 import { describeWindowRequests, type RequestKind } from "./support/window-requests.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 4_000_000);
@@ -26,7 +21,7 @@ const LINK_PREVIEWS = `
       CASE _id % 5 WHEN 0 THEN 'not_found' ELSE 'ready' END, '2025-01-01T00:00:00.000Z', '1', 'html', _id, _id
     FROM block WHERE datastore = (SELECT _id FROM datastore WHERE name = 'Bookmarks') AND _id % 2 = 0`;
 
-const path = prepareVault();
+const path = prepareVault("queries", BLOCKS, LINK_PREVIEWS);
 const { common, slow } = describeWindowRequests(path);
 const readers = new VaultReaders();
 const startedAt = performance.now();
@@ -37,36 +32,6 @@ await reportAll(common);
 console.log("These may take longer:");
 await reportAll(slow);
 await readers.shutdown();
-
-/** The vault stays for the next run, as long as new vaults have the same schema. */
-function prepareVault(): string {
-  const folder = join(tmpdir(), "kestrune-bench-queries");
-  mkdirSync(folder, { recursive: true });
-  const suffix = `-${BLOCKS}.db`;
-  const vaultPath = join(folder, `${hashSchema()}${suffix}`);
-  if (existsSync(vaultPath)) return vaultPath;
-  for (const outdated of readdirSync(folder).filter((name) => name.endsWith(suffix))) {
-    rmSync(join(folder, outdated));
-  }
-  console.log("The vault is being filled. This takes some minutes, once.");
-  const unfinished = join(folder, `unfinished-${process.pid}.db`);
-  createFilledVault(unfinished, BLOCKS);
-  const vault = new Database(unfinished);
-  vault.exec(LINK_PREVIEWS);
-  vault.close();
-  renameSync(unfinished, vaultPath);
-  return vaultPath;
-}
-
-function hashSchema(): string {
-  const empty = join(tmpdir(), `kestrune-bench-empty-${process.pid}.db`);
-  createFilledVault(empty, 0);
-  const vault = new Database(empty);
-  const statements = vault.prepare("SELECT sql FROM sqlite_schema").pluck().all();
-  vault.close();
-  rmSync(empty);
-  return createHash("sha256").update(JSON.stringify(statements)).digest("hex").slice(0, 16);
-}
 
 async function reportAll(kinds: Readonly<Record<string, RequestKind>>): Promise<void> {
   for (const [title, kind] of Object.entries(kinds)) {

@@ -25,12 +25,15 @@ import {
   openEntry,
   toFilters,
 } from "./browse-route.ts";
+import { DrawnRows } from "./drawn-rows.tsx";
 import { EntryRow } from "./entry-row.tsx";
 import { MonthMarks } from "./month-marks.ts";
 import { NewRows } from "./new-rows.tsx";
 import type { RowId } from "./paged-rows.ts";
 import { RowLayout } from "./row-layout.ts";
 import { RowTree } from "./row-tree.ts";
+import type { RowWindow } from "./row-window.ts";
+import { ScrollScale } from "./scroll-scale.ts";
 import { useActiveRow } from "./use-active-row.ts";
 import { type ShownList, useRowTree } from "./use-row-tree.ts";
 import { useRowWindow } from "./use-row-window.ts";
@@ -93,22 +96,23 @@ interface EntriesProps extends Pick<EntryListProps, "route" | "openPath" | "hasN
 function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const { tree, moved, isStale } = list;
   const id = useId();
+  // The rows tell where months begin.
+  const version = useSyncExternalStore(tree.subscribe, () => tree.version);
   const shownTime = timeField ?? "editedTime";
   const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
   const marks = useMemo(() => new MonthMarks(), [tree]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the tree holds
   const layout = useMemo(() => {
     if (!timeField) return new RowLayout(tree.count, rowHeight);
     marks.see(timesOf(tree, timeField));
     const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
     return new RowLayout(tree.count, rowHeight, headings, MONTH_HEIGHT);
-  }, [tree, tree.version, rowHeight, timeField, marks]);
+  }, [tree, version, rowHeight, timeField, marks]);
   const above = timeField ? MONTH_HEIGHT : 0;
   const window = useRowWindow(layout, list, above);
-  const { first, last, scroller } = window;
   const [active, setActive] = useActiveRow(tree, list.active);
   const openId = openPath?.at(-1);
-  useEffect(() => void tree.want(first, last), [tree, first, last]);
   useShowOpen(list, openPath, window, setActive);
 
   const act = (index: number) => {
@@ -143,7 +147,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
     else if (key === "End") goTo(tree.count - 1);
     else {
       const next =
-        walkRows(event, active, tree.count, window.pageRows()) ??
+        walkRows(event, active, tree.count, window.pageRows) ??
         (key.length === 1 && !event.ctrlKey && !event.metaKey ? findTyped(key) : undefined);
       if (next === undefined) return;
       goTo(next);
@@ -161,17 +165,16 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
     else void tree.open(row._id);
   };
 
-  const drawn = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
   const hasBranches = useRef(false);
-  hasBranches.current ||= drawn.some((index) => tree.at(index)?.row?.treeHasChildren);
+  hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
   return (
     <div className="relative h-full" aria-busy={isStale}>
       <div
-        ref={scroller}
+        ref={window.attach}
         role="tree"
         tabIndex={0}
         aria-label="Entries"
-        aria-activedescendant={active >= first && active <= last ? `${id}-${active}` : undefined}
+        aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
         onKeyDown={onKeyDown}
         onFocus={() => active < 0 && setActive(list.place.value.index)}
         className="group/list h-full overflow-y-auto overscroll-contain outline-none"
@@ -179,16 +182,14 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
         {timeField && <MonthBar list={list} layout={layout} timeField={timeField} />}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
-        <div onClick={onClick} className="relative" style={{ height: window.height }}>
-          {drawn.map((index) => {
-            const placed = tree.at(index);
-            if (!placed) return null;
-            const top = window.topOf(index);
-            const headingHeight = layout.topOf(index + 1) - layout.topOf(index) - rowHeight;
-            const { row } = placed;
-            return (
+        <div
+          onClick={onClick}
+          className="relative"
+          style={{ height: ScrollScale.elementHeight(layout.height) }}
+        >
+          <DrawnRows tree={tree} window={window}>
+            {({ index, top, headingHeight, placed: { row, ...placed } }) => (
               <EntryRow
-                key={index}
                 {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
                 id={`${id}-${index}`}
                 month={headingHeight > 0 && row ? monthName.format(row[shownTime]) : undefined}
@@ -203,8 +204,8 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
                 hasSource={route.isAll}
                 isInMonth={timeField !== undefined}
               />
-            );
-          })}
+            )}
+          </DrawnRows>
         </div>
       </div>
       <NewRows count={moved} place={list.place} onShow={() => window.show(0, "start")} />
@@ -245,7 +246,7 @@ function MonthBar({
 function useShowOpen(
   { tree, key }: ShownList<UiTreeBlock>,
   path: readonly RowId[] | undefined,
-  window: ReturnType<typeof useRowWindow>,
+  window: RowWindow,
   setActive: (index: number) => void,
 ): void {
   const shown = useRef<string>(undefined);
@@ -254,8 +255,7 @@ function useShowOpen(
     const index = known ?? (await tree.reveal(ids));
     if (index === undefined) return;
     setActive(index);
-    const isInSight = known !== undefined && known >= window.first + 12 && known <= window.last - 12;
-    window.show(index, isInSight ? "nearest" : "center");
+    if (!window.isInSight(index)) window.show(index, "center");
   });
   const wanted = path && `${key} ${path.join("/")}`;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the path

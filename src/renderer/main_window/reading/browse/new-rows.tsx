@@ -2,7 +2,7 @@ import { ArrowUp } from "lucide-react";
 import { useEffect, useState, useSyncExternalStore } from "react";
 import type { Store } from "../../bridge/store.ts";
 import { formatCount } from "../../formats/numbers.ts";
-import type { RowPlace } from "./use-row-window.ts";
+import type { RowPlace } from "./row-window.ts";
 
 interface NewRowsProps {
   /** That have come above what is in sight, since the list is shown. */

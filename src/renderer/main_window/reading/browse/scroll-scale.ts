@@ -30,9 +30,11 @@ export class ScrollScale {
 
   /** The element has been scrolled. Answers false once it should rather stand at `toElement()`. */
   follow(elementTop: number): boolean {
-    const step = elementTop + this.shift - this.top;
-    this.top = this.#limit(Math.abs(step) < LONGEST_STEP ? this.top + step : this.#toList(elementTop));
-    this.shift = this.top - elementTop;
+    const stepped = elementTop + this.shift;
+    const isStep = Math.abs(stepped - this.top) < LONGEST_STEP;
+    this.top = this.#limit(isStep ? stepped : Math.round(this.#toList(elementTop)));
+    // Whoever steps keeps the shift, and with it every row its place in the element.
+    if (!isStep || this.top !== stepped) this.shift = this.top - elementTop;
     const isNearEnd = Math.min(this.top, this.#height - this.#viewport - this.top) <= TRUE_ENDS;
     return Math.abs(this.toElement() - elementTop) < (isNearEnd ? 1 : TRUE_ENDS / 2);
   }

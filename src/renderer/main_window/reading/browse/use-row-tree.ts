@@ -6,8 +6,8 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import type { RowId } from "./paged-rows.ts";
 import type { RowTree } from "./row-tree.ts";
+import type { RowPlace } from "./row-window.ts";
 import { type KeptRow, NO_ROW } from "./use-active-row.ts";
-import type { RowPlace } from "./use-row-window.ts";
 
 type AnyRow = { readonly _id: RowId };
 
@@ -71,9 +71,13 @@ export function useRowTree<Row extends AnyRow>(name: string, open: () => RowTree
   }, [key, contentReadAt, shown]);
 
   useEffect(() => remember(shown), [shown]);
-  useSyncExternalStore(shown.tree.subscribe, () => shown.tree.version);
+  useSyncExternalStore(shown.tree.subscribe, () => shapeOf(shown.tree));
   return { ...shown, isStale: shown.key !== key };
 }
+
+/** Rows that merely come redraw themselves. */
+const shapeOf = <Row extends AnyRow>({ count, total, error }: RowTree<Row>): string =>
+  `${count} ${total} ${error === undefined}`;
 
 /** Prepares the list that takes the place of the one that is shown. Answers by how many rows what is in sight moves. */
 async function readAnew<Row extends AnyRow>(

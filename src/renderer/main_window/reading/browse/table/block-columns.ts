@@ -107,7 +107,7 @@ export const GROUP_FIELDS: Readonly<Record<string, string>> = {
   structureType: "Structure",
 };
 
-const LONGEST_LINE = 300;
+const LONGEST_LINE = 200;
 
 /** The beginning of the text as it is read: without the signs that format it, and in one line. */
 function toLine({ content, offsetContent }: UiBlock): string {

@@ -1,5 +1,5 @@
 import { Copy, CornerDownRight, SearchX } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, useEffect, useId, useMemo } from "react";
+import { type KeyboardEvent, type MouseEvent, useCallback, useId, useMemo, useRef } from "react";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { countOf } from "../../../formats/numbers.ts";
 import { notify } from "../../../notifications/notify.ts";
@@ -15,9 +15,11 @@ import { goTo } from "../../../routing/route.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
+import { DrawnRows } from "../drawn-rows.tsx";
 import { NewRows } from "../new-rows.tsx";
 import { RowLayout } from "../row-layout.ts";
 import { RowTree } from "../row-tree.ts";
+import { ScrollScale } from "../scroll-scale.ts";
 import { useActiveRow } from "../use-active-row.ts";
 import { type ShownList, useRowTree } from "../use-row-tree.ts";
 import { useRowWindow } from "../use-row-window.ts";
@@ -80,14 +82,20 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const columns = useMemo(() => shown.split(" ").map(blockColumn), [shown]);
   const layout = useMemo(() => new RowLayout(tree.count, ROW_HEIGHT), [tree.count]);
   const window = useRowWindow(layout, list, HEAD_HEIGHT);
-  const { first, last, scroller } = window;
+  const grid = useRef<HTMLDivElement>(null);
+  const attach = useCallback(
+    (element: HTMLDivElement | null) => {
+      grid.current = element;
+      return window.attach(element);
+    },
+    [window],
+  );
   const [active, setActive] = useActiveRow(tree, list.active);
   const [anchor, setAnchor] = useActiveRow(tree, list.anchor);
   const [selectedFrom, selectedTo] =
     anchor < 0 ? [-1, -1] : [Math.min(anchor, active), Math.max(anchor, active)];
   const activeColumn = Math.min(list.column.current, columns.length - 1);
   const nameOfGroup = useGroupNames(view.groupField);
-  useEffect(() => void tree.want(first, last), [tree, first, last]);
 
   const moveTo = (index: number, column: number, isExtending: boolean) => {
     if (!isExtending) setAnchor(-1);
@@ -133,7 +141,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     const placed = tree.at(active);
     const group = placed?.row && isGroup(placed.row) ? placed.row : undefined;
     const step = { ArrowLeft: -1, ArrowRight: 1, Home: -columns.length, End: columns.length }[key];
-    const next = walkRows(event, active, tree.count, window.pageRows());
+    const next = walkRows(event, active, tree.count, window.pageRows);
     if (key === "ArrowUp" && active === 0 && !shiftKey) focusHead(event.currentTarget, activeColumn);
     else if (next !== undefined) moveTo(next, activeColumn, shiftKey);
     else if (key === "Enter" || key === " ") open(active);
@@ -162,8 +170,24 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     // Otherwise the browser selects the text between.
     if (event.shiftKey) event.preventDefault();
     moveTo(place.index, place.column, event.shiftKey);
-    scroller.current!.focus({ preventScroll: true });
+    grid.current?.focus({ preventScroll: true });
   };
+
+  // It stays the same while the rows scroll.
+  const head = useMemo(
+    () => (
+      <TableHead
+        table={table}
+        shown={columns.map(({ id }) => id)}
+        height={HEAD_HEIGHT}
+        sorts={view.sorts}
+        onSort={(sorts) => setSorts(route, sorts)}
+        onFilter={onFilter}
+        onLeave={() => grid.current?.focus()}
+      />
+    ),
+    [table, columns, view, route, onFilter],
+  );
 
   const selectedCount = selectedFrom < 0 ? 0 : selectedTo - selectedFrom + 1;
   const copyLabel = selectedCount > 0 ? `Copy ${countOf(selectedCount, "row")}` : "Copy the cell";
@@ -182,61 +206,45 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     ...widths,
     "--table-width": `${visible.reduce((sum, column) => sum + column.getSize(), 0)}px`,
   } as object;
-  const drawn = Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => first + index);
   return (
     <div className="relative h-full" aria-busy={isStale}>
       <RightClickMenu groups={[actions.map(({ label, icon, run }) => ({ label, icon, onSelect: run }))]}>
         {/* biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there */}
         <div
-          ref={scroller}
+          ref={attach}
           role="grid"
           tabIndex={0}
           aria-label="Blocks"
           aria-rowcount={tree.count + 1}
           aria-colcount={columns.length}
           aria-multiselectable
-          aria-activedescendant={
-            active >= first && active <= last ? `${id}-${active}-${activeColumn}` : undefined
-          }
+          aria-activedescendant={active >= 0 ? `${id}-${active}-${activeColumn}` : undefined}
           onKeyDown={onKeyDown}
           onFocus={() => active < 0 && setActive(list.place.value.index)}
           style={style}
           className="group/grid h-full overflow-auto overscroll-contain outline-none"
         >
-          <TableHead
-            table={table}
-            shown={columns.map(({ id }) => id)}
-            height={HEAD_HEIGHT}
-            sorts={view.sorts}
-            onSort={(sorts) => setSorts(route, sorts)}
-            onFilter={onFilter}
-            onLeave={() => scroller.current?.focus()}
-          />
+          {head}
           {/* biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there */}
           <div
             role="rowgroup"
             onMouseDown={onMouseDown}
             onDoubleClick={(event) => placeOf(event) && open(placeOf(event)!.index)}
             className="relative w-(--table-width) min-w-full"
-            style={{ height: window.height }}
+            style={{ height: ScrollScale.elementHeight(layout.height) }}
           >
-            {drawn.map((index) => {
-              const placed = tree.at(index);
-              if (!placed) return null;
-              const { row, depth, isOpen } = placed;
-              return (
+            <DrawnRows tree={tree} window={window}>
+              {({ index, top, placed: { row, depth, isOpen } }) => (
                 <BlockTableRow
-                  key={index}
                   id={`${id}-${index}`}
-                  {...{ index, row, columns, depth, isOpen }}
-                  top={window.topOf(index)}
+                  {...{ index, top, row, columns, depth, isOpen }}
                   height={ROW_HEIGHT}
                   isSelected={index >= selectedFrom && index <= selectedTo}
                   activeColumn={index === active ? activeColumn : undefined}
                   groupName={row && isGroup(row) ? nameOfGroup(row) : undefined}
                 />
-              );
-            })}
+              )}
+            </DrawnRows>
           </div>
         </div>
       </RightClickMenu>

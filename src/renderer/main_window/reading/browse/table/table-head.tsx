@@ -176,7 +176,7 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
               onMouseDown={resize}
               onTouchStart={resize}
               onDoubleClick={() => header.column.resetSize()}
-              className="absolute inset-y-0 -right-1 z-10 flex w-2 cursor-col-resize touch-none justify-center py-2 select-none"
+              className="absolute inset-y-0 right-0 z-10 flex w-1.5 cursor-col-resize touch-none justify-end py-2 select-none"
             >
               <span
                 className={cx(

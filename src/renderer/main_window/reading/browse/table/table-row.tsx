@@ -21,7 +21,7 @@ interface TableRowProps {
   readonly groupName: string | undefined;
 }
 
-const CELL = "flex h-full shrink-0 items-center truncate px-2.5";
+const CELL = "h-full shrink-0 truncate px-2.5 leading-8";
 
 export const BlockTableRow = memo(function BlockTableRow({
   id,
@@ -43,9 +43,9 @@ export const BlockTableRow = memo(function BlockTableRow({
       aria-selected={isSelected}
       aria-level={props.groupName === undefined ? undefined : props.depth + 1}
       aria-expanded={isGroupRow ? isOpen : undefined}
-      style={{ transform: `translateY(${top}px)`, height }}
+      style={{ top, height }}
       className={cx(
-        "absolute top-0 left-0 flex min-w-full border-b border-border-subtle contain-strict w-(--table-width)",
+        "absolute left-0 flex min-w-full border-b border-border-subtle contain-strict w-(--table-width)",
         isSelected ? "bg-sidebar-accent" : "hover:bg-surface-1",
       )}
     >
@@ -56,7 +56,7 @@ export const BlockTableRow = memo(function BlockTableRow({
           tabIndex={-1}
           id={`${id}-0`}
           aria-colspan={columns.length}
-          className={cx(CELL, "gap-2 font-medium", activeColumn !== undefined && ACTIVE)}
+          className={cx(CELL, "flex items-center gap-2 font-medium", activeColumn !== undefined && ACTIVE)}
         >
           <ChevronRight
             aria-hidden
@@ -85,15 +85,11 @@ export const BlockTableRow = memo(function BlockTableRow({
               CELL,
               column.id === "content" && "grow",
               place > 0 && "text-text-secondary",
-              column.kind === "number" && "justify-end tabular-nums",
+              column.kind === "number" && "text-right tabular-nums",
               place === activeColumn && ACTIVE,
             )}
           >
-            {row ? (
-              <span className="truncate">{column.textOf(row)}</span>
-            ) : (
-              <span className="h-2.5 w-3/5 rounded bg-surface-2" />
-            )}
+            {row ? column.textOf(row) : <span className="mt-2.5 block h-2.5 w-3/5 rounded bg-surface-2" />}
           </div>
         ))
       )}

@@ -1,0 +1,46 @@
+import { Fragment, type ReactNode, useEffect, useSyncExternalStore } from "react";
+import { useStore } from "../../bridge/store.ts";
+import type { RowId } from "./paged-rows.ts";
+import type { PlacedRow, RowTree } from "./row-tree.ts";
+import { listDrawn, type RowWindow } from "./row-window.ts";
+
+interface DrawnRow<Row> {
+  readonly index: number;
+  readonly top: number;
+  /** Of what stands above the row and belongs to it. */
+  readonly headingHeight: number;
+  readonly placed: PlacedRow<Row>;
+}
+
+interface DrawnRowsProps<Row extends { readonly _id: RowId }> {
+  readonly tree: RowTree<Row>;
+  readonly window: RowWindow;
+  readonly children: (row: DrawnRow<Row>) => ReactNode;
+}
+
+/** The rows near the visible part of a list. Scrolling redraws nothing else. */
+export function DrawnRows<Row extends { readonly _id: RowId }>({
+  tree,
+  window,
+  children,
+}: DrawnRowsProps<Row>) {
+  const drawn = useStore(window.drawn);
+  useSyncExternalStore(tree.subscribe, () => tree.version);
+  const { first, last, shift, layout, isMoving } = drawn;
+  useEffect(() => void tree.want(first, last), [tree, first, last]);
+  return (
+    <>
+      {listDrawn(drawn).map(({ index, slot }) => {
+        const placed = tree.at(index);
+        if (!placed) return null;
+        const start = layout.topOf(index);
+        const headingHeight = layout.topOf(index + 1) - start - layout.rowHeight;
+        return (
+          <Fragment key={slot}>{children({ index, placed, headingHeight, top: start - shift })}</Fragment>
+        );
+      })}
+      {/* Nothing reacts to a pointer under which it only passes by. */}
+      <div className="absolute inset-0" style={{ display: isMoving ? "block" : "none" }} />
+    </>
+  );
+}
