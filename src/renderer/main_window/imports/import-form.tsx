@@ -24,7 +24,7 @@ import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
 import { cleanPath, isWholePath } from "./recognise-export.ts";
-import { startImport, toSource } from "./start-import.ts";
+import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useSettled } from "./use-settled.ts";
 
@@ -65,12 +65,11 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
     mutationFn: () =>
       startImport({
         vaultId: vault.id,
+        datastore: target,
+        file: found,
         datasourceName: importer.id,
-        datastoreName: target?.name ?? name.trim(),
-        datastoreDescription: target?.description ?? draft.description.trim(),
-        importType: "manual",
-        source: toSource(found!),
-        ...(target && { datastoreId: target.guid }),
+        datastoreName: name.trim(),
+        datastoreDescription: draft.description.trim(),
       }),
     onSuccess: () => {
       if (draft.repeats) noteRun(draft.repeats, { isRepeated: true });

@@ -46,6 +46,8 @@ export interface ImportRun {
   readonly error?: { readonly message: string; readonly code?: string };
   /** How many blocks an interrupted first import has left in the vault. */
   readonly keptBlocks?: number;
+  /** The source that it fills was left incomplete by an earlier first import. */
+  readonly isContinuation?: boolean;
   /** The user has had it done again. */
   readonly isRepeated?: boolean;
 }

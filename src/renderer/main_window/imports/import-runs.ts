@@ -42,7 +42,11 @@ export function followImports(): void {
 }
 
 /** Shows an import as soon as it is accepted: the main part's news of it may take a moment. */
-export function noteStart(importId: string, input: ImportInput): void {
+export function noteStart(
+  importId: string,
+  input: ImportInput,
+  { isContinuation }: { isContinuation: boolean },
+): void {
   const { vaultId = "", datastoreId: datastoreGuid, datasourceName, datastoreName, source } = input;
   const started: ImportStarted = {
     ...{ importId, vaultId, timestamp: Date.now(), pluginId: datasourceName, datasourceName, datastoreName },
@@ -54,7 +58,10 @@ export function noteStart(importId: string, input: ImportInput): void {
   };
   update((runs) => {
     const withRun = applyEvent(runs, ImportRunEventType.IMPORT_STARTED, started);
-    return changeRun(withRun, importId, { description: input.datastoreDescription });
+    return changeRun(withRun, importId, {
+      description: input.datastoreDescription,
+      ...(isContinuation && { isContinuation, operation: "import" }),
+    });
   });
 }
 

@@ -81,7 +81,7 @@ function describe(run: ImportRun, event: ImportStarted): ImportRun {
   return {
     ...run,
     ...namesOf(run, event),
-    operation: isReparse ? "reparse" : isUpdate ? "update" : "import",
+    operation: isReparse ? "reparse" : isUpdate && !run.isContinuation ? "update" : "import",
     startedAt: Math.min(run.startedAt, timestamp),
     source,
     ...(datastoreId !== undefined && { datastoreId }),

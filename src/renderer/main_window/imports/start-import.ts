@@ -11,25 +11,42 @@ import type { ImportInput, ImportSource } from "../../../../shared/imports/impor
 import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { notify } from "../notifications/notify.ts";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { goTo } from "../routing/route.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { noteRun, noteStart } from "./import-runs.ts";
 
-/** Answers when the import is on its way, and fails with the reason when it is refused. */
-export async function startImport(input: ImportInput): Promise<string> {
-  const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
-  if (answer.accepted) {
-    noteStart(answer.importId, input);
-    return answer.importId;
-  }
-  throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
+interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreName" | "datastoreDescription"> {
+  readonly vaultId: string;
+  /** The source to import into. Without it, a new one is made as the rest says. */
+  readonly datastore: UiDatastore | undefined;
+  /** None to have the source's texts read anew. */
+  readonly file: Pick<FileMetadata, "path" | "name" | "size" | "isDirectory"> | undefined;
 }
 
-type ImportedFile = Pick<FileMetadata, "path" | "name" | "size" | "isDirectory">;
+/** Done when the import is on its way. Fails with the reason when it is refused. */
+export async function startImport({ vaultId, datastore, file, ...made }: ImportOrder): Promise<void> {
+  const input: ImportInput = {
+    vaultId,
+    datasourceName: datastore?.datasourceName || made.datasourceName,
+    datastoreName: datastore?.name ?? made.datastoreName,
+    datastoreDescription: datastore?.description ?? made.datastoreDescription,
+    importType: "manual",
+    source: file ? toSource(file) : { type: "data", data: {} },
+    ...(datastore && { datastoreId: datastore.guid }),
+    ...(!file && { forceReparse: true }),
+  };
+  const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
+  if (!answer.accepted) {
+    throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
+  }
+  noteStart(answer.importId, input, {
+    isContinuation: datastore !== undefined && datastore.status !== "active",
+  });
+}
 
-export const toSource = ({ path, name, size, isDirectory }: ImportedFile): ImportSource =>
+const toSource = ({ path, name, size, isDirectory }: NonNullable<ImportOrder["file"]>): ImportSource =>
   isDirectory ? { type: "directory", path } : { type: "file", path, name, size };
 
 /** Has an import done again as it was, into the same datastore if there is one by now. */
@@ -38,25 +55,17 @@ export async function repeatImport(run: ImportRun): Promise<void> {
     const datastore = await findDatastore(run);
     const path = run.source || datastore?.sourceUri;
     const isReparse = run.operation === "reparse";
-    const found = !isReparse && path ? await lookAt(path) : undefined;
-    if (!found && !isReparse) {
+    const file = !isReparse && path ? await lookAt(path) : undefined;
+    if (!file && !isReparse) {
       prepareAgain(run, datastore);
       notify("warning", "The export is no longer where it was. Please choose it again.");
       return;
     }
-    await startImport({
-      vaultId: run.vaultId,
-      datasourceName: datastore?.datasourceName || run.datasourceName,
-      datastoreName: datastore?.name ?? run.datastoreName,
-      datastoreDescription: datastore?.description ?? run.description ?? "",
-      importType: "manual",
-      source: found ? toSource(found) : { type: "data", data: {} },
-      ...(datastore && { datastoreId: datastore.guid }),
-      ...(isReparse && { forceReparse: true }),
-    });
+    const { vaultId, datasourceName, datastoreName, description: datastoreDescription = "" } = run;
+    await startImport({ vaultId, datastore, file, datasourceName, datastoreName, datastoreDescription });
     noteRun(run.importId, { isRepeated: true });
   } catch (error) {
-    notify("error", `The import could not be started. ${explainProblem(error).reason}`);
+    notify("error", `The import could not be started. ${explainBriefly(error)}`);
   }
 }
 

@@ -28,7 +28,7 @@ export function AccessToggle({ datastore }: { datastore: UiDatastore }) {
           isKindClosed || changeAccess({ of: "sources", ids: [datastore._id], mayRead: !mayRead })
         }
         className={cx(
-          "-ml-2 inline-flex h-7 items-center gap-1.5 rounded-md px-2 whitespace-nowrap",
+          "relative -ml-2 inline-flex h-7 items-center gap-1.5 rounded-md px-2 whitespace-nowrap",
           isKindClosed ? "opacity-60" : "hover:bg-surface-3/70",
           mayRead ? "text-text-tertiary" : "text-text-primary",
         )}

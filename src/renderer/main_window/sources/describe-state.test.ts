@@ -18,6 +18,7 @@ it.each([
     [run({ importId: "b", datastoreGuid: "a", operation: "update" })],
     "Being updated",
   ],
+  ["pending", NO_DELETIONS, [run({ state: "cancelled" }), run({ state: "interrupted" })], "Being removed"],
   ["active", NO_DELETIONS, [run({ importId: "b" })], undefined],
   ["deleting", deleting, [], "Deleting, 40%"],
   ["deleting", NO_DELETIONS, [], "Partly deleted"],

@@ -19,12 +19,16 @@ export function describeState(
   const percentage = running.get(guid);
   if (percentage !== undefined) return { kind: "deleting", label: `Deleting, ${percentage}%` };
   if (queued.has(guid)) return { kind: "deleting", label: "Deleting" };
-  const run = imports.find((each) => isActive(each) && datastoreGuidOf(each) === guid);
-  if (run) {
-    const label = run.operation === "import" ? "Being imported" : "Being updated";
+  const runs = imports.filter((each) => datastoreGuidOf(each) === guid);
+  const active = runs.find(isActive);
+  if (active) {
+    const label = active.operation === "import" ? "Being imported" : "Being updated";
     return { kind: "importing", label };
   }
   if (status === "deleting") return { kind: "half-deleted", label: "Partly deleted" };
+  // What a failed or cancelled first import has brought is taken out again.
+  const isUndone = runs[0]?.state === "failed" || runs[0]?.state === "cancelled";
+  if (status === "pending" && isUndone) return { kind: "deleting", label: "Being removed" };
   // A first import ends by making its source active. Nothing works on this one any more.
   if (status === "pending" || status === "failed") return { kind: "incomplete", label: "Not complete" };
   return null;

@@ -4,7 +4,8 @@ import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
-import { datastoreGuidOf } from "../imports/import-run.ts";
+import { ActiveImport } from "../imports/active-import.tsx";
+import { datastoreGuidOf, isActive } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { repeatImport } from "../imports/start-import.ts";
 import { notify } from "../notifications/notify.ts";
@@ -154,7 +155,8 @@ function Details({ datastore }: { datastore: UiDatastore }) {
 function StateNotice({ datastore, onUpdate }: { datastore: UiDatastore; onUpdate: () => void }) {
   const state = useSourceState(datastore);
   const percentage = useStore(deletionStore).running.get(datastore.guid);
-  const run = useStore(runStore).find((each) => datastoreGuidOf(each) === datastore.guid);
+  const runs = useStore(runStore).filter((each) => datastoreGuidOf(each) === datastore.guid);
+  const run = runs.find(isActive) ?? runs[0];
   const continuation = useMutation({ mutationFn: repeatImport });
   if (!state) return null;
   const notice = "mb-8 rounded-lg bg-surface-1 p-3.5";
@@ -162,21 +164,15 @@ function StateNotice({ datastore, onUpdate }: { datastore: UiDatastore; onUpdate
     case "deleting":
       return (
         <div role="status" className={notice}>
-          <p className="mb-2.5 font-medium">Deleting this source</p>
+          <p className="mb-2.5 font-medium">{state.label}</p>
           <Progress label="Deleting" value={percentage} />
           <p className="mt-2.5 text-text-secondary">It goes on when you leave this screen.</p>
         </div>
       );
     case "importing":
       return (
-        <div role="status" className={notice}>
-          <p className="font-medium">{state.label}</p>
-          <p className="mt-0.5 text-text-secondary">
-            <a href={hrefTo("/imports")} className="text-text-link underline underline-offset-2">
-              Imports
-            </a>{" "}
-            shows how far it is.
-          </p>
+        <div className={notice}>
+          <ul>{run && <ActiveImport run={run} />}</ul>
         </div>
       );
     case "half-deleted":

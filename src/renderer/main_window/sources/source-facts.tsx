@@ -18,7 +18,7 @@ export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
       <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
       <Fact name="Holds">
         {entryCount !== undefined && <>{describeEntries(datastore, entryCount)}, </>}
-        {countOf(blockCount, "block")}
+        <span className="whitespace-nowrap">{countOf(blockCount, "block")}</span>
       </Fact>
       <Fact name="Imported">
         <span title={formatMoment(createdTime)}>{formatDay(createdTime)}</span>

@@ -184,12 +184,12 @@ function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, foc
     <tr
       data-guid={guid}
       style={{ height: ROW_PX }}
-      className={cx("group", isSelected ? "bg-accent-primary/8" : "hover:bg-surface-1")}
+      className={cx("relative", isSelected ? "bg-accent-primary/8" : "hover:bg-surface-1")}
     >
       <td className={CELL}>
         <Checkbox
           tabIndex={-1}
-          className="align-middle"
+          className="relative align-middle"
           aria-label={`Select ${name}`}
           checked={isSelected}
           onClick={(event) => {
@@ -207,7 +207,7 @@ function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, foc
             href={hrefTo(`/sources/${_id}`)}
             onKeyDown={onKeyDown}
             title={name}
-            className="truncate rounded font-medium hover:underline focus-visible:-outline-offset-1"
+            className="truncate rounded font-medium after:absolute after:inset-0 focus-visible:-outline-offset-1"
           >
             {name}
           </a>
@@ -238,7 +238,7 @@ function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, foc
       </td>
       <td className={CELL}>
         <Menu groups={sourceMenu(datastore)}>
-          <IconButton icon={Ellipsis} label={`More for ${name}`} tabIndex={-1} />
+          <IconButton icon={Ellipsis} label={`More for ${name}`} tabIndex={-1} className="relative" />
         </Menu>
       </td>
     </tr>
