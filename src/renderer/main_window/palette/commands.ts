@@ -13,6 +13,8 @@ export interface Command {
   readonly keywords?: string;
   /** Such as "Mod+Shift+I"; `Mod` is the control key, or the command key of a Mac. */
   readonly shortcut?: string;
+  /** The palette doesn't offer it, since it is open already. */
+  readonly isShortcutOnly?: true;
   readonly run: () => void;
 }
 

@@ -41,7 +41,8 @@ export function Finder({ initialText }: { initialText: string }) {
     isFind: true,
     run: searchAll,
   };
-  const found = [...finds.groups, { title: "", entries: hasFindableWord(typed) ? [searchEntry] : [] }];
+  const canSearch = hasFindableWord(typed) && !finds.isNothingFound;
+  const found = [...finds.groups, { title: "", entries: canSearch ? [searchEntry] : [] }];
   const groups = (typed ? found : suggestions).filter(({ entries }) => entries.length > 0);
   const entries = groups.flatMap((group) => group.entries);
   const chosen = Math.max(
@@ -135,7 +136,9 @@ export function Finder({ initialText }: { initialText: string }) {
         )}
         {typed && entries.length === 0 && (
           <p className="px-2 py-6 text-center text-text-secondary">
-            No command is called that. Type three letters or more to search your vault.
+            {finds.isNothingFound
+              ? "Nothing found. Check the spelling, or type only the beginning of a word."
+              : "No command is called that. Type three letters or more to search your vault."}
           </p>
         )}
       </div>

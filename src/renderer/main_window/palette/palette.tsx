@@ -28,7 +28,7 @@ export default function Palette() {
             if (isFree && opener.element instanceof HTMLElement)
               opener.element.focus({ preventScroll: true });
           }}
-          className="fixed top-[max(1rem,12vh)] left-1/2 z-40 flex h-[min(30rem,calc(100vh-2rem))] w-[min(42rem,calc(100vw-2rem))] -translate-x-1/2 animate-fade flex-col overflow-hidden rounded-xl border border-border-default bg-surface-0 shadow-floating outline-none dark:bg-surface-1"
+          className="fixed top-[max(1rem,12vh)] left-1/2 z-40 flex h-120 max-h-[calc(88vh-1rem)] w-[min(42rem,calc(100vw-2rem))] -translate-x-1/2 animate-fade flex-col overflow-hidden rounded-xl border border-border-default bg-surface-0 shadow-floating outline-none dark:bg-surface-1"
         >
           <Dialog.Title className="sr-only">Search and commands</Dialog.Title>
           <Finder initialText={state.text} />

@@ -25,6 +25,8 @@ interface Finds {
   readonly isSearching: boolean;
   /** What is found for this text isn’t there yet. */
   readonly isEarlier: boolean;
+  /** The vault was searched in vain. */
+  readonly isNothingFound: boolean;
   /** Why the vault could not be searched. */
   readonly error: Error | null;
 }
@@ -34,7 +36,7 @@ export function useFinds(text: string): Finds {
   const { id: database } = useVault();
   const commands = listCommands(useStore(commandStore))
     .map((command) => ({ command, score: scoreMatch(text, command) }))
-    .filter(({ score }) => score > 0)
+    .filter(({ command, score }) => score > 0 && !command.isShortcutOnly)
     .toSorted((one, other) => other.score - one.score)
     .slice(0, SHOWN_COMMANDS);
   const isFindable = hasFindableWord(text);
@@ -71,6 +73,7 @@ export function useFinds(text: string): Finds {
     ],
     isSearching,
     isEarlier: isFindable && (isPending || isPlaceholderData),
+    isNothingFound: isFindable && !isPlaceholderData && data?.hits.length === 0,
     error,
   };
 }

@@ -21,7 +21,10 @@ export function useSuggestions(): EntryGroup[] {
   const { here, everywhere } = groupCommands(useStore(commandStore));
   const toGroup = ({ title, commands }: { title: string; commands: readonly Command[] }): EntryGroup => ({
     title,
-    entries: commands.slice(0, SHOWN_OF_GROUP).map(toEntry),
+    entries: commands
+      .filter(({ isShortcutOnly }) => !isShortcutOnly)
+      .slice(0, SHOWN_OF_GROUP)
+      .map(toEntry),
   });
   return [
     ...here.map(toGroup),

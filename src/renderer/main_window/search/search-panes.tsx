@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useMemo, useState } from "react";
+import { useSize } from "../dashboard/use-size.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
@@ -19,12 +20,15 @@ import { findVisit, type Selection } from "./visits.ts";
 import { walkList } from "./walk-list.ts";
 
 const LIST_ID = "search-results";
+/** In pixels. Below it the styles let the results fill the screen. */
+const LEAST_PREVIEWED_WIDTH = 768;
 const NO_PAGES: readonly HitPage[] = [];
 const NOTHING_CHOSEN = { chosenId: null, previewedId: null, openedDocuments: new Set<number>() };
 
 /** The field with its results, and beside them, where there is room, the document of one. */
 export function SearchPanes() {
   const { id: vaultId } = useVault();
+  const [panes, { width }] = useSize<HTMLDivElement>();
   const params = useSearchParams();
   const [text, setText] = useTypedText(params);
   const search = readSearch(text, params);
@@ -78,7 +82,7 @@ export function SearchPanes() {
   };
 
   return (
-    <div className="@container flex h-full">
+    <div ref={panes} className="@container flex h-full">
       <section
         aria-label="Results"
         className="flex h-full w-full min-w-0 flex-col @3xl:w-[46%] @3xl:max-w-2xl"
@@ -123,11 +127,8 @@ export function SearchPanes() {
           </>
         )}
       </section>
-      {previewed?.kind === "hit" && (
-        <section
-          aria-label="Preview"
-          className="hidden h-full min-w-0 flex-1 border-l border-border-subtle @3xl:block"
-        >
+      {previewed?.kind === "hit" && width >= LEAST_PREVIEWED_WIDTH && (
+        <section aria-label="Preview" className="h-full min-w-0 flex-1 border-l border-border-subtle">
           <Preview hit={previewed.hit} />
         </section>
       )}

@@ -7,8 +7,9 @@ import { SettingsPage } from "../setting-list.tsx";
 import { findMailFault } from "./find-mail-fault.ts";
 import { SavedTextField } from "./saved-text-field.tsx";
 
-/** What stands for an address until the user has given one. */
-const NO_ADDRESS = "user@localhost";
+/** Nothing as long as there is only what stands for the user’s own word. */
+const givenOr = (placeholder: string, text: string | null): string =>
+  text === placeholder ? "" : (text ?? "");
 
 const findNameFault = (text: string): string | null => (text ? null : "Enter what Kestrune should call you.");
 
@@ -36,14 +37,14 @@ export function ProfileSettings() {
             label="First name"
             autoComplete="given-name"
             maxLength={100}
-            value={user.first_name ?? ""}
+            value={givenOr("Default", user.first_name)}
             onSave={saveAs("firstName")}
           />
           <SavedTextField
             label="Last name"
             autoComplete="family-name"
             maxLength={100}
-            value={user.last_name ?? ""}
+            value={givenOr("User", user.last_name)}
             onSave={saveAs("lastName")}
           />
         </div>
@@ -53,7 +54,7 @@ export function ProfileSettings() {
           type="email"
           autoComplete="email"
           maxLength={320}
-          value={user.email === NO_ADDRESS ? "" : user.email}
+          value={givenOr("user@localhost", user.email)}
           findFault={findMailFault}
           onSave={saveAs("email")}
         />
