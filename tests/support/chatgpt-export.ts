@@ -46,13 +46,16 @@ const LIGHTHOUSE: readonly Exchange[] = Array.from({ length: 40 }, (_, night) =>
 
 const SMALL_TALK = ["A name for the boat", "Better sleep", "Four days in Lisbon", "Roses after winter"];
 
-/** Writes an export as ChatGPT hands it out. */
-export function writeChatGptExport(folder: string): void {
+/** Writes an export as ChatGPT hands it out, with seven conversations and as many more as it should have. */
+export function writeChatGptExport(folder: string, furtherCount = 0): void {
+  const further = Array.from({ length: furtherCount }, (_, index) => `Further talk ${index + 1}`);
   const conversations = [
     toConversation("Bread that collapses", BREAD),
     toConversation("The lighthouse keeper", LIGHTHOUSE),
     toConversation("<b>Odd</b> signs", HOSTILE),
-    ...SMALL_TALK.map((title) => toConversation(title, [[`Tell me about this: ${title}`, "Gladly."]])),
+    ...[...SMALL_TALK, ...further].map((title) =>
+      toConversation(title, [[`Tell me about this: ${title}`, "Gladly."]]),
+    ),
   ];
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "conversations.json"), JSON.stringify(conversations));

@@ -13,13 +13,15 @@ export class Person {
 
   /** Waits until something has this role and name. */
   async find(role: string, name: string | RegExp): Promise<ElementHandle> {
-    return (await this.#wait(() => this.#look(role, name), `${role} ${name}`))!;
+    const find = async () => (await this.examine(role, name))?.elementHandle();
+    return (await this.#wait(find, `${role} ${name}`))!;
   }
 
   /** As soon as it can be used and rests in its place. */
   async click(role: string, name: string | RegExp, button: "left" | "right" = "left"): Promise<void> {
     const click = async () => {
-      const element = await this.#look(role, name, (node) => !node.disabled);
+      const node = await this.examine(role, name);
+      const element = node?.disabled ? null : await node?.elementHandle();
       if (!(await element?.evaluate(isAtRest))) return false;
       await element!.click({ button });
       return true;
@@ -63,17 +65,17 @@ export class Person {
     await this.page.waitForSelector(`[role="progressbar"][aria-label="${progress}"]`);
   }
 
+  /** What a screen reader can tell about something, if it is there. */
+  async examine(role: string, name: string | RegExp): Promise<SerializedAXNode | undefined> {
+    const isNamed = (node: SerializedAXNode) =>
+      typeof name === "string" ? node.name === name : name.test(node.name ?? "");
+    return (await this.listNodes()).find((node) => node.role === role && isNamed(node));
+  }
+
   /** All that a screen reader finds. */
   async listNodes(): Promise<SerializedAXNode[]> {
     const root = await this.page.accessibility.snapshot();
     return root ? listBelow(root) : [];
-  }
-
-  async #look(role: string, name: string | RegExp, isUsable = (_: SerializedAXNode) => true) {
-    const nodes = await this.listNodes();
-    const isMeant = (node: SerializedAXNode) =>
-      node.role === role && (typeof name === "string" ? node.name === name : name.test(node.name ?? ""));
-    return nodes.find((node) => isMeant(node) && isUsable(node))?.elementHandle();
   }
 
   async #wait<Answer>(look: () => Promise<Answer>, wanted: string): Promise<Answer> {
@@ -81,7 +83,11 @@ export class Person {
       // What has just been found may be gone before it is used.
       return (await until(() => look().catch(() => undefined), PATIENCE_MS))!;
     } catch (cause) {
-      throw new Error(`There is no ${wanted}. The window says:\n${await this.#text()}`, { cause });
+      const fields = (await this.listNodes()).filter(({ value }) => value !== undefined);
+      const typed = fields.map(({ name, value }) => `${name}: ${value}`).join("\n");
+      throw new Error(`There is no ${wanted}. The window says:\n${await this.#text()}\n\n${typed}`, {
+        cause,
+      });
     }
   }
 
