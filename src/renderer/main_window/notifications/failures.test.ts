@@ -1,7 +1,9 @@
 import { expect, it, vi } from "vitest";
 
-vi.stubGlobal("window", { kestrune: {} });
-const { toFailure } = await import("./failures.ts");
+const kestrune = { on: vi.fn() };
+vi.stubGlobal("window", { kestrune });
+const { failureStore, followFailures, markFailuresRead, toFailure } = await import("./failures.ts");
+const { toastStore } = await import("./notify.ts");
 
 it.each([
   [
@@ -15,4 +17,19 @@ it.each([
   [null, "Something went wrong."],
 ])("finds the message in %j", (data, message) => {
   expect(toFailure({ id: "1", type: "x", timestamp: 5, data }).message).toBe(message);
+});
+
+it("tells a failure that comes again and again once, until the user has looked", () => {
+  followFailures();
+  const [, hear] = kestrune.on.mock.lastCall!;
+  const fail = (message: string) => hear({ id: message, type: "x", timestamp: 5, data: { message } });
+  for (const message of ["A", "B", "A", "B"]) fail(message);
+  const told = () => toastStore.value.map(({ message }) => message);
+  expect([failureStore.value.unread, told()]).toEqual([2, ["B", "A"]]);
+
+  markFailuresRead();
+  toastStore.set([]);
+  fail("A");
+  expect([failureStore.value.unread, told()]).toEqual([1, ["A"]]);
+  expect(failureStore.value.list.map(({ message }) => message)).toEqual(["A", "B"]);
 });

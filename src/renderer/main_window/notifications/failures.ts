@@ -34,10 +34,14 @@ export function followFailures(): void {
     const failure = toFailure(event);
     const { list, unread } = failureStore.value;
     // The same failure may come by several ways, and again and again.
-    const isRepeated = list[0]?.message === failure.message && list[0].type === failure.type;
-    if (isRepeated) return failureStore.set({ list: [failure, ...list.slice(1)], unread });
-    failureStore.set({ list: [failure, ...list].slice(0, KEPT_FAILURES), unread: unread + 1 });
-    if (!TOLD_ELSEWHERE.test(event.type)) notify("error", failure.message);
+    const isSame = ({ type, message }: Failure) => type === failure.type && message === failure.message;
+    const isKnown = list.slice(0, unread).some(isSame);
+    const others = list.filter((other) => !isSame(other));
+    failureStore.set({
+      list: [failure, ...others].slice(0, KEPT_FAILURES),
+      unread: isKnown ? unread : unread + 1,
+    });
+    if (!isKnown && !TOLD_ELSEWHERE.test(event.type)) notify("error", failure.message);
   });
 }
 

@@ -24,7 +24,7 @@ export const toastStore = new Store<readonly Toast[]>([]);
 
 let count = 0;
 
-/** Tells the user what has been done, or why it could not be. */
+/** Tells the user what has been done, or why it could not be. The same isn't told twice at once. */
 export function notify(
   kind: ToastKind,
   message: string,
@@ -32,7 +32,8 @@ export function notify(
 ) {
   count += 1;
   const duration = kind === "error" ? ERROR_DURATION_MS : DURATION_MS;
-  putToast({ id: `window-${count}`, kind, message, duration, ...options });
+  const same = toastStore.value.find((toast) => toast.kind === kind && toast.message === message);
+  putToast({ id: same?.id ?? `window-${count}`, kind, message, duration, ...options });
 }
 
 /** A toast that is there keeps its place. */
