@@ -60,15 +60,28 @@ const showOrderedList: Shown = ({ attributes, children }, key) => (
   </ol>
 );
 
-const showListItem: Shown = ({ attributes, children }, key) =>
-  attributes.markerType === "checkbox" ? (
+const showListItem: Shown = ({ attributes, children }, key) => {
+  if (attributes.markerType !== "checkbox") return <li key={key}>{show(children)}</li>;
+  const isDone = attributes.isChecked === true;
+  // Some notes have boxes in the middle of a text.
+  return children.length === 0 ? (
+    showBox(isDone, key)
+  ) : (
     <li key={key} className="content-task">
-      <input type="checkbox" checked={attributes.isChecked === true} readOnly tabIndex={-1} />
+      {showBox(isDone)}
       {show(children)}
     </li>
-  ) : (
-    <li key={key}>{show(children)}</li>
   );
+};
+
+const showBox = (isDone: boolean, key?: number): ReactNode => (
+  <input key={key} type="checkbox" aria-label="Done" checked={isDone} readOnly tabIndex={-1} />
+);
+
+const showComponent: Shown = ({ attributes, children }, key) => {
+  const [, state] = /^(?:\[\[)?(TODO|DONE)\b/.exec(String(attributes.componentName)) ?? [];
+  return state ? showBox(state === "DONE", key) : <span key={key}>{show(children)}</span>;
+};
 
 const showTable: Shown = ({ attributes, children }, key) => {
   const align = Array.isArray(attributes.align) ? attributes.align : [];
@@ -194,6 +207,7 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["tool_result", showToolResult],
   ["artifact", showArtifact],
   ["citation_marker", showSource],
+  ["roam_component", showComponent],
   ["roam_attribute", ({ attributes }, key) => <strong key={key}>{String(attributes.key)}: </strong>],
   [
     "transclusion",
@@ -213,7 +227,8 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["horizontal_rule", (_, key) => <hr key={key} />],
   ["media", showMedia],
   ["image", showMedia],
-  ["evernote_media", showMedia],
+  // The file itself is an attachment of the block.
+  ["evernote_media", () => null],
 ]);
 
 const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([

@@ -66,8 +66,30 @@ describe("toContentTree", () => {
     expect(shown("@as @((abc_def-1)) says", blocks)).toBe("paragraph(as transclusion(((abc_def-1))) says)");
   });
 
+  it("lets text go on behind a block that ended in it", () => {
+    const blocks = [block("paragraph"), block("list_item", ["paragraph"]), block("text", ["paragraph"])];
+    expect(shown("@see@@ here", blocks)).toBe("paragraph(seelist_item() here)");
+  });
+
+  it("leaves out the files that stand nowhere in the text", () => {
+    const file = { ...block("media", [], true), attributes: { source: "metadata" } };
+    expect(shown("@@one", [file, block("paragraph")], [mark("strong", 2, 5)])).toBe("paragraph(strong(one))");
+  });
+
+  it("doesn't let a link turn the direction of its letters", () => {
+    expect(shown("@\u202Emoc.a", [block("paragraph")], [mark("link", 1, 7)])).toBe("paragraph(link(moc.a))");
+  });
+
+  it("finds the end of an address at once, whatever stands behind it", () => {
+    const signs = ").".repeat(50_000);
+    expect(shown(`@http://a.example${signs}`, [block("paragraph")])).toBe(
+      `paragraph(plain_address(http://a.example)${signs})`,
+    );
+  });
+
   it("keeps white space in code, and finds what is searched for there", () => {
-    expect(shown("@a = b\n  c\n", [block("fence")], [], '"B"')).toBe("fence(a = search_match(b)\n  c\n)");
+    const marks = [mark("code_inline", 1, 8)];
+    expect(shown("@a = b\n  c\n", [block("fence")], marks, '"B"')).toBe("fence(a = search_match(b)\n  c\n)");
   });
 
   it.each([

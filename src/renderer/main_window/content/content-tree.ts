@@ -30,11 +30,19 @@ export const BLOCK_MARKER = "\uFFFC";
 const ESCAPED_MARKER = "\\uFFFC";
 /** More than anybody reads; what is deeper stays on the deepest level. */
 const MAX_DEPTH = 16;
+/** Text behind a block that ended: it belongs to what lies around both. */
+const LOOSE_TEXT = "text";
 const CODE_TYPES: ReadonlySet<string> = new Set(["fence", "code_block"]);
 /** An address in them is no further link. */
 const UNLINKED_TYPES: ReadonlySet<string> = new Set(["link", "code_inline"]);
 const PLAIN_ADDRESS = "plain_address";
+const SEARCH_MATCH = "search_match";
+/** They turn the direction of the letters, so that a text can pretend to be another one. */
+const OVERRIDES = /[\u202A-\u202E]/g;
+const PUNCTUATION = ".,:;!?*_~";
 const ADDRESS = /\bhttps?:\/\/[^\s<>"'`{}|\\^\uFFFC]+/gi;
+/** Their source follows them in the text. */
+const SOURCED_TYPES: ReadonlySet<string> = new Set(["transclusion", "roam_component"]);
 const REFERENCE_SOURCE = /\(\([\w-]+\)\)|!\[\[[^\]\uFFFC]+\]\]|\{\{[^}\uFFFC]+\}\}/y;
 const NO_ATTRIBUTES = {};
 
@@ -53,6 +61,15 @@ export function toContentTree({ text, blocks, marks }: AnnotatedContent, highlig
   writer.writeUpTo(text.length, true);
   return writer.root;
 }
+
+/** A file that belongs to a text but stands nowhere in it: the tree leaves it out. */
+export const isAttachment = (block: unknown): boolean =>
+  isRecord(block) &&
+  block.type === "media" &&
+  isRecord(block.attributes) &&
+  block.attributes.source === "metadata";
+
+export const withoutOverrides = (text: string): string => text.replace(OVERRIDES, "");
 
 /** All text below a node. */
 export const textOf = (node: ContentNode): string =>
@@ -80,28 +97,31 @@ class TreeWriter {
   }
 
   open(block: Readonly<Record<string, unknown>> | undefined): void {
-    if (block) {
-      const depth = Array.isArray(block.parents) ? block.parents.length : 0;
-      this.#openBlocks.length = Math.min(depth, this.#openBlocks.length, MAX_DEPTH);
-      const element: ContentElement = {
-        kind: block.selfClosing ? "object" : "block",
-        type: String(block.type),
-        attributes: isRecord(block.attributes) ? block.attributes : NO_ATTRIBUTES,
-        children: [],
-      };
-      if (block.selfClosing) {
-        this.#followMarks();
-        this.#add(element);
-        if (element.type === "transclusion") this.#takeSource(element);
-      } else {
-        (this.#openBlocks.at(-1)?.children ?? this.root).push(element);
-        this.#openBlocks.push(element);
-      }
-    }
+    if (block && !isAttachment(block)) this.#openBlock(block);
     this.#at += 1;
   }
 
-  /** A reference to another block is followed by its source, which isn't shown beside the block. */
+  #openBlock(block: Readonly<Record<string, unknown>>): void {
+    const depth = Array.isArray(block.parents) ? block.parents.length : 0;
+    this.#openBlocks.length = Math.min(depth, this.#openBlocks.length, MAX_DEPTH);
+    if (block.type === LOOSE_TEXT) return;
+    const element: ContentElement = {
+      kind: block.selfClosing ? "object" : "block",
+      type: String(block.type),
+      attributes: isRecord(block.attributes) ? block.attributes : NO_ATTRIBUTES,
+      children: [],
+    };
+    if (block.selfClosing) {
+      this.#followMarks();
+      this.#add(element);
+      if (SOURCED_TYPES.has(element.type)) this.#takeSource(element);
+    } else {
+      (this.#openBlocks.at(-1)?.children ?? this.root).push(element);
+      this.#openBlocks.push(element);
+    }
+  }
+
+  /** It isn't shown beside what it stands for. */
   #takeSource({ children }: ContentElement): void {
     REFERENCE_SOURCE.lastIndex = this.#at + 1;
     const [source = ""] = REFERENCE_SOURCE.exec(this.#text) ?? [];
@@ -118,11 +138,16 @@ class TreeWriter {
       this.#followMarks();
       const nextMark = this.#marks[this.#nextMark]?.start ?? kept;
       const pieceEnd = Math.min(kept, nextMark, ...this.#openMarks.map((mark) => mark.end));
-      const piece = this.#text.slice(this.#at, pieceEnd);
-      this.#add(isCode ? piece : piece.replaceAll(ESCAPED_MARKER, ""));
+      this.#add(this.#readable(this.#text.slice(this.#at, pieceEnd), isCode));
       this.#at = pieceEnd;
     }
     this.#at = end;
+  }
+
+  #readable(text: string, isCode: boolean): string {
+    const isLink = this.#openMarks.some(({ type }) => type === "link");
+    const honest = isLink ? withoutOverrides(text) : text;
+    return isCode ? honest : honest.replaceAll(ESCAPED_MARKER, "");
   }
 
   /** Text and objects outside of all blocks get a paragraph of their own. */
@@ -151,9 +176,9 @@ class TreeWriter {
   }
 
   #mayOpen({ type }: Mark): boolean {
-    const isPartOfOther = () =>
-      this.#isInCode() || this.#openMarks.some((mark) => UNLINKED_TYPES.has(mark.type));
-    return this.#openMarks.length < MAX_DEPTH && !(type === PLAIN_ADDRESS && isPartOfOther());
+    if (this.#openMarks.length >= MAX_DEPTH) return false;
+    if (this.#isInCode()) return type === SEARCH_MATCH;
+    return type !== PLAIN_ADDRESS || !this.#openMarks.some((mark) => UNLINKED_TYPES.has(mark.type));
   }
 
   #isInCode(): boolean {
@@ -202,7 +227,7 @@ function findMarks(text: string, highlight: string): Mark[] {
       })
     : [];
   const matches = findMatches(text, highlight).map((match) => ({
-    type: "search_match",
+    type: SEARCH_MATCH,
     ...match,
     attributes: NO_ATTRIBUTES,
   }));
@@ -211,8 +236,10 @@ function findMarks(text: string, highlight: string): Mark[] {
 
 /** A sentence may end behind an address, and brackets may stand around it. */
 function withoutPunctuation(address: string): string {
-  const url = address.replace(/[.,:;!?*_~]+$/, "");
-  return url.endsWith(")") && !url.includes("(") ? withoutPunctuation(url.slice(0, -1)) : url;
+  const signs = address.includes("(") ? PUNCTUATION : `${PUNCTUATION})`;
+  let end = address.length;
+  while (signs.includes(address[end - 1]!)) end -= 1;
+  return address.slice(0, end);
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

@@ -4,7 +4,7 @@ import { notify } from "../../notifications/notify.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { type ContentElement, textOf } from "../content-tree.ts";
 import { markTokens } from "./code-tokens.ts";
-import { findLanguage } from "./languages.ts";
+import { languageName } from "./language-name.ts";
 import { useCodeTokens } from "./use-code-tokens.ts";
 
 const Diagram = lazy(() => import("./diagram.tsx"));
@@ -22,7 +22,7 @@ export function CodeBlock({ element, children }: CodeBlockProps) {
   const source = (
     <div className="content-code">
       <div className="content-code-bar">
-        <span>{findLanguage(word)?.name ?? word}</span>
+        <span>{languageName(word)}</span>
         <CopyButton text={code} />
       </div>
       <pre>

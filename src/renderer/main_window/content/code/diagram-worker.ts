@@ -1,16 +1,15 @@
 import mermaid from "mermaid";
-import type { DiagramAnswer, DiagramRequest } from "./draw-diagram.ts";
+import type { DiagramTask, Drawing } from "./draw-diagram.ts";
 
 /** Draws without a document: whatever a diagram makes of its text can't reach the window. */
-self.onmessage = async ({ data }: MessageEvent<DiagramRequest>) => {
-  const { id, code, colors } = data;
-  const answer: DiagramAnswer = await mermaid
-    .render(`diagram-${id}`, code, {
+self.onmessage = async ({ data: { code, colors } }: MessageEvent<DiagramTask>) => {
+  const drawing: Drawing | undefined = await mermaid
+    .render("diagram", code, {
       config: { securityLevel: "strict", theme: "base", themeVariables: colors },
     })
     .then(
-      ({ svg, width, height }) => ({ id, drawing: { svg, width, height } }),
-      () => ({ id }),
+      ({ svg, width, height }) => ({ svg, width, height }),
+      () => undefined,
     );
-  self.postMessage(answer);
+  self.postMessage(drawing);
 };

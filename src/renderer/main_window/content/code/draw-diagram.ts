@@ -1,19 +1,14 @@
-export interface Drawing {
-  readonly svg: string;
-  readonly width: number;
-  readonly height: number;
-}
+import { PatientWorker } from "./patient-worker.ts";
 
-export interface DiagramRequest {
-  readonly id: number;
+export interface DiagramTask {
   readonly code: string;
   readonly colors: Readonly<Record<string, string>>;
 }
 
-export interface DiagramAnswer {
-  readonly id: number;
-  /** Absent when the text is no diagram. */
-  readonly drawing?: Drawing;
+export interface Drawing {
+  readonly svg: string;
+  readonly width: number;
+  readonly height: number;
 }
 
 const PATIENCE_MS = 5_000;
@@ -29,45 +24,25 @@ const COLORS = {
   background: "--surface-1",
 };
 
+const artist = new PatientWorker<DiagramTask, Drawing>(
+  () => new Worker(new URL("./diagram-worker.ts", import.meta.url), { type: "module" }),
+  PATIENCE_MS,
+);
 const drawings = new Map<string, Promise<Drawing | undefined>>();
-let worker: Worker | undefined;
-let count = 0;
 
-/** Draws in the colours that the window has now. */
+/** Draws in the colours that the window has now. Nothing comes of a text that is no diagram. */
 export function drawDiagram(code: string, colorMode: string): Promise<Drawing | undefined> {
   const key = `${colorMode}\n${code}`;
-  const drawing = drawings.get(key) ?? draw(code);
+  const drawing = drawings.get(key) ?? artist.ask({ code, colors: readColors() });
   drawings.set(key, drawing);
   const [oldest] = drawings.keys();
   if (drawings.size > KEPT_DRAWINGS) drawings.delete(oldest!);
   return drawing;
 }
 
-function draw(code: string): Promise<Drawing | undefined> {
+function readColors(): DiagramTask["colors"] {
   const styles = getComputedStyle(document.documentElement);
-  const colors = Object.fromEntries(
+  return Object.fromEntries(
     Object.entries(COLORS).map(([name, token]) => [name, styles.getPropertyValue(token).trim()]),
   );
-  worker ??= new Worker(new URL("./diagram-worker.ts", import.meta.url), { type: "module" });
-  const artist = worker;
-  count += 1;
-  const id = count;
-  const { promise, resolve } = Promise.withResolvers<Drawing | undefined>();
-  const end = (drawing?: Drawing) => {
-    clearTimeout(timer);
-    artist.removeEventListener("message", hear);
-    resolve(drawing);
-  };
-  const hear = ({ data }: MessageEvent<DiagramAnswer>) => {
-    if (data.id === id) end(data.drawing);
-  };
-  // Some texts would take for ever. The next diagram gets a worker of its own.
-  const timer = setTimeout(() => {
-    artist.terminate();
-    if (worker === artist) worker = undefined;
-    end();
-  }, PATIENCE_MS);
-  artist.addEventListener("message", hear);
-  artist.postMessage({ id, code, colors } satisfies DiagramRequest);
-  return promise;
 }

@@ -26,10 +26,12 @@ interface FileCardProps {
   readonly isMissing?: boolean;
   /** Shows the file in the card's place. */
   readonly onShow?: (() => void) | undefined;
+  /** Does the same for all others of its kind of source. */
+  readonly onShowAlways?: (() => void) | undefined;
 }
 
 /** Names a file, and offers what can be done with it. */
-export function FileCard({ file, address, actions = [], isMissing, onShow }: FileCardProps) {
+export function FileCard({ file, address, actions = [], isMissing, onShow, onShowAlways }: FileCardProps) {
   const [isReading, setReading] = useState(false);
   const Icon = ICONS[file.kind];
   const [open] = actions[0] ?? [];
@@ -58,9 +60,16 @@ export function FileCard({ file, address, actions = [], isMissing, onShow }: Fil
               {onShow ? SHOW_LABELS[file.kind] : "Open"}
             </Button>
           )}
-          <Menu groups={actions}>
-            <IconButton icon={Ellipsis} label={`More actions for ${file.name}`} disabled={!open} />
-          </Menu>
+          {onShowAlways && (
+            <Button size="small" kind="quiet" onClick={onShowAlways}>
+              Always show
+            </Button>
+          )}
+          {open && (
+            <Menu groups={actions}>
+              <IconButton icon={Ellipsis} label={`More actions for ${file.name}`} />
+            </Menu>
+          )}
         </>
       )}
       {isReading && address && (

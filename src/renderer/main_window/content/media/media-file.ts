@@ -1,3 +1,5 @@
+import { withoutOverrides } from "../content-tree.ts";
+
 /** What the window can show in place; other files are only named. */
 export type MediaKind = "picture" | "video" | "sound" | "pdf" | "file";
 
@@ -44,7 +46,8 @@ export function readMediaFile(attributes: Readonly<Record<string, unknown>>): Me
   const size = (name: string) => (Number(attributes[name]) > 0 ? Number(attributes[name]) : undefined);
 
   const address = text("resource_uri", "src", "url") ?? "";
-  const fileName = text("filename", "title") ?? "";
+  // "photo.exe" must not look like "exe.jpg".
+  const fileName = withoutOverrides(text("filename", "title") ?? "");
   const mimeType =
     text("mime_type", "type")?.toLowerCase() ??
     MIME_TYPES[extensionOf(fileName)] ??
@@ -79,4 +82,7 @@ function kindOf(mimeType: string, mediaType = ""): MediaKind {
   );
 }
 
-const extensionOf = (name: string): string => /\.(\w{1,8})(?:[?#].*)?$/.exec(name)?.[1]?.toLowerCase() ?? "";
+function extensionOf(name: string): string {
+  const [path = ""] = name.split(/[?#]/, 1);
+  return /\.(\w{1,8})$/.exec(path)?.[1]?.toLowerCase() ?? "";
+}

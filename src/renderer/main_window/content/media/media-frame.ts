@@ -1,4 +1,4 @@
-import type { CSSProperties } from "react";
+import { type CSSProperties, type RefCallback, type SyntheticEvent, useState } from "react";
 import type { MenuGroups } from "../../primitives/menu.tsx";
 import type { MediaFile } from "./media-file.ts";
 
@@ -9,16 +9,32 @@ export interface ShownMediaProps {
   readonly actions: MenuGroups;
   /** The browser can't show the file. */
   readonly onUnreadable?: () => void;
+  readonly ref?: RefCallback<HTMLElement> | undefined;
 }
 
-const MOST_HEIGHT_PX = 420;
-const UNKNOWN_SIZE = { width: 420, height: 260 };
+type Size = NonNullable<MediaFile["dimensions"]>;
 
-/** The room that a picture takes, before it is there, too. */
-export function frameOf({ dimensions = UNKNOWN_SIZE }: MediaFile): CSSProperties {
-  const { width, height } = dimensions;
-  return {
-    width: Math.round(width * Math.min(1, MOST_HEIGHT_PX / height)),
+const UNKNOWN_SIZE: Size = { width: 420, height: 260 };
+
+/** Of files whose source doesn't tell it: learnt when they were first shown. */
+const learntSizes = new Map<string, Size>();
+
+/** The room that a picture or video takes, before it is there, too. The text around says how high it may be. */
+export function useFrame({ dimensions }: MediaFile, address = "") {
+  const [learnt, setLearnt] = useState<Size>();
+  const { width, height } = dimensions ?? learnt ?? learntSizes.get(address) ?? UNKNOWN_SIZE;
+  const frame: CSSProperties = {
+    width: `min(${width}px, var(--media-height) * ${width / height})`,
     aspectRatio: `${width} / ${height}`,
   };
+  const learn = ({ currentTarget: shown }: SyntheticEvent<HTMLImageElement | HTMLVideoElement>) => {
+    const size =
+      shown instanceof HTMLVideoElement
+        ? { width: shown.videoWidth, height: shown.videoHeight }
+        : { width: shown.naturalWidth, height: shown.naturalHeight };
+    if (dimensions || !size.width || !size.height) return;
+    learntSizes.set(address, size);
+    setLearnt(size);
+  };
+  return { frame, learn };
 }

@@ -8,7 +8,7 @@ import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
 import { Picture } from "./picture.tsx";
 import { Sound, Video } from "./players.tsx";
 import { RemoteMedia } from "./remote-media.tsx";
-import { showAlwaysActions } from "./show-always.ts";
+import { offerShowAlways } from "./show-always.ts";
 import { useScopeDatastore, useStoredFile } from "./stored-file.ts";
 
 const SHOWN: Partial<Record<MediaKind, ComponentType<ShownMediaProps>>> = {
@@ -23,48 +23,52 @@ const askedFor = new Set<string>();
 /** A picture, sound, video or other file in a text. Nothing is ever loaded from the internet. */
 export function Media({ attributes }: { attributes: Readonly<Record<string, unknown>> }) {
   const file = readMediaFile(attributes);
-  if (file.storedUri) return <StoredMedia file={file} uri={file.storedUri} />;
-  if (file.data) return <Picture file={file} address={file.data} actions={[]} />;
-  return file.remoteUrl ? (
-    <RemoteMedia file={file} url={file.remoteUrl} />
-  ) : (
-    <FileCard file={file} isMissing />
-  );
+  return file.remoteUrl ? <RemoteMedia file={file} url={file.remoteUrl} /> : <LocalMedia file={file} />;
 }
 
-function StoredMedia({ file, uri }: { file: MediaFile; uri: string }) {
+function LocalMedia({ file }: { file: MediaFile }) {
+  const id = file.storedUri ?? file.data ?? "";
   const rendering = useAccount().settings.datasourceMediaRendering as MediaRendering | undefined;
   const datasourceName = useScopeDatastore()?.datasourceName ?? "";
-  const [isAskedFor, setAskedFor] = useState(() => askedFor.has(uri));
+  const [asked, setAsked] = useState(askedFor.has(id) ? "before" : "never");
   const [isUnreadable, setUnreadable] = useState(false);
-  const { data: stored, isError } = useStoredFile(uri);
-  const isMissing = stored === null || isError;
-  const actions = stored
-    ? [fileActions(stored, file.name), showAlwaysActions(rendering, datasourceName, file)]
-    : [];
+  const { data: stored, isError } = useStoredFile(file.storedUri);
+  const isMissing = id === "" || stored === null || isError;
+  const address = file.data ?? stored?.address;
+  const actions = stored ? [fileActions(stored, file.name)] : [];
 
-  const Shown = isUnreadable ? undefined : SHOWN[file.kind];
-  if (Shown && !isMissing && (isAskedFor || isShownAtOnce(rendering, datasourceName, file))) {
+  const Shown = isUnreadable || isMissing ? undefined : SHOWN[file.kind];
+  if (Shown && (asked !== "never" || isShownAtOnce(rendering, datasourceName, file))) {
     return (
       <Shown
-        file={file}
-        address={stored?.address}
-        actions={actions}
+        {...{ file, address, actions }}
+        ref={asked === "now" ? takeFocus : undefined}
         onUnreadable={() => setUnreadable(true)}
       />
     );
   }
   const show = () => {
-    askedFor.add(uri);
-    setAskedFor(true);
+    askedFor.add(id);
+    setAsked("now");
   };
+  const showAlways = Shown && offerShowAlways(rendering, datasourceName, file);
   return (
     <FileCard
       file={file}
-      address={stored?.address}
+      address={address}
       actions={actions}
       isMissing={isMissing}
       onShow={Shown && show}
+      onShowAlways={
+        showAlways &&
+        (() => {
+          showAlways();
+          setAsked("now");
+        })
+      }
     />
   );
 }
+
+/** The button that was pressed is gone. */
+const takeFocus = (element: HTMLElement | null) => element?.focus({ preventScroll: true });

@@ -1,21 +1,25 @@
 import { useState } from "react";
 import { Lightbox } from "./lightbox.tsx";
-import { frameOf, type ShownMediaProps } from "./media-frame.ts";
+import { type ShownMediaProps, useFrame } from "./media-frame.ts";
 
 /** Opens large when it is clicked. */
-export function Picture({ file, address, actions, onUnreadable }: ShownMediaProps) {
+export function Picture({ file, address, actions, onUnreadable, ref }: ShownMediaProps) {
   const [isLarge, setLarge] = useState(false);
+  const { frame, learn } = useFrame(file, address);
   return (
     <>
       <button
+        ref={ref}
         type="button"
         aria-label={`Show ${file.name} large`}
         disabled={!address}
         onClick={() => setLarge(true)}
         className="content-picture"
-        style={frameOf(file)}
+        style={frame}
       >
-        {address && <img src={address} alt={file.name} decoding="async" onError={onUnreadable} />}
+        {address && (
+          <img src={address} alt={file.name} decoding="async" onLoad={learn} onError={onUnreadable} />
+        )}
       </button>
       {isLarge && address && (
         <Lightbox name={file.name} actions={actions} onClose={() => setLarge(false)}>

@@ -1,22 +1,28 @@
-import { frameOf, type ShownMediaProps } from "./media-frame.ts";
+import { type ShownMediaProps, useFrame } from "./media-frame.ts";
 
-export const Video = ({ file, address, onUnreadable }: ShownMediaProps) => (
-  // biome-ignore lint/a11y/useMediaCaption: people's own videos come without captions
-  <video
-    src={address}
-    controls
-    preload="metadata"
-    aria-label={file.name}
-    onError={onUnreadable}
-    className="max-w-full rounded-lg bg-surface-2"
-    style={frameOf(file)}
-  />
-);
+export function Video({ file, address, onUnreadable, ref }: ShownMediaProps) {
+  const { frame, learn } = useFrame(file, address);
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: people's own videos come without captions
+    <video
+      ref={ref}
+      src={address}
+      controls
+      preload="metadata"
+      aria-label={file.name}
+      onLoadedMetadata={learn}
+      onError={onUnreadable}
+      className="max-w-full rounded-lg bg-surface-2"
+      style={frame}
+    />
+  );
+}
 
-export const Sound = ({ file, address, onUnreadable }: ShownMediaProps) => (
+export const Sound = ({ file, address, onUnreadable, ref }: ShownMediaProps) => (
   <figure className="flex max-w-md flex-col gap-1.5">
     {/* biome-ignore lint/a11y/useMediaCaption: people's own recordings come without captions */}
     <audio
+      ref={ref}
       src={address}
       controls
       preload="metadata"

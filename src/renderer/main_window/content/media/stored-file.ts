@@ -23,12 +23,12 @@ export function useScopeDatastore() {
 }
 
 /** Finds a file of the vault. Its answer is null when the file isn't there. */
-export function useStoredFile(resourceUri: string) {
+export function useStoredFile(resourceUri = "") {
   const vaultId = useContentScope()?.vaultId ?? "";
   const datastoreGuid = useScopeDatastore()?.guid ?? "";
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "stored-file", datastoreGuid, resourceUri],
-    enabled: datastoreGuid !== "",
+    enabled: datastoreGuid !== "" && resourceUri !== "",
     queryFn: async (): Promise<StoredFile | null> => {
       const filename = resourceUri.replace(/^res:\/\//, "");
       const found = await ask<ResolveResourceResponse>(DatastoreIpcChannel.RESOLVE_RESOURCE, {

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { arrangeRows, showsText } from "./arrange-rows.ts";
 import type { DocumentRow } from "./document-row.ts";
-import { storedRows, turn } from "./testing/stored-rows.ts";
+import { storedRows, THOUGHTS, turn } from "./testing/stored-rows.ts";
 
 const FINISHED = { original: { end_turn: true } };
 const HIDDEN = { display_metadata: { shouldDisplay: false } };
@@ -11,10 +11,10 @@ const CONVERSATION = storedRows([
   [1, "", turn("system", ["hidden"], HIDDEN)],
   [1, "Does it run?", turn("user")],
   [2, "Does it run?"],
-  [1, "Let me look", turn("assistant", ["thinking"])],
+  [1, "Let me look", THOUGHTS],
   [2, "Let me look"],
   [1, "12 results", turn("tool", ["web-search"], HIDDEN)],
-  [1, "Yes.", turn("assistant", [], FINISHED)],
+  [1, "Yes.", turn("assistant", ["thinking"], FINISHED)],
   [1, "Yes, daily.", turn("assistant", [], FINISHED)],
 ]);
 

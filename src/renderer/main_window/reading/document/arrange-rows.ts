@@ -20,7 +20,7 @@ export interface PlacedRow {
   readonly hasChildren: boolean;
   /** It is an aside, or lies in one. */
   readonly isQuiet: boolean;
-  /** The first heading of a note often names it again. */
+  /** Notes often begin with their title. */
   readonly repeatsTitle: boolean;
   isOpen: boolean;
   /** Tells who speaks, since somebody else did before. */
@@ -123,7 +123,7 @@ class Arranger implements Arrangement {
       turn: row.speaker && !row.aside ? row : (parent?.turn ?? null),
       hasChildren: (this.#rows[index + 1]?.depth ?? 0) > row.depth,
       isQuiet: row.aside !== null || parent?.isQuiet === true,
-      repeatsTitle: index === 1 && row.textType === "heading" && isSameText(row, this.#rows[0]),
+      repeatsTitle: index === 1 && parent !== null && !parent.row.speaker && isSameText(row, parent.row),
       isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
       hasSpeaker: false,
       hasDate: false,
@@ -159,7 +159,7 @@ class Arranger implements Arrangement {
     if (!row.speaker) return;
     const before = this.#speaking?.row;
     place.isAnotherAnswer = row.speaker.side === "assistant" && before?.isAnswered === true;
-    place.hasSpeaker = place.isAnotherAnswer || !isSame(before?.speaker, row.speaker);
+    place.hasSpeaker = place.isAnotherAnswer || !isSame(before?.speaker, row.speaker) || isLater(before, row);
     place.hasDate = dayOf(before ?? this.#rows[0]) !== dayOf(row);
     this.#speaking = place;
   }
@@ -183,7 +183,7 @@ function isClosed(place: PlacedRow): boolean {
 }
 
 function isEmpty(place: PlacedRow): boolean {
-  return place.row.depth > 0 && !place.hasChildren && !showsText(place) && !place.row.attachments;
+  return place.row.depth > 0 && !place.hasChildren && !showsText(place) && place.row.attachments.length === 0;
 }
 
 function isAround({ row: { id, depth } }: PlacedRow, row: DocumentRow): boolean {
@@ -199,12 +199,19 @@ function indentOf({ textType, level, depth }: DocumentRow, parent: PlacedRow | n
   return Math.max(own, indent + (isFlat ? 0 : 1));
 }
 
-function isSameText({ content }: DocumentRow, other: DocumentRow | undefined): boolean {
-  return other !== undefined && content.text.endsWith(other.source);
+function isSameText({ source }: DocumentRow, other: DocumentRow): boolean {
+  return source.replace(/^#+ /, "").trim() === other.source.trim();
 }
 
 function isSame(before: Speaker | null | undefined, speaker: Speaker): boolean {
   return before?.side === speaker.side && before.name === speaker.name;
+}
+
+/** Messages that follow each other at once need no second look at the clock. */
+const PAUSE_MS = 60 * 60 * 1000;
+
+function isLater(before: DocumentRow | undefined, row: DocumentRow): boolean {
+  return before?.time != null && row.time !== null && row.time - before.time > PAUSE_MS;
 }
 
 function dayOf(row: DocumentRow | undefined): string {

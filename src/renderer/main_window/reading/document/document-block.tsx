@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { BlockContent } from "../../content/block-content.tsx";
+import { Attachments } from "../../content/media/attachments.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { type Asides, isFoldable, type PlacedRow, showsText } from "./arrange-rows.ts";
@@ -33,7 +33,12 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
           {asides !== null && asides.count > 1 && (
             <p className="pt-2 text-xs font-medium text-text-tertiary">{row.aside}</p>
           )}
-          {showsText(place) ? (
+          {row.attachments.length > 0 && (
+            <div className="py-1.5">
+              <Attachments files={row.attachments} />
+            </div>
+          )}
+          {showsText(place) && (
             <div className={isFirst ? undefined : spaceBefore(place)}>
               <div
                 className={cx(
@@ -45,8 +50,6 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
                 <LongContent row={row} highlight={highlight} />
               </div>
             </div>
-          ) : (
-            row.attachments && <BlockContent content={row.attachments} />
           )}
         </div>
       )}

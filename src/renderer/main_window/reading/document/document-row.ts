@@ -1,5 +1,5 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
-import { type AnnotatedContent, BLOCK_MARKER } from "../../content/content-tree.ts";
+import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 
 /** What of a stored block its reader needs. */
 export interface DocumentRow {
@@ -12,8 +12,8 @@ export interface DocumentRow {
   readonly key: string;
   readonly content: AnnotatedContent;
   readonly hasText: boolean;
-  /** The pictures and files of the content alone. */
-  readonly attachments: AnnotatedContent | null;
+  /** Files that belong to it but stand nowhere in its text. */
+  readonly attachments: readonly Fields[];
   /** The text as its source wrote it, mostly Markdown. */
   readonly source: string;
   /** Milliseconds since the epoch, where the source knows it. */
@@ -43,11 +43,14 @@ export interface Speaker {
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Stand for a turn that has no text of its own. */
-const NO_TEXT = /^<(user|assistant)_message>$/;
+/** Stands for a turn that has no text of its own. */
+const NO_TEXT = /^<\w+_message>$/;
 
 /** What they say frames the conversation. */
 const SILENT_ROLES: readonly string[] = ["system", "user-system"];
+
+/** A whole answer that was thought about has the shape of thoughts, too: only this tells them apart. */
+const REASONING_TYPES = /thinking$|token_budget$/;
 
 const ASIDES: readonly (readonly [tag: string, name: string])[] = [
   ["thinking", "Thought about it"],
@@ -69,11 +72,13 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const entity = recordOf(metadata.entity);
   const properties = recordOf(entity.properties);
   const shape = listOf(metadata.shape).map(String);
-  const isTurn = shape[1] === "turn" && metadata.entity !== undefined;
+  // What happened in a chat, such as that somebody left it, is said by nobody.
+  const isTurn = shape[1] === "turn" && metadata.entity !== undefined && entity.type !== "Event";
+  const isPost = shape[2] === "post";
   const content = readContent(block, metadata);
-  const attachments = pickAttachments(content);
-  const speaker = isTurn ? readSpeaker(shape, entity, properties) : null;
-  const aside = readAside(metadata, shape, isTurn, attachments !== null);
+  const attachments = content.blocks.filter(isAttachment).map((file) => recordOf(recordOf(file).attributes));
+  const speaker = isTurn || isPost ? readSpeaker(shape, entity, properties) : null;
+  const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const isFinished = recordOf(metadata.original).end_turn === true;
   return {
     id: block._id,
@@ -81,9 +86,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     line: block.sort_path.split("/").map((part) => Number(part.split(":")[1])),
     key: block.sort_path,
     content,
-    hasText: !NO_TEXT.test(block.content) && content.text.replaceAll(BLOCK_MARKER, "").trim() !== "",
+    hasText: !NO_TEXT.test(block.content) && (withoutMarkers(content.text) !== "" || hasInlineFile(content)),
     attachments,
-    source: readSource(block.content, metadata),
+    source: metadata.format === "enml" ? withoutMarkers(content.text) : readSource(block.content, metadata),
     time: block.ctime || null,
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
@@ -134,10 +139,10 @@ function wrap({ text, blocks, marks }: AnnotatedContent, type: string, attribute
   return { text: BLOCK_MARKER + text, blocks: [{ type, parents: [], attributes }, ...inner], marks: shifted };
 }
 
-function pickAttachments({ blocks }: AnnotatedContent): AnnotatedContent | null {
-  const files = blocks.filter((block) => recordOf(block).type === "media");
-  return files.length > 0 ? { text: BLOCK_MARKER.repeat(files.length), blocks: files, marks: [] } : null;
-}
+const withoutMarkers = (text: string): string => text.replaceAll(BLOCK_MARKER, "").trim();
+
+const hasInlineFile = ({ blocks }: AnnotatedContent): boolean =>
+  blocks.some((block) => recordOf(block).type === "media" && !isAttachment(block));
 
 function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker | null {
   const role = shape[3] ?? "";
@@ -149,8 +154,10 @@ function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: 
   if (subtype === "assistant" || role === "assistant" || role === "tool") {
     return { side: "assistant", name: "Assistant", model };
   }
-  const name = textOf(properties.sender_name) || textOf(properties.speaker) || textOf(properties.sender);
-  return { side: "other", name: name || "Somebody", model: "" };
+  const name = ["sender_name", "speaker", "sender", "author_name", "author_handle"]
+    .map((member) => textOf(properties, member))
+    .find(Boolean);
+  return { side: "other", name: name ?? "Somebody", model: "" };
 }
 
 /** What the assistant and its tools say to each other, reasoning, and the text of attached files. */
@@ -167,7 +174,7 @@ function readAside(
   const isQuiet = shouldDisplay === false || should_display === false;
   const isBackstage = (role === "tool" || SILENT_ROLES.includes(role)) && !hasAttachments;
   const known = ASIDES.find(([tag]) => shape.includes(tag, 3));
-  const isReasoning = known !== undefined && ["thinking", "token-budget"].includes(known[0]);
+  const isReasoning = REASONING_TYPES.test(textOf(processed_data, "blockType"));
   if (!isQuiet && !isBackstage && !isReasoning) return null;
   if (known) return known[1];
   const tool = textOf(processed_data, "toolName") || textOf(recordOf(original).author, "name");

@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
 import { writeText } from "./document-text.ts";
-import { storedRows, turn } from "./testing/stored-rows.ts";
+import { storedRows, THOUGHTS, turn } from "./testing/stored-rows.ts";
 
 it("writes what a reader sees: who says what, without reasoning", () => {
   const rows = storedRows([
     [0, "Bread"],
     [1, "How long?", turn("user")],
-    [1, "Hm", turn("assistant", ["thinking"])],
+    [1, "Hm", THOUGHTS],
     [1, "Six hours.", turn("assistant")],
     [2, "Six hours.", { blockType: "paragraph", gapBefore: false }],
     [2, "- at 19 °C", { blockType: "listItem", gapBefore: true, depth: 0 }],

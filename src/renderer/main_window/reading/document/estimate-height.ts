@@ -8,7 +8,7 @@ const LINE_CHARS = 88;
 const SPACE = 10;
 const SPEAKER_HEIGHT = 54;
 const ASIDES_HEIGHT = 32;
-const FILE_HEIGHT = 200;
+const FILE_HEIGHT = 60;
 
 /** What a row will take, about, until it is drawn. */
 export function estimateHeight(place: PlacedRow): number {
@@ -21,7 +21,7 @@ export function estimateHeight(place: PlacedRow): number {
   return (
     Number(hasSpeaker) * SPEAKER_HEIGHT +
     Number(isLine) * ASIDES_HEIGHT +
-    Number(isShown && row.attachments !== null) * FILE_HEIGHT +
+    Number(isShown) * row.attachments.length * FILE_HEIGHT +
     Number(isShown && showsText(place)) * (SPACE + lines * LINE_HEIGHT)
   );
 }

@@ -32,3 +32,8 @@ export function turn(role: string, tags: readonly string[] = [], rest: object = 
     ...rest,
   };
 }
+
+/** What an importer notes of what an assistant thought before it answered. */
+export const THOUGHTS = turn("assistant", ["thinking"], {
+  processed_data: { blockType: "assistant_thinking" },
+});
