@@ -34,7 +34,7 @@ export function DrawnRows<Row extends { readonly _id: RowId }>({
         const placed = tree.at(index);
         if (!placed) return null;
         const start = layout.topOf(index);
-        const headingHeight = layout.topOf(index + 1) - start - layout.rowHeight;
+        const headingHeight = layout.bodyOf(index) - start;
         return (
           <Fragment key={slot}>{children({ index, placed, headingHeight, top: start - shift })}</Fragment>
         );

@@ -27,7 +27,7 @@ import {
 } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
 import { EntryRow } from "./entry-row.tsx";
-import { MonthMarks } from "./month-marks.ts";
+import { MonthMarks, nameMonth } from "./month-marks.ts";
 import { NewRows } from "./new-rows.tsx";
 import type { RowId } from "./paged-rows.ts";
 import { RowLayout } from "./row-layout.ts";
@@ -42,10 +42,12 @@ import { walkRows } from "./walk-rows.ts";
 const ROW_HEIGHT = 32;
 const ROW_HEIGHT_WITH_NOTE = 48;
 const MONTH_HEIGHT = 30;
+const UNDER_MONTH = { covered: MONTH_HEIGHT };
+const BARE = {};
 const TYPE_AHEAD_MS = 700;
 const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
 
-const monthName = new Intl.DateTimeFormat(undefined, { month: "long", year: "numeric" });
+type TimeField = "editedTime" | "createdTime";
 
 interface EntryListProps {
   readonly route: BrowseRoute;
@@ -90,11 +92,11 @@ export function EntryList({ route, order, openPath, hasNotes }: EntryListProps) 
 interface EntriesProps extends Pick<EntryListProps, "route" | "openPath" | "hasNotes"> {
   readonly list: ShownList<UiTreeBlock>;
   /** By which the list is ordered, if by any. */
-  readonly timeField: "editedTime" | "createdTime" | undefined;
+  readonly timeField: TimeField | undefined;
 }
 
 function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
-  const { tree, moved, isStale } = list;
+  const { tree, isStale } = list;
   const id = useId();
   // The rows tell where months begin.
   const version = useSyncExternalStore(tree.subscribe, () => tree.version);
@@ -109,8 +111,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
     const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
     return new RowLayout(tree.count, rowHeight, headings, MONTH_HEIGHT);
   }, [tree, version, rowHeight, timeField, marks]);
-  const above = timeField ? MONTH_HEIGHT : 0;
-  const window = useRowWindow(layout, list, above);
+  const window = useRowWindow(layout, list, timeField ? UNDER_MONTH : BARE);
   const [active, setActive] = useActiveRow(tree, list.active);
   const openId = openPath?.at(-1);
   useShowOpen(list, openPath, window, setActive);
@@ -179,7 +180,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
         onFocus={() => active < 0 && setActive(list.place.value.index)}
         className="group/list h-full overflow-y-auto overscroll-contain outline-none"
       >
-        {timeField && <MonthBar list={list} layout={layout} timeField={timeField} />}
+        {timeField && <MonthBar list={list} timeField={timeField} />}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
         <div
@@ -192,7 +193,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
               <EntryRow
                 {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
                 id={`${id}-${index}`}
-                month={headingHeight > 0 && row ? monthName.format(row[shownTime]) : undefined}
+                month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
                 time={row?.[shownTime].getTime()}
                 depth={placed.depth}
                 place={placed.offset}
@@ -208,33 +209,27 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
           </DrawnRows>
         </div>
       </div>
-      <NewRows count={moved} place={list.place} onShow={() => window.show(0, "start")} />
+      <NewRows window={window} />
     </div>
   );
 }
 
-/** Says in which month one is, where the list goes by time. */
+/** Says in which month one is, in the place of the month's own heading. */
 function MonthBar({
   list: { tree, place },
-  layout,
   timeField,
-}: Required<Pick<EntriesProps, "list">> & { layout: RowLayout; timeField: "editedTime" | "createdTime" }) {
+}: Pick<EntriesProps, "list"> & { timeField: TimeField }) {
   const month = useSyncExternalStore(place.subscribe, () => {
-    const { index, hidden } = place.value;
-    const headingHeight = layout.topOf(index + 1) - layout.topOf(index) - layout.rowHeight;
-    // Until a month's own heading has gone by, the one before still counts.
-    const counted = index > 0 && hidden < headingHeight ? index - 1 : index;
-    for (let at = counted; at >= 0; at -= 1) {
-      const placed = tree.at(at);
-      if (!placed) return "";
-      if (placed.depth === 0) return placed.row ? monthName.format(placed.row[timeField]) : "";
+    for (let { index } = place.value; index >= 0; index -= 1) {
+      const placed = tree.at(index);
+      if (placed?.depth === 0) return placed.row ? nameMonth(placed.row[timeField]) : "";
     }
     return "";
   });
   return (
     <div
       aria-hidden
-      style={{ height: MONTH_HEIGHT }}
+      style={{ height: MONTH_HEIGHT, marginBottom: -MONTH_HEIGHT }}
       className="sticky top-0 z-10 flex items-end bg-surface-0 px-4 pb-1.5 text-xs font-medium text-text-tertiary"
     >
       {month}
@@ -293,6 +288,10 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
       </EmptyState>
     );
   }
+  const conditions = [
+    ...(route.filter ? [`holds “${route.filter}”`] : []),
+    ...(route.from || route.to ? ["was edited in this time"] : []),
+  ];
   return (
     <EmptyState
       icon={SearchX}
@@ -303,16 +302,16 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
         </Button>
       }
     >
-      No entry holds this text or was edited in this time.
+      Nothing here {conditions.join(" and ")}.
     </EmptyState>
   );
 }
 
-const timeFieldOf = (order: EntryOrder) => {
-  if (order === "created") return "createdTime" as const;
-  return order === "edited" || order === "edited-first" ? ("editedTime" as const) : undefined;
+const timeFieldOf = (order: EntryOrder): TimeField | undefined => {
+  const [sort] = ENTRY_ORDERS[order].sorts;
+  return sort?.field === "editedTime" || sort?.field === "createdTime" ? sort.field : undefined;
 };
 
-function* timesOf(tree: RowTree<UiTreeBlock>, timeField: "editedTime" | "createdTime") {
+function* timesOf(tree: RowTree<UiTreeBlock>, timeField: TimeField) {
   for (const [offset, row] of tree.loadedRoots()) yield [offset, row[timeField].getTime()] as const;
 }

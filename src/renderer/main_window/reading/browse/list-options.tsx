@@ -27,7 +27,7 @@ export function ListOptions({ route }: { route: BrowseRoute }) {
   return (
     <Popover
       label="Order and time"
-      className="w-72"
+      className="w-[22rem]"
       trigger={<IconButton icon={SlidersHorizontal} label="Order and time" aria-pressed={hasPeriod} />}
     >
       <div className="flex flex-col gap-4">

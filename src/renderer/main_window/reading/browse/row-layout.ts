@@ -22,6 +22,11 @@ export class RowLayout {
     return index * this.rowHeight + countBelow(this.#headings, index) * this.#headingHeight;
   }
 
+  /** Where the row itself begins, below its heading. */
+  bodyOf(index: number): number {
+    return this.topOf(index + 1) - this.rowHeight;
+  }
+
   indexAt(top: number): number {
     // Each heading above shifts the row, so the answer lies between these.
     let low = 0;

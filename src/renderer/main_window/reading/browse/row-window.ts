@@ -11,10 +11,19 @@ const RESTING_MS = 150;
 /** Until the list's own height is known. */
 const USUAL_HEIGHT = 800;
 
-/** What stands at the upper edge, and how much of it is hidden. */
+/** What stands at the upper edge. */
 export interface RowPlace {
   readonly index: number;
+  /** How much of the row is hidden; less than nothing while its heading is in sight. */
   readonly hidden: number;
+}
+
+export const LIST_START: RowPlace = { index: 0, hidden: Number.NEGATIVE_INFINITY };
+
+/** Heights of what sticks to the upper edge: before the rows, or over the first of them. */
+export interface WindowEdge {
+  readonly above?: number;
+  readonly covered?: number;
 }
 
 /** The part of the list that has to be drawn. */
@@ -33,10 +42,14 @@ export interface DrawnRows {
 export class RowWindow {
   readonly place: Store<RowPlace>;
   readonly drawn: Store<DrawnRows>;
+  /** How many rows have come above what is in sight, until it gets to them. */
+  readonly unseen = new Store(0);
   readonly #scale = new ScrollScale();
   #layout: RowLayout;
   #moved: number;
+  #unseen = 0;
   #above = 0;
+  #covered = 0;
   #room = USUAL_HEIGHT;
   #element: HTMLElement | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -73,36 +86,37 @@ export class RowWindow {
   };
 
   /**
-   * Takes over how the rows stand now. `moved` counts by how many rows what is in sight has moved down within the list;
-   * `above` is the height of what sticks to the upper edge.
+   * Takes over how the rows stand now. `moved` counts by how many rows what is in sight has moved down within the list.
    */
-  arrange(layout: RowLayout, moved: number, above: number): void {
-    const { index, hidden } = this.place.value;
+  arrange(layout: RowLayout, moved: number, { above = 0, covered = 0 }: WindowEdge): void {
     const movedNow = moved - this.#moved;
-    const isAtTop = index === 0 && hidden === 0 && movedNow === 0;
+    const index = Math.max(0, this.place.value.index + movedNow);
+    // At the very top, a heading may come and go.
+    const hidden = movedNow === 0 ? this.place.value.hidden : Math.max(this.place.value.hidden, -covered);
     this.#moved = moved;
+    this.#unseen += Math.max(0, movedNow);
     this.#above = above;
+    this.#covered = covered;
     this.#layout = layout;
     this.#measure();
-    this.#moveTo(isAtTop ? 0 : layout.topOf(Math.max(0, index + movedNow)) + hidden);
+    this.#moveTo(layout.bodyOf(index) + hidden);
   }
 
   /** Brings a row into sight: by moving as little as possible, to the middle or to the upper edge. */
   show(index: number, align: "nearest" | "center" | "start" = "nearest"): void {
-    const { rowHeight } = this.#layout;
-    const start = this.#layout.topOf(index);
     const bottom = this.#layout.topOf(index + 1);
+    const start = this.#layout.bodyOf(index) - this.#covered;
     const { top } = this.#scale;
-    if (align === "center") this.#moveTo(bottom - (this.#room + rowHeight) / 2);
-    else if (align === "start" || bottom - rowHeight < top) this.#moveTo(start);
+    if (align === "center") this.#moveTo((start + bottom - this.#room) / 2);
+    else if (align === "start" || start < top) this.#moveTo(start);
     else if (bottom > top + this.#room) this.#moveTo(bottom - this.#room);
   }
 
   /** Whether no part of the row is hidden. */
   isInSight(index: number): boolean {
-    const bottom = this.#layout.topOf(index + 1);
     const { top } = this.#scale;
-    return bottom - this.#layout.rowHeight >= top && bottom <= top + this.#room;
+    const isBelowEdge = this.#layout.bodyOf(index) - this.#covered >= top;
+    return isBelowEdge && this.#layout.topOf(index + 1) <= top + this.#room;
   }
 
   /** That a page key passes by. */
@@ -134,7 +148,9 @@ export class RowWindow {
     const { top, shift } = this.#scale;
     const layout = this.#layout;
     const index = layout.indexAt(top);
-    this.place.set({ index, hidden: top - layout.topOf(index) });
+    this.place.set(top === 0 ? LIST_START : { index, hidden: top - layout.bodyOf(index) });
+    this.#unseen = Math.min(this.#unseen, layout.indexAt(top + this.#covered));
+    this.unseen.set(this.#unseen);
     const count = roundUp(this.#room / layout.rowHeight + 2 * MARGIN_ROWS) + STEP_ROWS;
     const last = Math.min(layout.indexAt(top + this.#room), layout.count - 1);
     this.drawn.set((drawn) => {

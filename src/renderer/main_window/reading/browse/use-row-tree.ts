@@ -6,7 +6,7 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import type { RowId } from "./paged-rows.ts";
 import type { RowTree } from "./row-tree.ts";
-import type { RowPlace } from "./row-window.ts";
+import { LIST_START, type RowPlace } from "./row-window.ts";
 import { type KeptRow, NO_ROW } from "./use-active-row.ts";
 
 type AnyRow = { readonly _id: RowId };
@@ -105,7 +105,7 @@ async function readAnew<Row extends AnyRow>(
 function start<Row extends AnyRow>(key: string, tree: RowTree<Row>, readAt: number): ListState<Row> {
   return {
     ...{ key, tree, readAt, moved: 0 },
-    place: new Store<RowPlace>({ index: 0, hidden: 0 }),
+    place: new Store(LIST_START),
     ...{ active: { current: NO_ROW }, anchor: { current: NO_ROW }, column: { current: 0 } },
   };
 }

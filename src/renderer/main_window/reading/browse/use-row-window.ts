@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from "react";
 import type { Store } from "../../bridge/store.ts";
 import type { RowLayout } from "./row-layout.ts";
-import { type RowPlace, RowWindow } from "./row-window.ts";
+import { type RowPlace, RowWindow, type WindowEdge } from "./row-window.ts";
 
 interface WindowedList {
   readonly place: Store<RowPlace>;
@@ -9,9 +9,9 @@ interface WindowedList {
 }
 
 /** The window of one list. What scrolls redraws only the component that follows its `drawn`. */
-export function useRowWindow(layout: RowLayout, { place, moved }: WindowedList, above: number): RowWindow {
+export function useRowWindow(layout: RowLayout, { place, moved }: WindowedList, edge: WindowEdge): RowWindow {
   const [window] = useState(() => new RowWindow(place, moved));
   // Before the browser paints, so that nobody sees the rows jump.
-  useLayoutEffect(() => window.arrange(layout, moved, above), [window, layout, moved, above]);
+  useLayoutEffect(() => window.arrange(layout, moved, edge), [window, layout, moved, edge]);
   return window;
 }

@@ -32,6 +32,7 @@ import { BlockTableRow } from "./table-row.tsx";
 
 const ROW_HEIGHT = 32;
 const HEAD_HEIGHT = 34;
+const EDGE = { above: HEAD_HEIGHT };
 /** More than a clipboard is good for. */
 const MOST_COPIED_ROWS = 20_000;
 
@@ -74,14 +75,14 @@ export function BlockTable({ route, view, ...props }: BlockTableProps) {
 }
 
 function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: ShownList<TableRow> }) {
-  const { tree, moved, isStale } = list;
+  const { tree, isStale } = list;
   const id = useId();
   // All rows of one source would say the same.
   const visible = table.getVisibleLeafColumns().filter(({ id }) => route.isAll || id !== "datastoreId");
   const shown = visible.map((column) => column.id).join(" ");
   const columns = useMemo(() => shown.split(" ").map(blockColumn), [shown]);
   const layout = useMemo(() => new RowLayout(tree.count, ROW_HEIGHT), [tree.count]);
-  const window = useRowWindow(layout, list, HEAD_HEIGHT);
+  const window = useRowWindow(layout, list, EDGE);
   const grid = useRef<HTMLDivElement>(null);
   const attach = useCallback(
     (element: HTMLDivElement | null) => {
@@ -248,7 +249,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
           </div>
         </div>
       </RightClickMenu>
-      <NewRows count={moved} place={list.place} onShow={() => window.show(0, "start")} />
+      <NewRows window={window} />
     </div>
   );
 }

@@ -42,8 +42,8 @@ export default function TableView({ route }: { route: BrowseRoute }) {
   ]);
   return (
     <section aria-label="Table" className="flex h-full flex-col">
-      <div className="flex flex-wrap items-center gap-2 border-b border-border-subtle px-4 py-2">
-        <div className="flex w-64 max-w-full">
+      <div className="flex flex-wrap items-center gap-1.5 border-b border-border-subtle px-3 py-2">
+        <div className="flex max-w-64 min-w-32 flex-1">
           <FilterField
             label="Filter by text"
             input={input}
@@ -78,8 +78,9 @@ export default function TableView({ route }: { route: BrowseRoute }) {
           options={[{ value: UNGROUPED, label: "Not grouped" }, ...groups]}
           onChange={(group) => changeView(route, { group: group === UNGROUPED ? undefined : group })}
         />
-        <div className="flex-1" />
-        <ColumnChooser table={table} />
+        <div className="ml-auto">
+          <ColumnChooser table={table} />
+        </div>
       </div>
       <div className="min-h-0 flex-1">
         <BlockTable
