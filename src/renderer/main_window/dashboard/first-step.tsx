@@ -1,10 +1,10 @@
-import { Download, Plus } from "lucide-react";
+import { Plus } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
-import { isActive } from "../imports/import-run.ts";
+import { ActiveImport } from "../imports/active-import.tsx";
+import { type ImportRun, isActive } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { useImporters } from "../imports/importers.ts";
 import { Button } from "../primitives/button.tsx";
-import { EmptyState } from "../primitives/empty-state.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -13,8 +13,8 @@ import { kindOf } from "../sources/datasource-kinds.ts";
 export function FirstStep() {
   const { id: vaultId } = useVault();
   const { data: importers = [] } = useImporters();
-  const isImporting = useStore(runStore).some((run) => run.vaultId === vaultId && isActive(run));
-  if (isImporting) return <OnTheirWay />;
+  const runs = useStore(runStore).filter((run) => run.vaultId === vaultId && isActive(run));
+  if (runs.length > 0) return <OnTheirWay runs={runs} />;
   return (
     <div className="flex max-w-lg flex-col items-start py-6">
       <h2 className="text-xl font-semibold">Bring in your first records</h2>
@@ -52,12 +52,16 @@ export function FirstStep() {
   );
 }
 
-const OnTheirWay = () => (
-  <EmptyState
-    icon={Download}
-    title="Your first records are on their way"
-    actions={<Button onClick={() => goTo("/imports")}>Watch the import</Button>}
-  >
-    They show up here as soon as they are in the vault.
-  </EmptyState>
+const OnTheirWay = ({ runs }: { runs: readonly ImportRun[] }) => (
+  <div className="max-w-lg py-6">
+    <h2 className="text-xl font-semibold">Your first records are on their way</h2>
+    <p className="mt-2 text-base text-text-secondary">
+      They show up here as soon as they are in the vault. You can do something else meanwhile.
+    </p>
+    <ul className="mt-6 flex flex-col gap-4">
+      {runs.map((run) => (
+        <ActiveImport key={run.importId} run={run} />
+      ))}
+    </ul>
+  </div>
 );
