@@ -1,9 +1,8 @@
-import { Compass } from "lucide-react";
 import { lazy, Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
 import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
-import { EmptyState } from "../primitives/empty-state.tsx";
+import { Screen } from "../primitives/screen.tsx";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
@@ -50,15 +49,13 @@ export function Frame() {
 }
 
 const Nowhere = () => (
-  <EmptyState
-    icon={Compass}
+  <Screen
     title="There is nothing here"
-    actions={
-      <a href={hrefTo("/")} className="text-text-link underline underline-offset-2">
-        Go home
-      </a>
-    }
+    width="text"
+    description="The link that brought you here may come from another version of Kestrune."
   >
-    The link that brought you here may come from another version of Kestrune.
-  </EmptyState>
+    <a href={hrefTo("/")} className="text-text-link underline underline-offset-2">
+      Go home
+    </a>
+  </Screen>
 );

@@ -37,7 +37,9 @@ export function NothingFound({ text, params }: NothingFoundProps) {
         </>
       }
     >
-      Check the spelling, or type only the beginning of a word.
+      {hasFilters
+        ? "It may be in other sources, or from another time."
+        : "Check the spelling, or type only the beginning of a word."}
     </EmptyState>
   );
 }

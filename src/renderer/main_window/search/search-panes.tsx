@@ -127,9 +127,12 @@ export function SearchPanes() {
           </>
         )}
       </section>
-      {previewed?.kind === "hit" && width >= LEAST_PREVIEWED_WIDTH && (
-        <section aria-label="Preview" className="h-full min-w-0 flex-1 border-l border-border-subtle">
-          <Preview hit={previewed.hit} />
+      {width >= LEAST_PREVIEWED_WIDTH && (
+        <section
+          aria-label={previewed && "Preview"}
+          className="h-full min-w-0 flex-1 border-l border-border-subtle"
+        >
+          {previewed?.kind === "hit" && <Preview hit={previewed.hit} />}
         </section>
       )}
     </div>
