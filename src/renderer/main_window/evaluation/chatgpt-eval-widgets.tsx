@@ -10,18 +10,13 @@ export default function ChatGPTEvalWidgets() {
   return (
     <SourceReport
       total="totalConversations"
-      arriveAs="Conversation"
+      arrived="blocksByEntityType.Conversation"
       flaws={[
         ["resources.missing.imageCount", "picture was not in the export", "pictures were not in the export"],
         [
           "resources.missing.fileCount",
           "other file was not in the export",
           "other files were not in the export",
-        ],
-        [
-          "dataQuality.incompleteMessageCount",
-          "answer had broken off before its end",
-          "answers had broken off before their end",
         ],
       ]}
       span={["temporal.earliestCreated", "temporal.latestUpdated"]}
@@ -34,6 +29,7 @@ export default function ChatGPTEvalWidgets() {
         ["Quotes of web pages", "searchCitations.totalCitationEntries"],
         ["Archived conversations", "conversationMetadata.archivedCount"],
         ["Empty conversations", "dataQuality.emptyConversationCount"],
+        ["Broken-off answers", "dataQuality.incompleteMessageCount"],
       ]}
       rankings={[
         ["Models", "modelUsage.messageModels"],

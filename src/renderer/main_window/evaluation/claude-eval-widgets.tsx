@@ -5,8 +5,7 @@ export default function ClaudeEvalWidgets() {
   return (
     <SourceReport
       total="totalConversations"
-      arriveAs="Conversation"
-      flaws={[["thinking.cutOffCount", "thought had been cut off", "thoughts had been cut off"]]}
+      arrived="blocksByEntityType.Conversation"
       span={["temporal.earliestCreated", "temporal.latestUpdated"]}
       growth={["Conversations", "temporal.conversationsByMonth"]}
       facts={[
@@ -18,6 +17,7 @@ export default function ClaudeEvalWidgets() {
         ["Voice notes", "dataQuality.voiceNoteCount"],
         ["Failed tool calls", "dataQuality.toolErrorCount"],
         ["Empty conversations", "dataQuality.emptyConversationCount"],
+        ["Broken-off thoughts", "thinking.cutOffCount"],
       ]}
       rankings={[
         ["Tools", "toolUsage.toolCounts"],

@@ -4,12 +4,20 @@ import { describeArrival } from "./describe-arrival.ts";
 const CHATS = ["chat", "chats"] as const;
 
 it.each([
-  [93, 93, "All 93 chats arrived.", false],
-  [1, 4, "The chat arrived.", false],
-  [1200, 1198, "1,198 of 1,200 chats arrived.", true],
-  [0, undefined, "The source held no chats.", false],
-  [12, undefined, "12 chats were found in the source.", false],
-  [undefined, 1, "1 chat arrived.", false],
-])("tells of %s found and %s arrived", (found, arrived, text, isFlaw) => {
-  expect(describeArrival(found, arrived, CHATS)).toEqual({ text, isFlaw });
+  [{ found: 93, arrived: 93 }, "All 93 chats arrived.", false],
+  [{ found: 1, arrived: 4 }, "The chat arrived.", false],
+  [{ found: 1200, arrived: 1198 }, "1,198 of 1,200 chats arrived.", true],
+  [{ found: 1200, arrived: 1198, copies: 1 }, "1,198 of 1,200 chats arrived.", true],
+  [
+    { found: 1200, arrived: 1198, copies: 12 },
+    "1,198 chats arrived. What the source held more than once is kept once.",
+    false,
+  ],
+  [{ found: 7, arrived: 0 }, "None of the 7 chats arrived.", true],
+  [{ found: 1, arrived: 0 }, "The chat did not arrive.", true],
+  [{ found: 0 }, "The source held no chats.", false],
+  [{ found: 1 }, "1 chat was found in the source.", false],
+  [{ arrived: 1 }, "1 chat arrived.", false],
+])("tells of %j", (arrival, text, isFlaw) => {
+  expect(describeArrival(arrival, CHATS)).toEqual({ text, isFlaw });
 });

@@ -6,10 +6,7 @@ export function describeCommonFlaws({ fidelity, resourceDiff }: EvaluationReport
   const { declared = 0, resolved = 0 } = fidelity?.resourceResolution ?? {};
   return [
     ...describeFlaw(declared - resolved, ["file could not be stored", "files could not be stored"]),
-    ...describeFlaw(fidelity?.errorCount, [
-      "error was met on the way. The logs say which",
-      "errors were met on the way. The logs say which",
-    ]),
+    ...describeFlaw(fidelity?.errorCount, ["error was met on the way", "errors were met on the way"]),
     ...describeFlaw(resourceDiff?.lostLogicalCount, [
       "file of the import before is not in this one. It is kept with the earlier import",
       "files of the import before are not in this one. They are kept with the earlier import",

@@ -1,6 +1,6 @@
 import { SourceReport } from "./source-report.tsx";
 
-const NAMES = {
+const FILE_TYPES = {
   image: "Pictures",
   pdf: "PDFs",
   audio: "Recordings",
@@ -13,6 +13,7 @@ export default function EvernoteEvalWidgets() {
   return (
     <SourceReport
       total="totalNotes"
+      arrived="tempDbStageRoots"
       flaws={[
         [
           "contentStructure.notesWithEncryptedSections",
@@ -24,7 +25,6 @@ export default function EvernoteEvalWidgets() {
           "place of the export is damaged",
           "places of the export are damaged",
         ],
-        ["temporal.missingCreatedCount", "note has no date", "notes have no date"],
       ]}
       span={["temporal.earliestCreated", "temporal.latestUpdated"]}
       growth={["Notes", "temporal.notesByYear"]}
@@ -35,13 +35,13 @@ export default function EvernoteEvalWidgets() {
         ["Open tasks", "tasks.openTasks"],
         ["Web clips", "authorship.webClipCount"],
         ["Empty notes", "contentStructure.notesWithEmptyContent"],
+        ["Notes without a date", "temporal.missingCreatedCount"],
       ]}
       rankings={[
         ["Notebooks", "notebooks.notesByNotebook"],
         ["Tags", "tags.notesByTag"],
-        ["Files by type", "resources.byCategory"],
+        ["Files by type", "resources.byCategory", { names: FILE_TYPES }],
       ]}
-      names={NAMES}
     />
   );
 }

@@ -27,6 +27,6 @@ export const Findings = ({ findings, note, children }: FindingsProps) => (
         </div>
       </li>
     ))}
-    {children && <li className="pl-6.5 text-sm text-text-secondary">{children}</li>}
+    <li className="pl-6.5 text-sm text-text-secondary empty:hidden">{children}</li>
   </ul>
 );

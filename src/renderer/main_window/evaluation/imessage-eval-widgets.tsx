@@ -5,7 +5,7 @@ export default function IMessageEvalWidgets() {
   return (
     <SourceReport
       total="totalChats"
-      arriveAs="Conversation"
+      arrived="blocksByEntityType.Conversation"
       flaws={[
         [
           "attachments.availabilityDistribution.icloud_offloaded",

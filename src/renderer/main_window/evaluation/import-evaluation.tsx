@@ -32,17 +32,17 @@ export function ImportEvaluation({ datastoreId, datastoreGuid, importId, childre
   }
   return (
     <EvaluationContext value={{ report, datastoreId }}>
-      <div className="flex flex-col gap-9">
-        <Suspense fallback={<SkeletonLines />}>
+      <Suspense fallback={<SkeletonLines />}>
+        <div className="flex flex-col gap-9">
           <EvalWidgetLoader />
-        </Suspense>
-        <section>
-          <SectionHeading>This import</SectionHeading>
-          {children}
-        </section>
-        <OtherImports />
-        <TechnicalDetails />
-      </div>
+          <section>
+            <SectionHeading>This import</SectionHeading>
+            {children}
+          </section>
+          <OtherImports />
+          <TechnicalDetails />
+        </div>
+      </Suspense>
     </EvaluationContext>
   );
 }

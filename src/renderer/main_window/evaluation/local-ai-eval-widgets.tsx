@@ -5,7 +5,7 @@ export default function LocalAiEvalWidgets() {
   return (
     <SourceReport
       total="conversations"
-      arriveAs="Conversation"
+      arrived="blocksByEntityType.Conversation"
       flaws={[
         ["malformedJsonlLines", "line of a conversation is damaged", "lines of conversations are damaged"],
         ["truncatedArtifactFiles", "file was too long and is cut", "files were too long and are cut"],

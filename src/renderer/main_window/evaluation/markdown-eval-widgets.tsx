@@ -5,7 +5,7 @@ export default function MarkdownEvalWidgets() {
   return (
     <SourceReport
       total="totalFiles"
-      arriveAs="Document"
+      arrived="blocksByEntityType.Document"
       flaws={[
         [
           "dataQuality.encodingIssueCount",

@@ -5,17 +5,8 @@ export default function MboxEvalWidgets() {
   return (
     <SourceReport
       total="totalEmails"
-      arriveAs="Email"
-      flaws={[
-        ["dataQuality.parseErrorCount", "message is damaged", "messages are damaged"],
-        ["dataQuality.missingDateCount", "message has no date", "messages have no date"],
-        [
-          "dataQuality.malformedDateCount",
-          "message has a date that can’t be read",
-          "messages have a date that can’t be read",
-        ],
-        ["dataQuality.missingFromCount", "message has no sender", "messages have no sender"],
-      ]}
+      arrived="blocksByEntityType.Email"
+      flaws={[["dataQuality.parseErrorCount", "message is damaged", "messages are damaged"]]}
       span={["temporal.earliestDate", "temporal.latestDate"]}
       growth={["Messages", "temporal.emailsByMonth"]}
       facts={[
@@ -24,9 +15,12 @@ export default function MboxEvalWidgets() {
         ["Attachments", "mimeAttachments.totalAttachmentCount"],
         ["Size of the attachments", "mimeAttachments.totalAttachmentBytes", "bytes"],
         ["From mailing lists", "headers.mailingListCount"],
+        ["Without a date", "dataQuality.missingDateCount"],
+        ["With a damaged date", "dataQuality.malformedDateCount"],
+        ["Without a sender", "dataQuality.missingFromCount"],
       ]}
       rankings={[
-        ["Who wrote most", "participants.topSenders"],
+        ["Who wrote most", "participants.topSenders", { of: "participants.uniqueSenderCount" }],
         ["Attachments by type", "mimeAttachments.byExtension"],
       ]}
     />

@@ -5,11 +5,7 @@ export default function OtterEvalWidgets() {
   return (
     <SourceReport
       total="totalTranscripts"
-      arriveAs="Conversation"
-      flaws={[
-        ["dataQuality.emptyTranscriptCount", "transcript has no text", "transcripts have no text"],
-        ["dataQuality.timestampOrderViolations", "passage is out of order", "passages are out of order"],
-      ]}
+      arrived="blocksByEntityType.Conversation"
       span={["temporal.earliestDate", "temporal.latestDate"]}
       growth={["Transcripts", "temporal.transcriptsByMonth"]}
       facts={[
@@ -17,6 +13,8 @@ export default function OtterEvalWidgets() {
         ["Words", "transcriptionStructure.totalWordCount"],
         ["Speakers", "speakers.uniqueSpeakerCount"],
         ["Passages without a known speaker", "speakers.unknownSpeakerSegments"],
+        ["Passages out of order", "dataQuality.timestampOrderViolations"],
+        ["Empty transcripts", "dataQuality.emptyTranscriptCount"],
       ]}
       rankings={[["Who spoke most, in words", "speakers.wordsBySpeaker"]]}
     />

@@ -8,27 +8,22 @@ const FEWEST_BARS = 3;
 interface OverTimeProps {
   /** What is counted: "Messages". */
   readonly label: string;
-  /** Where the counts lie, by months ("2024-03") or years. */
+  /** Where the counts lie, by months or years. */
   readonly counts: string;
 }
 
 /** When the source grew. One or two bars would tell little: they are left out. */
 export function OverTime({ label, counts }: OverTimeProps) {
-  const { found } = useEvaluation();
-  const tally = found.tally(counts);
-  const points = tally.flatMap(([name, count]) => {
-    const [, year, month = 1] = /^(\d{4})(?:-(\d\d))?$/.exec(name) ?? [];
-    return year ? [{ time: new Date(Number(year), Number(month) - 1).getTime(), values: { count } }] : [];
-  });
-  if (points.length < FEWEST_BARS) return null;
+  const growth = useEvaluation().found.growth(counts);
+  if (growth.counts.length < FEWEST_BARS) return null;
   return (
     <section>
       <SectionHeading icon={ChartColumn}>{label} over time</SectionHeading>
       <TemporalChart
         label={`${label} over time`}
-        points={points}
+        points={growth.counts.map(({ time, count }) => ({ time, values: { count } }))}
         series={[{ key: "count", label }]}
-        finest={tally[0]![0].includes("-") ? "month" : "year"}
+        finest={growth.finest}
         className="h-40"
       />
     </section>

@@ -1,15 +1,20 @@
 import { SourceReport } from "./source-report.tsx";
 
+const SOURCE_TYPES = {
+  article: "Articles",
+  document: "Books and documents",
+  podcast: "Podcasts",
+  "research-paper": "Research papers",
+  tweet: "Posts",
+  video: "Videos",
+};
+
 /** Highlights and documents of Readwise. */
 export default function ReadwiseEvalWidgets() {
   return (
     <SourceReport
       total="totalHighlights"
-      arriveAs="Highlight"
-      flaws={[
-        ["dataQuality.emptyHighlightCount", "highlight has no text", "highlights have no text"],
-        ["temporal.missingDateCount", "highlight has no date", "highlights have no date"],
-      ]}
+      arrived="blocksByEntityType.Highlight"
       span={["temporal.earliestHighlighted", "temporal.latestHighlighted"]}
       growth={["Highlights", "temporal.highlightsByMonth"]}
       facts={[
@@ -18,10 +23,12 @@ export default function ReadwiseEvalWidgets() {
         ["Highlights with notes", "annotations.highlightsWithNotes"],
         ["Tags", "tags.uniqueHighlightTagCount"],
         ["Repeated highlights", "dataQuality.duplicateHighlightCount"],
+        ["Empty highlights", "dataQuality.emptyHighlightCount"],
+        ["Highlights without a date", "temporal.missingDateCount"],
       ]}
       rankings={[
-        ["Authors", "sourceTypes.topAuthorsByHighlightCount"],
-        ["Kinds", "sourceTypes.highlightsByInferredType"],
+        ["Authors", "sourceTypes.topAuthorsByHighlightCount", { of: "sourceTypes.uniqueAuthorCount" }],
+        ["Kinds", "sourceTypes.highlightsByInferredType", { names: SOURCE_TYPES }],
       ]}
     />
   );

@@ -5,10 +5,8 @@ export default function RoamResearchEvalWidgets() {
   return (
     <SourceReport
       total="totalPages"
-      flaws={[
-        ["dataQuality.orphanBlockCount", "block belongs to no page", "blocks belong to no page"],
-        ["dataQuality.missingCreateTimeCount", "entry has no date", "entries have no date"],
-      ]}
+      arrived="tempDbStageRoots"
+      flaws={[["dataQuality.orphanBlockCount", "block belongs to no page", "blocks belong to no page"]]}
       span={["temporal.earliestCreated", "temporal.latestEdited"]}
       growth={["Pages and blocks", "temporal.createdByMonth"]}
       facts={[
@@ -20,6 +18,7 @@ export default function RoamResearchEvalWidgets() {
         ["Pictures", "contentFeatures.imageCount"],
         ["Open tasks", "contentFeatures.todoCount"],
         ["Empty pages", "pageStructure.emptyPageCount"],
+        ["Entries without a date", "dataQuality.missingCreateTimeCount"],
       ]}
       rankings={[["Namespaces", "pageStructure.namespacePrefixes"]]}
     />

@@ -29,13 +29,27 @@ it("finds what the importer counted, the most frequent first", () => {
   ]);
 });
 
-it.each([[null], [{}], [{ telegram: {} }]])(
-  "gets along with an import that counted nothing: %j",
-  (evaluation) => {
-    const found = read(evaluation);
-    expect([found.count("a.b"), found.time("a"), found.text("a"), found.tally("a.b.c")]).toEqual([
-      ...[undefined, undefined, undefined],
-      [],
-    ]);
-  },
-);
+it("leaves out times that can't be true", () => {
+  const messagesByMonth = { "2024-02": 7, "2024-01": 2, "1970-01": 3, "2098-02": 1, never: 4 };
+  const temporal = { messagesByMonth, years: { 2023: 1 }, spam: "2098-02-01T00:00:00Z", day: "2024-01-02" };
+  const found = read({ telegram: temporal });
+  const february = { time: new Date(2024, 1).getTime(), count: 7 };
+  const january = { time: new Date(2024, 0).getTime(), count: 2 };
+  expect(found.growth("messagesByMonth")).toEqual({ finest: "month", counts: [february, january] });
+  expect(found.growth("years").finest).toBe("year");
+  expect([found.time("spam"), found.time("day")]).toEqual([undefined, new Date(2024, 0, 2).getTime()]);
+});
+
+it.each([
+  [null],
+  [{}],
+  [{ telegram: {} }],
+  [{ telegram: { a: { b: "7", c: [null] } } }],
+  [{ telegram: { a: { b: Number.NaN, c: Number.POSITIVE_INFINITY } } }],
+])("gets along with an import that counted nothing of use: %j", (evaluation) => {
+  const found = read(evaluation);
+  expect([found.count("a.b"), found.time("a"), found.text("a"), found.tally("a.c")]).toEqual([
+    ...[undefined, undefined, undefined],
+    [],
+  ]);
+});

@@ -2,6 +2,10 @@ import type { EvaluationReport } from "../../../../shared/imports/evaluation-rep
 
 export type Tally = readonly (readonly [name: string, count: number])[];
 
+/** A lost date often reads as the first second of 1970, and mail with a wrong clock claims any year. */
+const EARLIEST = Date.UTC(1971, 0);
+const DAY_MS = 86_400_000;
+
 /**
  * What an importer counted in its source, by paths such as "temporal.dateSpanDays". An older import may lack any of it,
  * and some sources none was made for.
@@ -14,35 +18,52 @@ export class SourceAnalysis {
   }
 
   count(path: string): number | undefined {
-    const value = this.#find(path);
-    return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+    return countAt(this.#record, path);
   }
 
   text(path: string): string | undefined {
-    const value = this.#find(path);
+    const value = valueAt(this.#record, path);
     return typeof value === "string" ? value : undefined;
   }
 
+  /** Nothing for a time that can't be true. A day is one of the calendar, wherever its reader lives. */
   time(path: string): number | undefined {
-    const time = Date.parse(this.text(path) ?? "");
-    return Number.isNaN(time) ? undefined : time;
+    const text = this.text(path) ?? "";
+    const time = Date.parse(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00` : text);
+    return isPlausible(time) ? time : undefined;
   }
 
   /** How often each thing was met, the most frequent first. */
   tally(path: string): Tally {
-    const value = this.#find(path);
+    const value = valueAt(this.#record, path);
     return Object.entries(isRecord(value) ? value : {})
-      .map(([name, entry]) => [name, Number(isRecord(entry) ? entry.count : entry)] as const)
+      .map(([name, entry]) => [name, toCount(isRecord(entry) ? entry.count : entry) ?? 0] as const)
       .filter(([, count]) => count > 0)
       .toSorted(([, one], [, other]) => other - one);
   }
 
-  #find(path: string): unknown {
-    return path
-      .split(".")
-      .reduce<unknown>((value, key) => (isRecord(value) ? value[key] : undefined), this.#record);
+  /** A tally by months ("2024-03") or years, without those that can't be true. */
+  growth(path: string): { finest: "month" | "year"; counts: readonly { time: number; count: number }[] } {
+    const tally = this.tally(path);
+    const counts = tally.flatMap(([name, count]) => {
+      const [, year, month = 1] = /^(\d{4})(?:-(\d\d))?$/.exec(name) ?? [];
+      const time = new Date(Number(year), Number(month) - 1).getTime();
+      return isPlausible(time) ? [{ time, count }] : [];
+    });
+    return { finest: tally[0]?.[0].includes("-") ? "month" : "year", counts };
   }
 }
+
+/** The number that lies there, if there is one. */
+export const countAt = (record: unknown, path: string): number | undefined => toCount(valueAt(record, path));
+
+const valueAt = (record: unknown, path: string): unknown =>
+  path.split(".").reduce((value, key) => (isRecord(value) ? value[key] : undefined), record);
+
+const toCount = (value: unknown): number | undefined =>
+  typeof value === "number" && value >= 0 && value <= Number.MAX_SAFE_INTEGER ? value : undefined;
+
+const isPlausible = (time: number): boolean => time >= EARLIEST && time < Date.now() + DAY_MS;
 
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null;

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { formatDay } from "../formats/times.ts";
+import { openLogFolder } from "../notifications/open-log-folder.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { describeArrival } from "./describe-arrival.ts";
 import { describeChanges } from "./describe-changes.ts";
@@ -9,14 +10,15 @@ import { describeFlaw } from "./finding.ts";
 import { Findings } from "./findings.tsx";
 import { InTheSource, type InTheSourceProps } from "./in-the-source.tsx";
 import { OverTime } from "./over-time.tsx";
+import { countAt } from "./source-analysis.ts";
 
 interface SourceReportProps extends InTheSourceProps {
-  /** Where the importer says how many entries there were. All paths lead into what it found in the source. */
-  readonly total: string;
-  /** The kind of the blocks that come of them, where each of these is one of them. */
-  readonly arriveAs?: string;
+  /** Where the importer says how many entries there were. This path and those below lead into what it found. */
+  readonly total?: string;
+  /** Where the report says how many blocks came of them, if each became one. This path leads into `contentProfile`. */
+  readonly arrived?: string;
   /** What is missing or damaged: where the count lies, and how the sentence goes on after it. */
-  readonly flaws: readonly (readonly [path: string, one: string, many: string])[];
+  readonly flaws?: readonly (readonly [path: string, one: string, many: string])[];
   /** Where the first and the last time lie. */
   readonly span?: readonly [from: string, to: string];
   /** What grew over time, and where its counts by month or year lie. */
@@ -27,30 +29,51 @@ interface SourceReportProps extends InTheSourceProps {
 
 /** Whether all arrived, from which time it is and what it lacks; then what else the source held. */
 export function SourceReport({
-  total,
-  arriveAs = "",
-  flaws,
+  total = "",
+  arrived = "",
+  flaws = [],
   span = ["", ""],
   growth,
   children,
   ...details
 }: SourceReportProps) {
   const { report, found } = useEvaluation();
-  const entries = kindOf(report.datasourceName).entry;
-  const arrived = report.contentProfile?.blocksByEntityType[arriveAs];
+  const { contentProfile: content, fidelity, datasourceName } = report;
+  const entries = kindOf(datasourceName).entry;
+  const arrival = {
+    found: found.count(total),
+    arrived: countAt(content, arrived),
+    copies: fidelity?.duplicateResolution.resolved,
+  };
+  const isUncounted = arrival.found === undefined && !arrival.arrived;
+  const whetherAllArrived = isUncounted
+    ? describeArrival({ arrived: content?.totalBlocks }, ["block", "blocks"])
+    : describeArrival(arrival, entries);
   const [from, to] = span.map((path) => found.time(path));
   return (
     <div className="flex flex-col gap-9">
       <Findings
         findings={[
-          describeArrival(found.count(total), arrived, entries),
+          whetherAllArrived,
           ...describeChanges(report, entries),
-          ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
           ...describeCommonFlaws(report),
+          ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
         ]}
         note={from !== undefined && to !== undefined && `From ${formatDay(from)} to ${formatDay(to)}`}
       >
         {children}
+        {(whetherAllArrived.isFlaw || Boolean(fidelity?.errorCount)) && (
+          <p>
+            The logs say what went wrong.{" "}
+            <button
+              type="button"
+              className="rounded text-text-link underline underline-offset-2"
+              onClick={openLogFolder}
+            >
+              Open the log files
+            </button>
+          </p>
+        )}
       </Findings>
       {growth && <OverTime label={growth[0]} counts={growth[1]} />}
       <InTheSource {...details} />

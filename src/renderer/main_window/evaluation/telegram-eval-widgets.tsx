@@ -5,11 +5,7 @@ export default function TelegramEvalWidgets() {
   return (
     <SourceReport
       total="totalChats"
-      arriveAs="Conversation"
-      flaws={[
-        ["dataQuality.missingDateCount", "message has no date", "messages have no date"],
-        ["dataQuality.missingSenderCount", "message has no sender", "messages have no sender"],
-      ]}
+      arrived="blocksByEntityType.Conversation"
       span={["temporal.earliestMessage", "temporal.latestMessage"]}
       growth={["Messages", "temporal.messagesByMonth"]}
       facts={[
@@ -20,10 +16,12 @@ export default function TelegramEvalWidgets() {
         ["Forwarded messages", "interactions.forwardCount"],
         ["Calls", "serviceMessages.phoneCallCount"],
         ["Empty chats", "dataQuality.emptyChatCount"],
+        ["Messages without a date", "dataQuality.missingDateCount"],
+        ["Messages without a sender", "dataQuality.missingSenderCount"],
       ]}
       rankings={[
         ["Who wrote most", "authorship.bySenderName"],
-        ["Reactions", "interactions.reactionsByEmoji"],
+        ["Reactions", "interactions.reactionsByEmoji", { names: { custom_emoji: "Custom emoji" } }],
       ]}
     />
   );

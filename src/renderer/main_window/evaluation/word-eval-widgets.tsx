@@ -5,7 +5,7 @@ export default function WordEvalWidgets() {
   return (
     <SourceReport
       total="totalDocuments"
-      arriveAs="Document"
+      arrived="blocksByEntityType.Document"
       flaws={[
         ["dataQuality.parseErrorCount", "document is damaged", "documents are damaged"],
         [
@@ -24,7 +24,6 @@ export default function WordEvalWidgets() {
         ["Links", "hyperlinks.totalHyperlinks"],
         ["Empty documents", "dataQuality.emptyDocumentCount"],
       ]}
-      rankings={[["Styles", "styles.styleDistribution"]]}
     />
   );
 }

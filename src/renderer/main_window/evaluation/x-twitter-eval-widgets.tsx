@@ -1,6 +1,6 @@
 import { SourceReport } from "./source-report.tsx";
 
-const NAMES = {
+const POST_TYPES = {
   original: "Own posts",
   reply: "Replies",
   retweet: "Reposts",
@@ -12,11 +12,7 @@ export default function XTwitterEvalWidgets() {
   return (
     <SourceReport
       total="totalTweets"
-      arriveAs="Post"
-      flaws={[
-        ["dataQuality.missingTimestampCount", "post has no date", "posts have no date"],
-        ["dataQuality.dmMissingTimestampCount", "direct message has no date", "direct messages have no date"],
-      ]}
+      arrived="blocksByEntityType.Post"
       span={["temporal.earliestTweet", "temporal.latestTweet"]}
       growth={["Posts", "temporal.tweetsByMonth"]}
       facts={[
@@ -27,12 +23,13 @@ export default function XTwitterEvalWidgets() {
         ["Threads", "tweetTypes.threadCount"],
         ["Likes given", "engagement.likedTweetsCount"],
         ["Deleted posts in the archive", "dataQuality.deletedTweetCount"],
+        ["Posts without a date", "dataQuality.missingTimestampCount"],
+        ["Messages without a date", "dataQuality.dmMissingTimestampCount"],
       ]}
       rankings={[
-        ["Kinds of posts", "tweetTypes.byType"],
+        ["Kinds of posts", "tweetTypes.byType", { names: POST_TYPES }],
         ["Hashtags", "entities.hashtagFrequency"],
       ]}
-      names={NAMES}
     />
   );
 }
