@@ -30,7 +30,7 @@ export function ImportIndicator() {
           className="flex h-6 min-w-0 items-center gap-1.5 rounded px-1.5 tabular-nums hover:bg-surface-3 hover:text-text-primary"
         >
           {active.length > 0 && <Spinner className="size-3!" />}
-          <span className="truncate">{summarize(active) || "Imports are done"}</span>
+          <Summary active={active} />
         </button>
       }
     >
@@ -50,12 +50,15 @@ export function ImportIndicator() {
   );
 }
 
-/** "Letters 43%, 2 waiting". */
-function summarize(active: readonly ImportRun[]): string {
-  const running = active.filter(({ state }) => state === "running");
-  const waitingCount = active.length - running.length;
-  const nameOf = ({ datastoreName, datasourceName }: ImportRun) =>
-    datastoreName || kindOf(datasourceName).name;
-  const shares = running.map((run) => `${nameOf(run)} ${formatShare(Math.floor(run.progress ?? 0) / 100)}`);
-  return [...shares, ...(waitingCount > 0 ? [`${waitingCount} waiting`] : [])].join(", ");
+/** "Letters 43% and 2 more". */
+function Summary({ active: [first, ...others] }: { active: readonly ImportRun[] }) {
+  if (!first) return "Imports are done";
+  const { datastoreName, datasourceName, state, progress = 0 } = first;
+  return (
+    <>
+      <span className="max-w-56 truncate">{datastoreName || kindOf(datasourceName).name}</span>
+      {state === "running" && <span>{formatShare(Math.floor(progress) / 100)}</span>}
+      {others.length > 0 && <span className="whitespace-nowrap">and {others.length} more</span>}
+    </>
+  );
 }

@@ -1,10 +1,11 @@
 import { Download, Plus } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useRef } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
@@ -23,7 +24,8 @@ export function ImportList() {
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const isEmpty = active.length + ended.length === 0;
-  const list = useFocusKept(active.length);
+  const list = useRef<HTMLDivElement>(null);
+  useFocusKept(list, active.length);
   const startNew = () => goTo("/imports/new");
   return (
     <Screen
@@ -100,14 +102,4 @@ export function ImportList() {
       )}
     </Screen>
   );
-}
-
-/** An import that ends takes its button along: whoever had the focus there goes on from the list. */
-function useFocusKept(activeCount: number) {
-  const list = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the count says when a button may have gone
-  useEffect(() => {
-    if (document.activeElement === document.body) list.current?.focus({ preventScroll: true });
-  }, [activeCount]);
-  return list;
 }

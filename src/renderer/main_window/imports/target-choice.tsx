@@ -17,9 +17,12 @@ export function TargetChoice({ updatable, target }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
   return (
-    <div className="flex flex-col gap-3">
+    <div className="flex flex-col gap-2">
+      <h2 id="target" className="font-medium">
+        Where should it go?
+      </h2>
       <RadioGroup.Root
-        aria-label="Where it goes"
+        aria-labelledby="target"
         value={target === undefined ? "" : target === null ? "new" : "update"}
         onValueChange={(value) => changeDraft({ target: value === "new" ? null : latest.guid })}
         className="grid gap-2 sm:grid-cols-2"

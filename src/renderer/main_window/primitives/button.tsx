@@ -26,14 +26,17 @@ export interface ButtonProps extends ComponentProps<"button"> {
 }
 
 export function Button({ kind = "normal", size = "normal", icon: Icon, busy, ...button }: ButtonProps) {
+  const { onClick } = button;
   return (
     <button
       type="button"
       {...button}
-      disabled={button.disabled || busy}
+      // Disabled, it would lose the focus.
+      aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
       className={cx(
-        "inline-flex shrink-0 items-center justify-center rounded-md whitespace-nowrap transition-[background-color,filter,color] duration-100 select-none disabled:opacity-50",
+        "inline-flex shrink-0 items-center justify-center rounded-md whitespace-nowrap transition-[background-color,filter,color] duration-100 select-none disabled:opacity-50 aria-disabled:opacity-50",
         KINDS[kind],
         SIZES[size],
         button.className,

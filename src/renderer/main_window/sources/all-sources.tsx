@@ -104,7 +104,6 @@ function Sources() {
     .toSorted((one, other) => one.label.localeCompare(other.label));
   return (
     <div className="flex h-full flex-col">
-      <BulkDeletion />
       <div className="flex min-h-12 flex-wrap items-center gap-2 px-5 py-2">
         {selected.length > 0 ? (
           <>
@@ -156,6 +155,7 @@ function Sources() {
             )}
           </>
         )}
+        <BulkDeletion />
       </div>
       {shown.length > 0 ? (
         <SourcesTable
@@ -182,14 +182,14 @@ function BulkDeletion() {
   if (!bulk) return null;
   const { completedCount, totalCount, currentName } = bulk;
   return (
-    <div role="status" className="flex items-center gap-4 border-b border-border-subtle px-5 py-2.5">
-      <span className="min-w-0 truncate">
+    <div role="status" className="ml-auto flex min-w-0 items-center gap-3 text-text-secondary">
+      <span className="max-w-60 truncate">
         Deleting “{currentName}”, {completedCount + 1} of {totalCount}
       </span>
       <Progress
         label="Deleting sources"
         value={(completedCount / totalCount) * 100}
-        className="max-w-60 flex-1"
+        className="w-28 shrink-0"
       />
     </div>
   );

@@ -47,7 +47,7 @@ function nextIndex(key: string, current: number, items: readonly HTMLElement[]):
 
 /** More than one in a grid, however wide the window makes it. */
 function countInRow(items: readonly HTMLElement[]): number {
-  const top = items[0]?.offsetTop;
-  const below = items.findIndex((item) => item.offsetTop !== top);
+  const topOf = (item: HTMLElement) => item.getBoundingClientRect().top;
+  const below = items.findIndex((item) => topOf(item) !== topOf(items[0]!));
   return Math.max(1, below < 0 ? items.length : below);
 }

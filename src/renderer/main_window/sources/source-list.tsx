@@ -10,6 +10,7 @@ import { cx } from "../primitives/cx.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
+import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
@@ -58,6 +59,8 @@ export function SourceList() {
 function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
   const [filter, setFilter] = useState("");
   const [clicked, setClicked] = useState<UiDatastore>();
+  const list = useRef<HTMLUListElement>(null);
+  useFocusKept(list, datastores.length);
   const counts = useEntryCounts();
   const { parts } = useRoute();
   const hereId = parts[0] === "browse" || parts[0] === "sources" ? Number(parts[1]) : undefined;
@@ -95,7 +98,7 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
         </div>
       )}
       <RightClickMenu groups={clicked ? sourceMenu(clicked) : []}>
-        <ul onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
+        <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
           {shown.map((datastore) => (
             <li
               key={datastore.guid}

@@ -9,6 +9,7 @@ import { Checkbox } from "../primitives/checkbox.tsx";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu, RightClickMenu } from "../primitives/menu.tsx";
+import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { hrefTo } from "../routing/route.ts";
 import { AccessToggle } from "./access-toggle.tsx";
 import type { Arrangement, SourceOrder } from "./arrange-sources.ts";
@@ -37,6 +38,7 @@ let lastScroll = 0;
 
 export function SourcesTable({ datastores, arrangement, onOrder, selected, onSelect }: SourcesTableProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  useFocusKept(scroller, datastores.length);
   const anchor = useRef<string>(undefined);
   const [clicked, setClicked] = useState<UiDatastore>();
   const counts = useEntryCounts();
