@@ -22,8 +22,11 @@ export interface BlockList {
   readonly sorts: readonly UiSort[];
 }
 
+/** A block that people navigate to. */
+export type Entry = UiBlock & Partial<Pick<UiTreeBlock, "treeHasChildren">>;
+
 /** Blocks that hold others can be opened. */
-export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<UiTreeBlock> {
+export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<Entry> {
   const scopeKind = parentId === null ? "top-level" : "children";
   const scope = { ...list, entity: "blocks", scopeKind, parentIds: [parentId] } as const;
   return {
@@ -70,10 +73,14 @@ export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBl
 export interface GroupRow {
   readonly _id: string;
   readonly value: unknown;
-  readonly count: number;
+  /** None where a filter can't be applied to groups. */
+  readonly count: number | null;
 }
 
 export type TableRow = UiBlock | GroupRow;
+
+/** Groups are counted by the columns of blocks alone. */
+const UNCOUNTED_FIELDS = ["startDate", "endDate", "bookmarkUrl", "linkPreviewStatus"];
 
 export const isGroup = (row: TableRow): row is GroupRow => "count" in row;
 
@@ -88,7 +95,13 @@ export function groupedRows(list: BlockList, groupField: string): RowSource<Tabl
       DataGridIpcChannel.QUERY_GROUPS,
       request,
     );
-    return groups.map((group): GroupRow => ({ ...group, _id: `${groupField}: ${group.value}` }));
+    const isExact = !list.filters.some(({ field }) => UNCOUNTED_FIELDS.includes(field));
+    return groups.map(
+      ({ value, count }): GroupRow => ({
+        ...{ _id: `${groupField}: ${value}`, value },
+        count: isExact ? count : null,
+      }),
+    );
   };
   return {
     async read(offset, limit) {

@@ -12,7 +12,14 @@ import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
 import { useBlockPath } from "./block-path.ts";
-import { type BrowseRoute, changeView, closeEntry, entryOrder } from "./browse-route.ts";
+import {
+  type BrowseRoute,
+  changeView,
+  closeEntry,
+  ENTRY_ORDERS,
+  type EntryOrder,
+  entryOrder,
+} from "./browse-route.ts";
 import { EntryList } from "./entry-list.tsx";
 import { FilterField } from "./filter-field.tsx";
 import { ListOptions } from "./list-options.tsx";
@@ -90,6 +97,10 @@ function Reader({ route, datastore }: BrowseViewProps) {
       shortcut: "Mod+L",
       run: () => filterInput.current?.select(),
     },
+    ...Object.entries(ENTRY_ORDERS).map(([name, { label }]) => ({
+      ...{ id: `browse-order-${name}`, title: `Order the list: ${label.toLowerCase()}`, group: "Browse" },
+      run: () => entryOrder.set(name as EntryOrder),
+    })),
   ]);
   return (
     <div className="@container flex h-full">

@@ -10,13 +10,13 @@ import {
   useRef,
   useSyncExternalStore,
 } from "react";
-import type { UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { Button } from "../../primitives/button.tsx";
+import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { titleOf } from "../../search/hits.ts";
-import { treeRows } from "./block-rows.ts";
+import { type Entry, flatRows, treeRows } from "./block-rows.ts";
 import {
   type BrowseRoute,
   changeView,
@@ -27,15 +27,18 @@ import {
 } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
 import { EntryRow } from "./entry-row.tsx";
-import { MonthMarks, nameMonth } from "./month-marks.ts";
+import { FoundFolders } from "./found-folders.ts";
+import { MonthBar } from "./month-bar.tsx";
+import { MonthMarks, nameMonth, type TimeField } from "./month-marks.ts";
 import { NewRows } from "./new-rows.tsx";
 import type { RowId } from "./paged-rows.ts";
+import { ReadFailure } from "./read-failure.tsx";
 import { RowLayout } from "./row-layout.ts";
 import { RowTree } from "./row-tree.ts";
 import type { RowWindow } from "./row-window.ts";
 import { ScrollScale } from "./scroll-scale.ts";
 import { useActiveRow } from "./use-active-row.ts";
-import { type ShownList, useRowTree } from "./use-row-tree.ts";
+import { type ShownList, STALE, useRowTree } from "./use-row-tree.ts";
 import { useRowWindow } from "./use-row-window.ts";
 import { walkRows } from "./walk-rows.ts";
 
@@ -46,8 +49,7 @@ const UNDER_MONTH = { covered: MONTH_HEIGHT };
 const BARE = {};
 const TYPE_AHEAD_MS = 700;
 const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
-
-type TimeField = "editedTime" | "createdTime";
+const ENTRIES = { field: "isEntry", operator: "eq", value: true };
 
 interface EntryListProps {
   readonly route: BrowseRoute;
@@ -64,18 +66,13 @@ export function EntryList({ route, order, openPath, hasNotes }: EntryListProps) 
   const { id: database } = useVault();
   const { sorts } = ENTRY_ORDERS[order];
   const scope = route.isAll ? [] : [{ field: "datastoreId", operator: "eq", value: route.datastoreId }];
-  const filters = [NAVIGATION, ...scope, ...toFilters(route)];
-  const isFiltered = filters.length > 1 + scope.length;
-  const list = useRowTree<UiTreeBlock>(`entries ${JSON.stringify([filters, sorts])}`, () => {
-    // What is found inside of folders should be seen.
-    const openFound = isFiltered
-      ? (tree: RowTree<UiTreeBlock>, _: unknown, rows: readonly UiTreeBlock[]) => {
-          for (const { _id, isEntry, treeHasChildren } of rows) {
-            if (treeHasChildren && !isEntry) void tree.open(_id);
-          }
-        }
-      : undefined;
-    return new RowTree(treeRows({ database, filters, sorts }), openFound);
+  const conditions = toFilters(route);
+  // The time of a folder says nothing about what lies in it.
+  const isFlat = conditions.length > 0 && !route.filter;
+  const filters = [NAVIGATION, ...(isFlat ? [ENTRIES] : []), ...scope, ...conditions];
+  const list = useRowTree<Entry>(`entries ${JSON.stringify([filters, sorts])}`, () => {
+    const blocks = { database, filters, sorts };
+    return new RowTree<Entry>(isFlat ? flatRows(blocks, "browse-entries") : treeRows(blocks));
   });
   const { tree } = list;
   if (tree.error !== undefined && tree.count === 0) {
@@ -85,12 +82,19 @@ export function EntryList({ route, order, openPath, hasNotes }: EntryListProps) 
       </div>
     );
   }
-  if (tree.total === 0) return <NothingListed route={route} isFiltered={isFiltered} />;
-  return <Entries key={list.key} {...{ list, route, openPath, hasNotes }} timeField={timeFieldOf(order)} />;
+  if (tree.total === 0) return <NothingListed route={route} isFiltered={conditions.length > 0} />;
+  return (
+    <Entries
+      key={list.key}
+      {...{ list, route, hasNotes }}
+      openPath={isFlat ? openPath?.slice(-1) : openPath}
+      timeField={timeFieldOf(order)}
+    />
+  );
 }
 
 interface EntriesProps extends Pick<EntryListProps, "route" | "openPath" | "hasNotes"> {
-  readonly list: ShownList<UiTreeBlock>;
+  readonly list: ShownList<Entry>;
   /** By which the list is ordered, if by any. */
   readonly timeField: TimeField | undefined;
 }
@@ -169,7 +173,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const hasBranches = useRef(false);
   hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
   return (
-    <div className="relative h-full" aria-busy={isStale}>
+    <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale}>
       <div
         ref={window.attach}
         role="tree"
@@ -180,7 +184,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
         onFocus={() => active < 0 && setActive(list.place.value.index)}
         className="group/list h-full overflow-y-auto overscroll-contain outline-none"
       >
-        {timeField && <MonthBar list={list} timeField={timeField} />}
+        {timeField && <MonthBar tree={tree} place={list.place} height={MONTH_HEIGHT} timeField={timeField} />}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
         <div
@@ -203,43 +207,22 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
                 isCurrent={row !== undefined && row._id === openId}
                 hasBranches={hasBranches.current}
                 hasSource={route.isAll}
-                isInMonth={timeField !== undefined}
+                isInMonth={timeField !== undefined && placed.depth === 0}
               />
             )}
           </DrawnRows>
         </div>
       </div>
       <NewRows window={window} />
-    </div>
-  );
-}
-
-/** Says in which month one is, in the place of the month's own heading. */
-function MonthBar({
-  list: { tree, place },
-  timeField,
-}: Pick<EntriesProps, "list"> & { timeField: TimeField }) {
-  const month = useSyncExternalStore(place.subscribe, () => {
-    for (let { index } = place.value; index >= 0; index -= 1) {
-      const placed = tree.at(index);
-      if (placed?.depth === 0) return placed.row ? nameMonth(placed.row[timeField]) : "";
-    }
-    return "";
-  });
-  return (
-    <div
-      aria-hidden
-      style={{ height: MONTH_HEIGHT, marginBottom: -MONTH_HEIGHT }}
-      className="sticky top-0 z-10 flex items-end bg-surface-0 px-4 pb-1.5 text-xs font-medium text-text-tertiary"
-    >
-      {month}
+      <ReadFailure tree={tree} />
+      {route.filter && <FoundFolders tree={tree} window={window} />}
     </div>
   );
 }
 
 /** Brings the open entry into sight once, wherever one came from. */
 function useShowOpen(
-  { tree, key }: ShownList<UiTreeBlock>,
+  { tree, key }: ShownList<Entry>,
   path: readonly RowId[] | undefined,
   window: RowWindow,
   setActive: (index: number) => void,
@@ -262,7 +245,7 @@ function useShowOpen(
 }
 
 /** Finds the next row in sight whose title begins with the letters typed in quick succession. */
-function useTypeAhead(tree: RowTree<UiTreeBlock>, active: number) {
+function useTypeAhead(tree: RowTree<Entry>, active: number) {
   const typed = useRef({ text: "", time: 0 });
   const isTyping = () => Date.now() - typed.current.time < TYPE_AHEAD_MS;
   const find = (letter: string): number | undefined => {
@@ -312,6 +295,6 @@ const timeFieldOf = (order: EntryOrder): TimeField | undefined => {
   return sort?.field === "editedTime" || sort?.field === "createdTime" ? sort.field : undefined;
 };
 
-function* timesOf(tree: RowTree<UiTreeBlock>, timeField: TimeField) {
+function* timesOf(tree: RowTree<Entry>, timeField: TimeField) {
   for (const [offset, row] of tree.loadedRoots()) yield [offset, row[timeField].getTime()] as const;
 }

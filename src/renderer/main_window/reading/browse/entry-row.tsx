@@ -1,10 +1,10 @@
 import { ChevronRight } from "lucide-react";
 import { memo } from "react";
-import type { UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { titleOf } from "../../search/hits.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
+import type { Entry } from "./block-rows.ts";
 
 const INDENT = 16;
 
@@ -19,7 +19,7 @@ interface EntryRowProps {
   readonly headingHeight: number;
   readonly month: string | undefined;
   /** Missing until it has come. */
-  readonly row: UiTreeBlock | undefined;
+  readonly row: Entry | undefined;
   readonly time: number | undefined;
   readonly depth: number;
   readonly place: number;
@@ -91,7 +91,7 @@ export const EntryRow = memo(function EntryRow({
             </span>
           )}
           {row ? (
-            <Entry {...{ row, time, hasNotes, hasSource, isInMonth, isCurrent }} />
+            <EntryText {...{ row, time, hasNotes, hasSource, isInMonth, isCurrent }} />
           ) : (
             <span className="h-3 w-3/5 animate-pending rounded bg-surface-2" />
           )}
@@ -101,12 +101,12 @@ export const EntryRow = memo(function EntryRow({
   );
 });
 
-interface EntryProps
+interface EntryTextProps
   extends Pick<EntryRowProps, "time" | "hasNotes" | "hasSource" | "isInMonth" | "isCurrent"> {
-  readonly row: UiTreeBlock;
+  readonly row: Entry;
 }
 
-function Entry({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: EntryProps) {
+function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: EntryTextProps) {
   const title = titleOf(row);
   const sender = senderOf(row);
   const note = [sender, hasSource && row.datastoreName].filter(Boolean).join(" · ");
@@ -141,7 +141,7 @@ function Entry({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: EntryPr
 }
 
 /** Of a mail or a post. */
-function senderOf({ metadata }: UiTreeBlock): string {
+function senderOf({ metadata }: Entry): string {
   const { entity } = metadata as { entity?: { properties?: Record<string, unknown> } };
   const names = [entity?.properties?.from_name, entity?.properties?.from];
   return (names.find((name) => typeof name === "string" && name !== "") as string | undefined) ?? "";

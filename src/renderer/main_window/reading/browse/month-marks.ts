@@ -1,3 +1,6 @@
+/** By which a list can be ordered. */
+export type TimeField = "editedTime" | "createdTime";
+
 /** Where a new month begins in a list that is ordered by time, as far as its rows have been seen. */
 export class MonthMarks {
   readonly #months = new Map<number, number>();

@@ -27,14 +27,14 @@ export class PagedRows<Row> {
   total: number | undefined;
   error: unknown;
   readonly source: RowSource<Row>;
-  readonly #onRead: (rows: readonly Row[], offset: number) => void;
+  readonly #onRead: () => void;
   /** By their number, those that were in sight last at the end. */
   readonly #pages = new Map<number, readonly Row[]>();
   #wanted = { first: 0, last: -1 };
   #reading: Promise<void> | undefined;
   #isPaused = false;
 
-  constructor(source: RowSource<Row>, onRead: (rows: readonly Row[], offset: number) => void) {
+  constructor(source: RowSource<Row>, onRead: () => void) {
     this.source = source;
     this.#onRead = onRead;
   }
@@ -91,7 +91,8 @@ export class PagedRows<Row> {
       try {
         const { rows, total } = await this.source.read(offset, PagedRows.PAGE);
         if (rows.length === 0 && offset > 0) {
-          // The list has become shorter, and only its first page is sure to be there.
+          // The list has become shorter: what was read of it is out of date.
+          this.#pages.clear();
           this.total = undefined;
           this.#wanted = { first: 0, last: PagedRows.PAGE - 1 };
           continue;
@@ -99,11 +100,11 @@ export class PagedRows<Row> {
         this.total = total;
         this.#pages.set(page, rows);
         this.#dropOldest();
-        this.#onRead(rows, offset);
+        this.#onRead();
       } catch (error) {
         if (error instanceof RequestError && error.code === "SUPERSEDED") return;
         this.error = error;
-        this.#onRead([], offset);
+        this.#onRead();
         return;
       }
     }

@@ -38,15 +38,9 @@ export class RowTree<Row extends { readonly _id: RowId }> {
   version = 0;
   readonly #root: Branch<Row>;
   readonly #listeners = new Set<() => void>();
-  readonly #onRead: ((tree: RowTree<Row>, parentId: RowId | null, rows: readonly Row[]) => void) | undefined;
   #runs: readonly Run<Row>[] | undefined;
 
-  /** `onRead` may open some of the rows that have come. */
-  constructor(
-    source: RowSource<Row>,
-    onRead?: (tree: RowTree<Row>, parentId: RowId | null, rows: readonly Row[]) => void,
-  ) {
-    this.#onRead = onRead;
+  constructor(source: RowSource<Row>) {
     this.#root = this.#createBranch(source, null, null);
   }
 
@@ -202,10 +196,7 @@ export class RowTree<Row extends { readonly _id: RowId }> {
   }
 
   #createBranch(source: RowSource<Row>, parent: Branch<Row> | null, parentId: RowId | null): Branch<Row> {
-    const rows = new PagedRows(source, (read) => {
-      this.#change();
-      this.#onRead?.(this, parentId, read);
-    });
+    const rows = new PagedRows(source, () => this.#change());
     return { parent, parentId, depth: parent ? parent.depth + 1 : 0, rows, open: new Map() };
   }
 

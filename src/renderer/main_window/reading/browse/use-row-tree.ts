@@ -33,6 +33,9 @@ export interface ShownList<Row extends AnyRow> extends ListState<Row> {
   readonly isStale: boolean;
 }
 
+/** The looks of an earlier list, if the next one keeps people waiting. */
+export const STALE = "opacity-60 transition-opacity delay-200";
+
 const KEPT_LISTS = 12;
 const ROWS_AT_ONCE = 40;
 

@@ -5,6 +5,7 @@ import { countOf } from "../../../formats/numbers.ts";
 import { notify } from "../../../notifications/notify.ts";
 import { useCommands } from "../../../palette/commands.ts";
 import { Button } from "../../../primitives/button.tsx";
+import { cx } from "../../../primitives/cx.ts";
 import { EmptyState } from "../../../primitives/empty-state.tsx";
 import { RightClickMenu } from "../../../primitives/menu.tsx";
 import { explainProblem } from "../../../problems/explain-problem.ts";
@@ -17,11 +18,12 @@ import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "..
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { DrawnRows } from "../drawn-rows.tsx";
 import { NewRows } from "../new-rows.tsx";
+import { ReadFailure } from "../read-failure.tsx";
 import { RowLayout } from "../row-layout.ts";
 import { RowTree } from "../row-tree.ts";
 import { ScrollScale } from "../scroll-scale.ts";
 import { useActiveRow } from "../use-active-row.ts";
-import { type ShownList, useRowTree } from "../use-row-tree.ts";
+import { type ShownList, STALE, useRowTree } from "../use-row-tree.ts";
 import { useRowWindow } from "../use-row-window.ts";
 import { walkRows } from "../walk-rows.ts";
 import { type BlockColumn, GROUP_FIELDS } from "./block-columns.ts";
@@ -208,7 +210,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     "--table-width": `${visible.reduce((sum, column) => sum + column.getSize(), 0)}px`,
   } as object;
   return (
-    <div className="relative h-full" aria-busy={isStale}>
+    <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale}>
       <RightClickMenu groups={[actions.map(({ label, icon, run }) => ({ label, icon, onSelect: run }))]}>
         {/* biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there */}
         <div
@@ -250,6 +252,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
         </div>
       </RightClickMenu>
       <NewRows window={window} />
+      <ReadFailure tree={tree} />
     </div>
   );
 }

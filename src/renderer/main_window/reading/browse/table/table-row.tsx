@@ -56,7 +56,11 @@ export const BlockTableRow = memo(function BlockTableRow({
           tabIndex={-1}
           id={`${id}-0`}
           aria-colspan={columns.length}
-          className={cx(CELL, "flex items-center gap-2 font-medium", activeColumn !== undefined && ACTIVE)}
+          className={cx(
+            CELL,
+            "flex grow items-center gap-2 font-medium",
+            activeColumn !== undefined && ACTIVE,
+          )}
         >
           <ChevronRight
             aria-hidden
@@ -66,7 +70,7 @@ export const BlockTableRow = memo(function BlockTableRow({
             )}
           />
           {props.groupName}
-          {row.count >= 0 && (
+          {row.count !== null && (
             <span className="font-normal text-text-tertiary tabular-nums">{formatCount(row.count)}</span>
           )}
         </div>

@@ -1,0 +1,33 @@
+import { useEffect, useState, useSyncExternalStore } from "react";
+import { useStore } from "../../bridge/store.ts";
+import type { Entry } from "./block-rows.ts";
+import type { RowId } from "./paged-rows.ts";
+import type { RowTree } from "./row-tree.ts";
+import type { RowWindow } from "./row-window.ts";
+
+interface FoundFoldersProps {
+  readonly tree: RowTree<Entry>;
+  readonly window: RowWindow;
+}
+
+/** What is found inside of folders should be seen: they open as they come into sight, one after another. */
+export function FoundFolders({ tree, window }: FoundFoldersProps) {
+  const { first, last } = useStore(window.drawn);
+  const version = useSyncExternalStore(tree.subscribe, () => tree.version);
+  // Whoever closes one wants it closed.
+  const [opened] = useState(() => new Set<RowId>());
+  const [isOpening, setOpening] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the tree holds
+  useEffect(() => {
+    if (isOpening) return;
+    for (let index = first; index <= last; index += 1) {
+      const row = tree.at(index)?.row;
+      if (!row?.treeHasChildren || row.isEntry || opened.has(row._id)) continue;
+      opened.add(row._id);
+      setOpening(true);
+      void tree.open(row._id).finally(() => setOpening(false));
+      return;
+    }
+  }, [tree, version, first, last, opened, isOpening]);
+  return null;
+}
