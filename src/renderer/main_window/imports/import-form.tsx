@@ -114,7 +114,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const error = failure
     ? explainBriefly(failure)
     : isNoPath
-      ? "A path begins at the top of a drive."
+      ? "Enter the whole path, beginning with “/” or a drive’s letter."
       : obstacle;
   return (
     <Screen

@@ -1,20 +1,21 @@
-import { Search } from "lucide-react";
 import { useState } from "react";
 import { Screen } from "../primitives/screen.tsx";
+import { SearchField } from "../primitives/search-field.tsx";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { guideOf } from "./import-guides.ts";
 import type { Importer } from "./importers.ts";
 
-/** With fewer, a glance finds what one looks for. */
-const SEARCHED_FROM = 9;
+/** Fewer need neither headings nor a search. */
+const MANY = 9;
 
 /** Where the export comes from. */
 export function ImporterChoice({ importers }: { importers: readonly Importer[] }) {
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
-  const groups = groupByContent(importers)
+  const isLong = importers.length >= MANY;
+  const groups = (isLong ? groupByContent(importers) : [["Kinds", importers] as const])
     .map(([title, members]) => [title, members.filter((each) => describe(each).includes(wanted))] as const)
     .filter(([, members]) => members.length > 0);
   const { itemProps, onKeyDown } = useRovingFocus(
@@ -22,29 +23,24 @@ export function ImporterChoice({ importers }: { importers: readonly Importer[] }
   );
   return (
     <Screen title="Import something" description="Where do the records come from?" width="text">
-      {importers.length >= SEARCHED_FROM && (
-        <label className="relative mb-6 block">
-          <Search aria-hidden className="absolute top-2 left-2.5 size-4 text-text-tertiary" />
-          <input
-            type="search"
-            aria-label="Search the kinds"
-            placeholder="Search by name or kind of file"
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
-            onKeyDown={({ key }) => {
-              const first = groups[0]?.[1][0];
-              if (key === "Enter" && first) goTo("/imports/new", { kind: first.id });
-            }}
-            // biome-ignore lint/a11y/noAutofocus: whoever comes here has something in mind
-            autoFocus
-            className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-2.5 pl-8.5 placeholder:text-text-tertiary hover:border-border-strong dark:bg-surface-1"
-          />
-        </label>
+      {isLong && (
+        <SearchField
+          label="Search the kinds"
+          placeholder="Search by name or kind of file"
+          value={search}
+          onChange={setSearch}
+          onKeyDown={({ key }) => {
+            const first = groups[0]?.[1][0];
+            if (key === "Enter" && first) goTo("/imports/new", { kind: first.id });
+          }}
+          autoFocus
+          className="mb-6"
+        />
       )}
-      <fieldset aria-label="Kinds" onKeyDown={onKeyDown} className="flex min-w-0 flex-col gap-6">
+      <fieldset aria-label="Kinds" onKeyDown={onKeyDown} className="-mx-3 flex min-w-0 flex-col gap-6">
         {groups.map(([title, members]) => (
           <section key={title} aria-label={title}>
-            <h2 className="mb-1.5 px-3 text-xs font-medium text-text-tertiary">{title}</h2>
+            {isLong && <h2 className="mb-1.5 px-3 text-xs font-medium text-text-tertiary">{title}</h2>}
             <ul className="grid gap-x-2 sm:grid-cols-2">
               {members.map((importer) => (
                 <li key={importer.id}>
@@ -89,7 +85,7 @@ function groupByContent(importers: readonly Importer[]): [title: string, members
     return [things.charAt(0).toUpperCase() + things.slice(1), members];
   });
   const others = [...groups].filter((group) => !isGroup(group)).flatMap(([, members]) => members);
-  return others.length > 0 ? [...titled, [titled.length > 0 ? "Others" : "Kinds", others]] : titled;
+  return others.length > 0 ? [...titled, ["Others", others]] : titled;
 }
 
 function describe(importer: Importer): string {

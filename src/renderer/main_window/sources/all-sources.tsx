@@ -1,4 +1,4 @@
-import { Database, Eye, EyeOff, Plus, Search, SearchX, Trash2, X } from "lucide-react";
+import { Database, Eye, EyeOff, Plus, SearchX, Trash2, X } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
 import { useCommands } from "../palette/commands.ts";
@@ -7,6 +7,7 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Progress } from "../primitives/progress.tsx";
 import { Screen } from "../primitives/screen.tsx";
+import { SearchField } from "../primitives/search-field.tsx";
 import { Select } from "../primitives/select.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
@@ -131,20 +132,13 @@ function Sources() {
           </>
         ) : (
           <>
-            <div className="relative w-64 max-w-full">
-              <Search
-                aria-hidden
-                className="pointer-events-none absolute top-2 left-2.5 size-4 text-text-tertiary"
-              />
-              <input
-                type="search"
-                aria-label="Filter sources"
-                placeholder="Filter"
-                value={arrangement.text}
-                onChange={(event) => arrange({ q: event.target.value })}
-                className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-2 pl-8.5 [&::-webkit-search-cancel-button]:hidden placeholder:text-text-tertiary hover:border-border-strong dark:bg-surface-1"
-              />
-            </div>
+            <SearchField
+              label="Filter sources"
+              placeholder="Filter"
+              value={arrangement.text}
+              onChange={(q) => arrange({ q })}
+              className="w-64 max-w-full"
+            />
             {kinds.length > 1 && (
               <Select
                 label="Kind"

@@ -1,11 +1,10 @@
-import { BookOpen, Database, Ellipsis, FolderOpen, RefreshCw, Trash2 } from "lucide-react";
+import { BookOpen, Ellipsis, FolderOpen, RefreshCw, Trash2 } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
-import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
@@ -50,17 +49,15 @@ export function SourceDetails({ id }: { id: string }) {
 }
 
 const NotFound = () => (
-  <EmptyState
-    icon={Database}
+  <Screen
     title="This source is not in the vault"
-    actions={
-      <a href={hrefTo("/sources")} className="text-text-link underline underline-offset-2">
-        All sources
-      </a>
-    }
+    width="text"
+    description="It was deleted, or belongs to another vault."
   >
-    It was deleted, or belongs to another vault.
-  </EmptyState>
+    <a href={hrefTo("/sources")} className="text-text-link underline underline-offset-2">
+      All sources
+    </a>
+  </Screen>
 );
 
 function Details({ datastore }: { datastore: UiDatastore }) {

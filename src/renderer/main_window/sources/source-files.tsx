@@ -17,6 +17,7 @@ import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
+import { SearchField } from "../primitives/search-field.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
@@ -59,13 +60,12 @@ export function SourceFiles({ datastore }: { datastore: UiDatastore }) {
       note={formatCount(total)}
       actions={
         (total >= FILTERED_FROM || isFiltered) && (
-          <input
-            type="search"
-            aria-label="Filter files"
+          <SearchField
+            label="Filter files"
             placeholder="Filter"
             value={text}
-            onChange={(event) => setText(event.target.value)}
-            className="h-7 w-44 [&::-webkit-search-cancel-button]:hidden rounded-md border border-border-default bg-surface-0 px-2 placeholder:text-text-tertiary dark:bg-surface-1"
+            onChange={setText}
+            className="w-44"
           />
         )
       }
