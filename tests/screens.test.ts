@@ -76,7 +76,7 @@ const SCREENS = [
   ...["/", "/browse", "/browse?view=table", "/search?q=lighthouse", "/imports", "/imports/new"],
   ...["/sources", "/sources/1", "/activity", "/vaults", "/settings/profile", "/settings/appearance"],
   ...["/settings/reading", "/settings/tokens", "/settings/schedules", "/settings/logs", "/settings/data"],
-  "/settings/about",
+  ...["/settings/about", "/sources/99", "/imports/unknown", "/nowhere"],
 ];
 const CONTROL = /^(?:button|link|textbox|searchbox|combobox|checkbox|switch|radio|treeitem|tree|image)$/;
 
@@ -87,13 +87,20 @@ itWithChats(
     await page.setViewport({ width: 720, height: 520 });
     const faults: Record<string, unknown> = {};
     for (const screen of SCREENS) {
-      await page.evaluate((route) => window.location.assign(`#${route}`), screen);
+      await page.evaluate((route) => {
+        const isThere = new Promise((resolve) =>
+          window.addEventListener("hashchange", resolve, { once: true }),
+        );
+        window.location.hash = route;
+        return isThere;
+      }, screen);
       await until(() => page.evaluate(isComplete));
       const nodes = await reader.listNodes();
       const titles = nodes.filter(({ role, level }) => role === "heading" && level === 1);
+      const isTitled = titles.length === 1 && (await page.title()) === `${titles[0]!.name} – Kestrune`;
       const nameless = nodes.filter(({ role, name }) => CONTROL.test(role) && !name).map(({ role }) => role);
       const tooWide = await listTooWide(page);
-      if (titles.length !== 1 || nameless.length + tooWide.length > 0) {
+      if (!isTitled || nameless.length + tooWide.length > 0) {
         faults[screen] = { titles: titles.map(({ name }) => name), nameless, tooWide };
       }
     }

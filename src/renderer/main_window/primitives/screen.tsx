@@ -46,6 +46,7 @@ export function Screen({
           <h1
             ref={heading}
             tabIndex={-1}
+            aria-label={title}
             className={cx(
               "truncate font-semibold outline-none",
               isFull ? "text-lg" : "text-2xl tracking-tight",
