@@ -52,8 +52,10 @@ export function readMediaFile(attributes: Readonly<Record<string, unknown>>): Me
     text("mime_type", "type")?.toLowerCase() ??
     MIME_TYPES[extensionOf(fileName)] ??
     MIME_TYPES[extensionOf(address)] ??
+    // "image" alone says enough to show it.
+    text("mediaType") ??
     "";
-  const kind = kindOf(mimeType, text("mediaType"));
+  const kind = kindOf(mimeType);
   const width = size("width");
   const height = size("height");
   return {
@@ -74,12 +76,9 @@ export function describeKind({ kind, name, storedUri = "" }: MediaFile): string 
   return kind === "file" && extension ? `${extension.toUpperCase()} file` : KIND_NAMES[kind];
 }
 
-function kindOf(mimeType: string, mediaType = ""): MediaKind {
+function kindOf(mimeType: string): MediaKind {
   if (mimeType === "application/pdf") return "pdf";
-  if (UNSHOWN_TYPES.has(mimeType)) return "file";
-  return (
-    KINDS[mimeType.split("/", 1)[0]!] ?? (mimeType ? "file" : (KINDS[mediaType.split("/", 1)[0]!] ?? "file"))
-  );
+  return UNSHOWN_TYPES.has(mimeType) ? "file" : (KINDS[mimeType.split("/", 1)[0]!] ?? "file");
 }
 
 function extensionOf(name: string): string {

@@ -3,6 +3,7 @@ import { Attachments } from "../../content/media/attachments.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { type Asides, isFoldable, type PlacedRow, showsText } from "./arrange-rows.ts";
+import type { DocumentRow } from "./document-row.ts";
 import { LongContent } from "./long-content.tsx";
 
 interface DocumentBlockProps {
@@ -39,7 +40,7 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
             </div>
           )}
           {showsText(place) && (
-            <div className={isFirst ? undefined : spaceBefore(place)}>
+            <div className={isFirst ? "pt-1" : spaceAround(row)}>
               <div
                 className={cx(
                   "-mx-2 rounded-md px-2 transition-colors duration-500",
@@ -59,7 +60,7 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
 
 /** The blocks of a question lie on one surface. */
 const QUESTION =
-  "-mx-4 bg-surface-2 px-4 data-first:rounded-t-xl data-first:pt-2.5 data-last:rounded-b-xl data-last:pb-2.5";
+  "-mx-4 bg-surface-2 px-4 data-first:rounded-t-xl data-first:pt-2.5 data-last:rounded-b-xl data-last:pb-3";
 
 /** In the margin; it shows itself when it is near, or when something is closed. */
 function FoldButton({ place, onToggle }: Pick<DocumentBlockProps, "place" | "onToggle">) {
@@ -133,7 +134,11 @@ function AsidesLine({ asides: { head, names, count }, onToggle }: { asides: Asid
   );
 }
 
-function spaceBefore({ row }: PlacedRow): string {
-  if (row.textType === "heading") return "pt-5";
-  return row.isApart ? "pt-2.5" : "pt-1";
+/** They interrupt the text. */
+const BROAD_TYPES: ReadonlySet<string> = new Set(["code", "table", "blockquote", "callout", "thematicBreak"]);
+
+function spaceAround({ textType, isApart }: DocumentRow): string {
+  if (textType === "heading") return "pt-6";
+  if (BROAD_TYPES.has(textType)) return "pt-3 pb-1.5";
+  return isApart ? "pt-3" : "pt-1";
 }

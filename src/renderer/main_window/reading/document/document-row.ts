@@ -76,7 +76,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const isTurn = shape[1] === "turn" && metadata.entity !== undefined && entity.type !== "Event";
   const isPost = shape[2] === "post";
   const content = readContent(block, metadata);
-  const attachments = content.blocks.filter(isAttachment).map((file) => recordOf(recordOf(file).attributes));
+  const attachments = readAttachments(content, metadata);
   const speaker = isTurn || isPost ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const isFinished = recordOf(metadata.original).end_turn === true;
@@ -140,6 +140,14 @@ function wrap({ text, blocks, marks }: AnnotatedContent, type: string, attribute
 }
 
 const withoutMarkers = (text: string): string => text.replaceAll(BLOCK_MARKER, "").trim();
+
+/** In the order in which they were attached: the annotations may have another one. */
+function readAttachments({ blocks }: AnnotatedContent, { component_entities }: Fields): readonly Fields[] {
+  const files = blocks.filter(isAttachment).map((file) => recordOf(recordOf(file).attributes));
+  if (files.length < 2) return files;
+  const order = listOf(component_entities).map((file) => recordOf(recordOf(file).entity_properties).sha256);
+  return files.toSorted((one, other) => order.indexOf(one.sha256) - order.indexOf(other.sha256));
+}
 
 const hasInlineFile = ({ blocks }: AnnotatedContent): boolean =>
   blocks.some((block) => recordOf(block).type === "media" && !isAttachment(block));

@@ -73,7 +73,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
             data-block={place?.row.id}
             data-part={place && (place.turn?.id ?? place.row.id)}
             data-current={place?.row.id === current || undefined}
-            className="group/row mx-auto max-w-3xl px-8 text-base"
+            className="group/row mx-auto max-w-[44rem] px-8 text-base"
           >
             {place ? (
               <Block

@@ -75,7 +75,7 @@ function Reading({ vaultId, datastoreId, rootId, at }: DocumentViewProps & { rea
 }
 
 const OpeningDocument = () => (
-  <div className="mx-auto flex max-w-3xl flex-col gap-8 px-8 pt-14">
+  <div className="mx-auto flex max-w-[44rem] flex-col gap-8 px-8 pt-14">
     <Skeleton className="h-8 w-72" />
     <SkeletonLines />
   </div>

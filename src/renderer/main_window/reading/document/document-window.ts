@@ -25,6 +25,9 @@ export interface DrawnRows extends Range {
 const DRAWN_SCREENS = 1;
 const NEAR_SCREENS = 0.4;
 
+/** What is still being measured moves the text by less. */
+const OWN_MOVE_PX = 100;
+
 const NOTHING: DrawnRows = { first: 0, last: -1, rows: [], above: 0, below: 0 };
 
 /**
@@ -56,12 +59,12 @@ export class DocumentWindow {
     if (!scroller) return;
     this.#scroller = scroller;
     this.#observer.observe(scroller);
-    scroller.addEventListener("scroll", this.#look, { passive: true });
+    scroller.addEventListener("scroll", this.#hearScroll, { passive: true });
     for (const type of MOVES) scroller.addEventListener(type, this.#release, { passive: true });
     return () => {
       this.#scroller = null;
       this.#observer.disconnect();
-      scroller.removeEventListener("scroll", this.#look);
+      scroller.removeEventListener("scroll", this.#hearScroll);
       for (const type of MOVES) scroller.removeEventListener(type, this.#release);
     };
   };
@@ -111,6 +114,17 @@ export class DocumentWindow {
     this.#look();
   }
 
+  /** Assistive programs scroll without any of the reader's own signs. */
+  readonly #hearScroll = (): void => {
+    if (this.#scroller && this.#pinned) {
+      const { scrollTop, clientHeight, scrollHeight } = this.#scroller;
+      const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1;
+      const distance = this.#distanceTo(this.#scroller, this.#pinned);
+      if (!isAtEnd && Math.abs(distance) > OWN_MOVE_PX) this.#release();
+    }
+    this.#look();
+  };
+
   readonly #release = (): void => {
     this.#pinned = null;
   };
@@ -154,11 +168,15 @@ export class DocumentWindow {
     return index >= 0 ? this.#heights.topOf(index) - pinned!.offset : (this.#scroller?.scrollTop ?? 0);
   }
 
-  #keepInPlace(scroller: HTMLElement, { id, offset }: ReadingPlace): void {
+  #keepInPlace(scroller: HTMLElement, place: ReadingPlace): void {
+    const distance = this.#distanceTo(scroller, place);
+    if (Math.abs(distance) >= 1) scroller.scrollTop += distance;
+  }
+
+  /** How far a block is from where it should be; 0 if it isn't drawn. */
+  #distanceTo(scroller: HTMLElement, { id, offset }: ReadingPlace): number {
     const row = scroller.querySelector(`[data-block="${id}"]`);
-    if (!row) return;
-    const current = row.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
-    if (Math.abs(current - offset) >= 1) scroller.scrollTop += current - offset;
+    return row ? row.getBoundingClientRect().top - scroller.getBoundingClientRect().top - offset : 0;
   }
 
   #measure(element: Element, height: number): void {
