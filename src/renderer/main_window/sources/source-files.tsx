@@ -1,8 +1,7 @@
-import { keepPreviousData, useInfiniteQuery, useMutation, useQuery } from "@tanstack/react-query";
-import { File, FileText, FolderOpen, Music, SquareArrowOutUpRight, TextSearch, Video } from "lucide-react";
+import { keepPreviousData, useInfiniteQuery, useMutation } from "@tanstack/react-query";
+import { FolderOpen, SquareArrowOutUpRight, TextSearch } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type {
   DataGridQueryRequest,
@@ -11,7 +10,6 @@ import type {
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
-import { toPageAddress } from "../../../../shared/page-address.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
@@ -24,6 +22,7 @@ import { Problem } from "../problems/problem.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
+import { FilePreview } from "./file-preview.tsx";
 import { useRovingFocus } from "./roving-focus.ts";
 import { Section } from "./section.tsx";
 
@@ -157,7 +156,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
               title={`Open ${file.originalName}`}
               className="group w-full rounded-lg text-left"
             >
-              <Preview file={file} />
+              <FilePreview file={file} />
               <span className="mt-1.5 block truncate px-0.5">{file.originalName}</span>
               <span className="block px-0.5 text-xs text-text-tertiary">{formatBytes(file.size)}</span>
             </button>
@@ -166,51 +165,6 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
       </ul>
     </RightClickMenu>
   );
-}
-
-function Preview({ file }: { file: UiResource }) {
-  const { id: vaultId } = useVault();
-  const [isBroken, setBroken] = useState(false);
-  const isPicture = file.mimeType.startsWith("image/") && !isBroken;
-  const { data: address } = useQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, "file-address", file.datastoreGuid, file.rootPath, file.path],
-    enabled: isPicture,
-    staleTime: Number.POSITIVE_INFINITY,
-    queryFn: async () => {
-      const { data } = await askToDo<{ success: boolean; data: { windowUrl: string } }>(
-        FilesystemIpcChannel.GET_WINDOW_URL,
-        {
-          virtualPath: `vault://${vaultId}/datastores/${file.datastoreGuid}/${file.rootPath}${file.path}`,
-          contextType: "user",
-        },
-      );
-      return toPageAddress(data.windowUrl);
-    },
-  });
-  const Icon = iconOf(file.mimeType);
-  return (
-    <span className="flex aspect-4/3 items-center justify-center overflow-hidden rounded-lg border border-border-subtle bg-surface-1 group-hover:border-border-strong">
-      {isPicture && address ? (
-        <img
-          src={address}
-          alt=""
-          loading="lazy"
-          decoding="async"
-          onError={() => setBroken(true)}
-          className="size-full object-cover"
-        />
-      ) : (
-        <Icon aria-hidden className="size-6 text-text-tertiary" />
-      )}
-    </span>
-  );
-}
-
-function iconOf(mimeType: string) {
-  const [type] = mimeType.split("/", 1);
-  if (type === "audio") return Music;
-  if (type === "video") return Video;
-  return type === "text" || mimeType === "application/pdf" ? FileText : File;
 }
 
 const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource) => ({

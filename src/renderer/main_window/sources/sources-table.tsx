@@ -1,28 +1,18 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { ArrowDown, ArrowUp, Ellipsis } from "lucide-react";
+import { ArrowDown, ArrowUp } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { countOf } from "../formats/numbers.ts";
-import { formatAgo, formatMoment } from "../formats/times.ts";
-import { Badge } from "../primitives/badge.tsx";
 import { Checkbox } from "../primitives/checkbox.tsx";
 import { cx } from "../primitives/cx.ts";
-import { IconButton } from "../primitives/icon-button.tsx";
-import { Menu, RightClickMenu } from "../primitives/menu.tsx";
+import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
-import { hrefTo } from "../routing/route.ts";
-import { AccessToggle } from "./access-toggle.tsx";
 import type { Arrangement, SourceOrder } from "./arrange-sources.ts";
-import { kindOf } from "./datasource-kinds.ts";
-import { DatastoreIcon } from "./datastore-icon.tsx";
-import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
 import { askToDelete, sourceMenu } from "./source-menu.ts";
-import { useSourceState } from "./use-source-state.ts";
+import { CELL, ROW_PX, SourceRow } from "./source-row.tsx";
 
-const ROW_PX = 44;
 const LARGEST_FIRST: readonly SourceOrder[] = ["size", "changed"];
-const CELL = "border-b border-border-subtle px-3 text-left";
 
 interface SourcesTableProps {
   readonly datastores: readonly UiDatastore[];
@@ -167,82 +157,5 @@ function Heading({ order, label, className, arrangement, onOrder }: HeadingProps
         {isInForce && <Arrow aria-hidden className="size-3" />}
       </button>
     </th>
-  );
-}
-
-interface SourceRowProps {
-  readonly datastore: UiDatastore;
-  readonly entryCount: number | undefined;
-  readonly isSelected: boolean;
-  readonly onToggle: (isRange: boolean) => void;
-  readonly onKeyDown: (event: KeyboardEvent) => void;
-  readonly focus: object;
-}
-
-function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, focus }: SourceRowProps) {
-  const { _id, guid, name, datasourceName, blockCount, editedTime } = datastore;
-  const state = useSourceState(datastore);
-  return (
-    <tr
-      data-guid={guid}
-      style={{ height: ROW_PX }}
-      className={cx("relative", isSelected ? "bg-accent-primary/8" : "hover:bg-surface-1")}
-    >
-      <td className={CELL}>
-        <Checkbox
-          tabIndex={-1}
-          className="relative align-middle"
-          aria-label={`Select ${name}`}
-          checked={isSelected}
-          onClick={(event) => {
-            event.preventDefault();
-            onToggle(event.shiftKey);
-          }}
-          onChange={() => {}}
-        />
-      </td>
-      <td className={CELL}>
-        <div className="flex items-center gap-2.5">
-          <DatastoreIcon datastore={datastore} className="text-text-secondary" />
-          <a
-            {...focus}
-            href={hrefTo(`/sources/${_id}`)}
-            onKeyDown={onKeyDown}
-            title={name}
-            className="truncate rounded font-medium after:absolute after:inset-0 focus-visible:-outline-offset-1"
-          >
-            {name}
-          </a>
-        </div>
-      </td>
-      <td className={cx(CELL, "truncate text-text-secondary max-xl:hidden")}>
-        {kindOf(datasourceName).name}
-      </td>
-      <td
-        className={cx(CELL, "truncate text-text-secondary tabular-nums")}
-        title={countOf(blockCount, "block")}
-      >
-        {state ? (
-          <Badge tone={state.kind === "incomplete" || state.kind === "half-deleted" ? "warning" : "neutral"}>
-            {state.label}
-          </Badge>
-        ) : entryCount === undefined ? (
-          countOf(blockCount, "block")
-        ) : (
-          describeEntries(datastore, entryCount)
-        )}
-      </td>
-      <td className={cx(CELL, "truncate text-text-secondary max-lg:hidden")} title={formatMoment(editedTime)}>
-        {formatAgo(editedTime)}
-      </td>
-      <td className={CELL}>
-        <AccessToggle datastore={datastore} />
-      </td>
-      <td className={CELL}>
-        <Menu groups={sourceMenu(datastore)}>
-          <IconButton icon={Ellipsis} label={`More for ${name}`} tabIndex={-1} className="relative" />
-        </Menu>
-      </td>
-    </tr>
   );
 }
