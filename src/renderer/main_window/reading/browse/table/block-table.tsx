@@ -139,6 +139,8 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // The buttons in the head have keys of their own.
+    if (event.target !== event.currentTarget) return;
     const { key, shiftKey, ctrlKey, metaKey } = event;
     const isFar = ctrlKey || metaKey;
     const placed = tree.at(active);
@@ -189,7 +191,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
         onLeave={() => grid.current?.focus()}
       />
     ),
-    [table, columns, view, route, onFilter],
+    [table, table.state, columns, view, route, onFilter],
   );
 
   const selectedCount = selectedFrom < 0 ? 0 : selectedTo - selectedFrom + 1;
@@ -224,6 +226,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
           aria-activedescendant={active >= 0 ? `${id}-${active}-${activeColumn}` : undefined}
           onKeyDown={onKeyDown}
           onFocus={() => active < 0 && setActive(list.place.value.index)}
+          data-fitted={table.state.columnSizing.content === undefined}
           style={style}
           className="group/grid h-full overflow-auto overscroll-contain outline-none"
         >

@@ -9,7 +9,8 @@ import {
   EyeOff,
   ListFilter,
 } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, type TouchEvent, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { UiSort } from "../../../../../../shared/data-grid/ui-records.ts";
 import { cx } from "../../../primitives/cx.ts";
 import { Menu, type MenuGroups } from "../../../primitives/menu.tsx";
@@ -27,10 +28,14 @@ interface TableHeadProps {
   readonly onLeave: () => void;
 }
 
+/** Until a width has been chosen, the texts get the room that is left. */
+export const FILLING = "group-data-[fitted=true]/grid:grow";
+
 const WIDTH_STEP = 40;
 
 /** The columns' names: a click sorts, a drag moves or widens. */
 export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLeave }: TableHeadProps) {
+  const row = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<string>();
   const [target, setTarget] = useState<string>();
   const headers = table.getHeaderGroups()[0]!.headers.filter(({ column }) => shown.includes(column.id));
@@ -45,12 +50,21 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
     onSort(isFurther ? [...sorts.filter((sort) => sort.field !== field), next] : [next]);
   };
 
+  /** Nothing fills the room that is left any more, once somebody decides about widths. */
+  const keepWidths = (head: Element) => {
+    const cells = head.querySelectorAll<HTMLElement>("[role=columnheader]");
+    const shownWidths = Object.fromEntries(order.map((id, place) => [id, cells[place]!.offsetWidth]));
+    flushSync(() => table.setColumnSizing((widths) => ({ ...widths, ...shownWidths })));
+  };
+
   const menuOf = (id: string): MenuGroups => {
     const column = table.getColumn(id)!;
     const place = order.indexOf(id);
     const { isSortable, isFilterable } = blockColumn(id);
-    const widen = (by: number) =>
+    const widen = (by: number) => {
+      keepWidths(row.current!);
       table.setColumnSizing((widths) => ({ ...widths, [id]: Math.max(60, column.getSize() + by) }));
+    };
     const move = (by: number) => moveColumn(table, id, order[place + by]!);
     return [
       isSortable
@@ -103,10 +117,12 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
   return (
     // biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there
     <div
+      ref={row}
       role="row"
       tabIndex={-1}
       aria-rowindex={1}
-      onKeyDown={onKeyDown}
+      // Before the menus' buttons, which the arrow keys would open.
+      onKeyDownCapture={onKeyDown}
       style={{ height }}
       className="sticky top-0 z-10 flex w-(--table-width) min-w-full border-b border-border-default bg-surface-1"
     >
@@ -115,7 +131,10 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
         const { label, isSortable, kind } = blockColumn(id);
         const sort = sorts.find(({ field }) => field === id);
         const Arrow = sort?.direction === "asc" ? ArrowUp : ArrowDown;
-        const resize = header.getResizeHandler();
+        const resize = (event: MouseEvent | TouchEvent) => {
+          keepWidths(row.current!);
+          header.getResizeHandler()(event);
+        };
         return (
           // biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there
           <div
@@ -124,25 +143,16 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
             tabIndex={-1}
             aria-colindex={place + 1}
             aria-sort={sort ? (sort.direction === "asc" ? "ascending" : "descending") : undefined}
-            draggable={!header.column.getIsResizing()}
-            onDragStart={(event) => {
-              setDragged(id);
-              event.dataTransfer.effectAllowed = "move";
-            }}
             onDragOver={(event) => {
               if (dragged === undefined) return;
               event.preventDefault();
               setTarget(id);
             }}
             onDrop={() => dragged !== undefined && moveColumn(table, dragged, id)}
-            onDragEnd={() => {
-              setDragged(undefined);
-              setTarget(undefined);
-            }}
             style={{ width: `var(--width-${id})` }}
             className={cx(
               "group/head relative flex shrink-0 items-center text-xs font-medium text-text-secondary",
-              id === "content" && "grow",
+              id === "content" && FILLING,
               dragged === id && "opacity-50",
               dragged !== undefined && target === id && dragged !== id && "bg-sidebar-accent",
             )}
@@ -150,8 +160,17 @@ export function TableHead({ table, shown, height, sorts, onSort, onFilter, onLea
             <button
               type="button"
               tabIndex={-1}
-              disabled={!isSortable}
-              onClick={(event) => sortBy(id, event.shiftKey)}
+              draggable
+              onDragStart={(event) => {
+                setDragged(id);
+                event.dataTransfer.effectAllowed = "move";
+              }}
+              onDragEnd={() => {
+                setDragged(undefined);
+                setTarget(undefined);
+              }}
+              aria-disabled={!isSortable}
+              onClick={(event) => isSortable && sortBy(id, event.shiftKey)}
               className={cx(
                 "flex h-full min-w-0 flex-1 items-center gap-1 px-2.5 focus-visible:-outline-offset-2",
                 isSortable && "hover:text-text-primary",

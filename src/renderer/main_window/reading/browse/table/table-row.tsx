@@ -4,6 +4,7 @@ import { formatCount } from "../../../formats/numbers.ts";
 import { cx } from "../../../primitives/cx.ts";
 import { isGroup, type TableRow } from "../block-rows.ts";
 import type { BlockColumn } from "./block-columns.ts";
+import { FILLING } from "./table-head.tsx";
 
 interface TableRowProps {
   readonly id: string;
@@ -87,7 +88,7 @@ export const BlockTableRow = memo(function BlockTableRow({
             style={{ width: `var(--width-${column.id})` }}
             className={cx(
               CELL,
-              column.id === "content" && "grow",
+              column.id === "content" && FILLING,
               place > 0 && "text-text-secondary",
               column.kind === "number" && "text-right tabular-nums",
               place === activeColumn && ACTIVE,
