@@ -38,14 +38,15 @@ export default function ChatGPTEvalWidgets() {
     >
       {missing.length > 0 && isFileAlone && (
         <>
-          Pictures and files lie beside the conversations in the unpacked export.{" "}
+          Pictures and files lie beside the conversations in the unpacked export. If only the conversations
+          were imported,{" "}
           <a
             href={hrefTo("/imports/new", { source: datastoreId })}
             className="text-text-link underline underline-offset-2"
           >
-            Update the source with the whole folder
-          </a>{" "}
-          to get them.
+            update the source with the whole folder
+          </a>
+          .
         </>
       )}
     </SourceReport>

@@ -3,6 +3,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { EvalWidgetLoader } from "./eval-widget-loader.tsx";
 import { EvaluationContext } from "./evaluation-context.ts";
+import { Findings } from "./findings.tsx";
 import { OtherImports } from "./other-imports.tsx";
 import { SectionHeading } from "./section-heading.tsx";
 import { TechnicalDetails } from "./technical-details.tsx";
@@ -12,19 +13,29 @@ interface ImportEvaluationProps {
   readonly datastoreId: number;
   readonly datastoreGuid: string;
   readonly importId: string;
-  /** What is known of the import without its report. */
+  /** What came of the import, for one that left no report. */
+  readonly summary: string;
+  /** What is known of it without its report. */
   readonly children: ReactNode;
 }
 
 /** What an import made of its source: first whether all is there, then the numbers, at last the workings. */
-export function ImportEvaluation({ datastoreId, datastoreGuid, importId, children }: ImportEvaluationProps) {
+export function ImportEvaluation({
+  datastoreId,
+  datastoreGuid,
+  importId,
+  summary,
+  children,
+}: ImportEvaluationProps) {
   const { data: report, isPending, error, refetch } = useEvaluationReport(datastoreGuid, importId);
   if (isPending) return <SkeletonLines />;
   if (!report) {
     return (
       <div className="flex flex-col gap-6">
-        {error && (
+        {error ? (
           <Problem what="The report on this import could not be read." error={error} onRetry={refetch} />
+        ) : (
+          <Findings findings={[{ text: `${summary}.`, isFlaw: false }]} />
         )}
         {children}
       </div>

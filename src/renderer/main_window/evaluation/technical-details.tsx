@@ -1,4 +1,4 @@
-import { countOf, formatBytes, formatCount, formatShare } from "../formats/numbers.ts";
+import { countOf, formatBytes, formatCount } from "../formats/numbers.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { type Fact, Facts } from "./facts.tsx";
 
@@ -14,11 +14,11 @@ export function TechnicalDetails() {
     ["Levels", content && formatCount(content.hierarchyDepth.max + 1)],
     ["Text", content && countOf(content.contentLength.total, "character")],
     ["Longest block", content && countOf(content.contentLength.max, "character")],
-    ["Blocks with text", fidelity && formatShare(fidelity.nonEmptyBlockRate)],
+    ["Empty blocks", fidelity && formatCount(fidelity.emptyBlocks)],
     ["Duplicates left out", fidelity && formatCount(fidelity.duplicateResolution.resolved)],
     ["Warnings", fidelity && formatCount(fidelity.warningCount)],
     ["Files", source && list(source.resourceTypeBreakdown)],
-    ["Written for files", resourceDiff && formatBytes(resourceDiff.bytesWrittenFresh)],
+    ["Written for files", resourceDiff?.bytesWrittenFresh && formatBytes(resourceDiff.bytesWrittenFresh)],
     ["Steps", timing && list(timing.stages, "\u00a0ms")],
     ...report.collectionWarnings.map(({ section, message }): Fact => [`Not known: ${section}`, message]),
   ];

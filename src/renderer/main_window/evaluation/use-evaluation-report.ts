@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
 import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
+import type { GetEvaluationReportRequest } from "../../../main/services/datastore/inspection/event-package-records.ts";
 import type { QueryEventDto } from "../../../main/services/event-store/event-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -16,7 +17,7 @@ export function useEvaluationReport(datastoreGuid: string, importId: string) {
       const eventSequence = await findEventSequence(importId);
       const { report } = await ask<{ report: EvaluationReport | null }>(
         DatastoreIpcChannel.GET_EVALUATION_REPORT,
-        { vaultId, datastoreGuid, eventSequence },
+        { vaultId, datastoreGuid, eventSequence, isBrief: true } satisfies GetEvaluationReportRequest,
       );
       return report?.importId === importId ? report : null;
     },

@@ -3,32 +3,31 @@ import { ImportEvaluation } from "../evaluation/import-evaluation.tsx";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
+import { describeOutcome } from "./describe-end.ts";
 import { useImportRun } from "./use-import-run.ts";
 
-export interface ImportDetailsProps {
+interface ImportDetailsProps {
   readonly datastoreId: number;
   readonly datastoreGuid: string;
   readonly importId: string;
-  readonly datasourceName: string;
 }
 
 /** What a finished import brought. */
 export default function ImportDetails(details: ImportDetailsProps) {
   const { run } = useImportRun(details.importId);
-  if (!run?.outcome) return null;
-  const { source, outcome, operation } = run;
-  const { added, changed, removed, files, durationMs } = outcome;
-  const blocks = (count: number | undefined) => count !== undefined && countOf(count, "block");
+  if (!run) return null;
+  const { source, outcome } = run;
+  const { added, changed, removed, files, durationMs } = outcome ?? {};
   const facts = [
-    ["Added", blocks(added)],
-    ["Changed", operation !== "import" && blocks(changed)],
-    ["Removed", operation !== "import" && blocks(removed)],
-    ["Pictures and other files", files !== undefined && countOf(files, "file")],
+    ["Added", added && countOf(added, "block")],
+    ["Changed", changed && countOf(changed, "block")],
+    ["Removed", removed && countOf(removed, "block")],
+    ["Pictures and other files", files && countOf(files, "file")],
     ["Took", durationMs !== undefined && formatDuration(durationMs)],
     ["Read from", source && <FolderPath path={source} />],
   ] as const;
   return (
-    <ImportEvaluation {...details}>
+    <ImportEvaluation {...details} summary={describeOutcome(run)}>
       <Facts facts={facts} />
     </ImportEvaluation>
   );

@@ -71,12 +71,7 @@ export function OneImport({ importId }: { importId: string }) {
       )}
       {run.state === "completed" && datastore && (
         <Suspense fallback={<SkeletonLines />}>
-          <ImportDetails
-            importId={importId}
-            datastoreId={datastore._id}
-            datastoreGuid={datastore.guid}
-            datasourceName={datastore.datasourceName}
-          />
+          <ImportDetails importId={importId} datastoreId={datastore._id} datastoreGuid={datastore.guid} />
         </Suspense>
       )}
     </Screen>

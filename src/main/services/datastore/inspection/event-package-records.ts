@@ -44,6 +44,8 @@ export type EventPackageManifest = z.infer<typeof GetEventPackageManifestRespons
 export const GetEvaluationReportRequestSchema = OfDatastoreGuidSchema.extend({
   /** Without it, that of the newest event. */
   eventSequence: z.int().nullish(),
+  /** Leaves out the importer's lists, which hold a number for each message or the like. */
+  isBrief: z.boolean().optional(),
 });
 export type GetEvaluationReportRequest = z.infer<typeof GetEvaluationReportRequestSchema>;
 export const GetEvaluationReportResponseSchema = z.object({ report: EvaluationReportSchema.nullable() });

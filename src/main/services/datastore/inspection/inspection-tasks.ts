@@ -1,6 +1,8 @@
 import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
+import type { EvaluationReport } from "../../../../../shared/imports/evaluation-report.ts";
 import type { ExecutionContextState } from "../../../database/context/execution-context-state.ts";
 import { WorkerFileSystemAPI } from "../../../filesystem/worker/worker-file-system-api.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
 import type { GetEvaluationReportRequest, GetEventPackageManifestRequest } from "./event-package-records.ts";
 import { inspectEventPackageManifest } from "./inspect-event-package-manifest.ts";
 import { readEvaluationReport } from "./read-evaluation-report.ts";
@@ -21,10 +23,22 @@ export const INSPECTION_TASKS = {
     return toMessage(await inspectEventPackageManifest(files, vaultId, datastoreGuid, eventSequence));
   },
   async readEvaluationReport({ actor, request }: InspectionTask<GetEvaluationReportRequest>) {
-    const { vaultId, datastoreGuid, eventSequence } = request;
+    const { vaultId, datastoreGuid, eventSequence, isBrief } = request;
     const files = new WorkerFileSystemAPI(actor);
-    return toMessage({ report: await readEvaluationReport(files, vaultId, datastoreGuid, eventSequence) });
+    const report = await readEvaluationReport(files, vaultId, datastoreGuid, eventSequence);
+    return toMessage({ report: report && isBrief ? withoutLists(report) : report });
   },
 };
+
+const withoutLists = (report: EvaluationReport): EvaluationReport => ({
+  ...report,
+  pluginEvaluation: dropLists(report.pluginEvaluation) as EvaluationReport["pluginEvaluation"],
+});
+
+function dropLists(value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).filter(([, member]) => !Array.isArray(member));
+  return Object.fromEntries(members.map(([name, member]) => [name, dropLists(member)]));
+}
 
 const toMessage = (answer: unknown): Uint8Array => new TextEncoder().encode(encode(answer));

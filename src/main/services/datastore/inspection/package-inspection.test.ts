@@ -53,7 +53,7 @@ const report = (importId: string): EvaluationReport => ({
   timing: null,
   memoryTelemetry: null,
   resourceDiff: null,
-  pluginEvaluation: { mbox: { totalEmails: 3 } },
+  pluginEvaluation: { mbox: { totalEmails: 3, bodies: { sizes: [7, 8, 9] } } },
   collectionWarnings: [],
 });
 
@@ -70,6 +70,9 @@ it("tells what an import made of its source, the newest one unless told otherwis
 
   expect(await read(null)).toEqual({ report: report("tenth") });
   expect(await read(2)).toEqual({ report: report("second") });
+  const brief = await inspection.readEvaluationReport({ ...VAULT, eventSequence: 2, isBrief: true });
+  const pluginEvaluation = { mbox: { totalEmails: 3, bodies: {} } };
+  expect(decode(brief)).toEqual({ report: { ...report("second"), pluginEvaluation } });
   for (const unreadable of [3, 4, 5]) expect(await read(unreadable)).toEqual({ report: null });
   for (const guid of ["letters", "../../.."]) expect(await read(null, guid)).toEqual({ report: null });
 });
