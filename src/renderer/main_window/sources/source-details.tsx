@@ -1,5 +1,4 @@
 import { BookOpen, Ellipsis, FolderOpen, RefreshCw, Trash2 } from "lucide-react";
-import { useEffect, useRef } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
@@ -30,11 +29,6 @@ import { useSourceState } from "./use-source-state.ts";
 export function SourceDetails({ id }: { id: string }) {
   const { data: datastores, isError, error, refetch } = useDatastores();
   const datastore = datastores?.find(({ _id }) => String(_id) === id);
-  const wasThere = useRef(false);
-  useEffect(() => {
-    if (datastore) wasThere.current = true;
-    else if (wasThere.current) goTo("/sources", {}, { replace: true });
-  }, [datastore]);
   if (datastore) return <Details datastore={datastore} />;
   if (datastores) return <NotFound />;
   return (
