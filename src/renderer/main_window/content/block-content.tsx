@@ -1,6 +1,4 @@
-import { memo, useMemo, useState } from "react";
-import { formatShortCount } from "../formats/numbers.ts";
-import { Button } from "../primitives/button.tsx";
+import { memo, useMemo } from "react";
 import { ContentNodes } from "./content-nodes.tsx";
 import { type AnnotatedContent, toContentTree } from "./content-tree.ts";
 import "./content.css";
@@ -12,36 +10,12 @@ interface BlockContentProps {
   readonly highlight?: string;
 }
 
-/** As much as some hundred pages: logs and data that were pasted into a message. */
-const LONG_TEXT = 60_000;
-
 /** What a block holds. Text that was imported becomes our own elements, never markup. */
 export const BlockContent = memo(function BlockContent({ content, highlight }: BlockContentProps) {
-  const Shown = content.text.length > LONG_TEXT ? LongContent : WholeContent;
+  const nodes = useMemo(() => toContentTree(content, highlight), [content, highlight]);
   return (
     <div className="content">
-      <Shown content={content} highlight={highlight} />
+      <ContentNodes nodes={nodes} />
     </div>
   );
 });
-
-function WholeContent({ content, highlight }: BlockContentProps) {
-  const nodes = useMemo(() => toContentTree(content, highlight), [content, highlight]);
-  return <ContentNodes nodes={nodes} />;
-}
-
-/** Begins with what the window can show at once. */
-function LongContent({ content, highlight }: BlockContentProps) {
-  const [isWhole, setWhole] = useState(false);
-  const beginning = useMemo(() => ({ ...content, text: content.text.slice(0, LONG_TEXT) }), [content]);
-  return (
-    <>
-      <WholeContent content={isWhole ? content : beginning} highlight={highlight} />
-      {!isWhole && (
-        <Button size="small" onClick={() => setWhole(true)}>
-          Show the other {formatShortCount(content.text.length - LONG_TEXT)} characters
-        </Button>
-      )}
-    </>
-  );
-}

@@ -3,7 +3,6 @@ import { Attachments } from "../../content/media/attachments.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { type Asides, isFoldable, type PlacedRow, showsText } from "./arrange-rows.ts";
-import type { DocumentRow } from "./document-row.ts";
 import { LongContent } from "./long-content.tsx";
 
 interface DocumentBlockProps {
@@ -40,7 +39,7 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
             </div>
           )}
           {showsText(place) && (
-            <div className={isFirst ? "pt-1" : spaceAround(row)}>
+            <div className={isFirst ? "pt-1" : spaceAround(place)}>
               <div
                 className={cx(
                   "-mx-2 rounded-md px-2 transition-colors duration-500",
@@ -137,8 +136,9 @@ function AsidesLine({ asides: { head, names, count }, onToggle }: { asides: Asid
 /** They interrupt the text. */
 const BROAD_TYPES: ReadonlySet<string> = new Set(["code", "table", "blockquote", "callout", "thematicBreak"]);
 
-function spaceAround({ textType, isApart }: DocumentRow): string {
-  if (textType === "heading") return "pt-6";
+function spaceAround({ row: { textType, isApart }, turn }: PlacedRow): string {
+  // An answer may begin with one.
+  if (textType === "heading") return turn && !isApart ? "pt-2" : "pt-6";
   if (BROAD_TYPES.has(textType)) return "pt-3 pb-1.5";
   return isApart ? "pt-3" : "pt-1";
 }

@@ -52,8 +52,11 @@ const SILENT_ROLES: readonly string[] = ["system", "user-system"];
 /** A whole answer that was thought about has the shape of thoughts, too: only this tells them apart. */
 const REASONING_TYPES = /thinking$|token_budget$/;
 
+/** By the last words of the shape, or the type that the source gives the message. */
 const ASIDES: readonly (readonly [tag: string, name: string])[] = [
   ["thinking", "Thought about it"],
+  ["thoughts", "Thought about it"],
+  ["reasoning_recap", "Thought about it"],
   ["search-reasoning", "Searched the web"],
   ["web-search", "Searched the web"],
   ["code-request", "Ran code"],
@@ -100,7 +103,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   };
 }
 
-function readSource(text: string, { markerType, isChecked }: Fields): string {
+function readSource(text: string, { rawContent, markerType, isChecked }: Fields): string {
+  // Of a quote, whose block holds only what stands in it.
+  if (typeof rawContent === "string") return rawContent;
   return markerType === "checkbox" ? text.replace(/^- (?!\[)/, `- [${isChecked ? "x" : " "}] `) : text;
 }
 
@@ -113,6 +118,8 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   };
   const { blockType, title, calloutType, fold } = metadata;
   if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
+  // Nothing annotates it: its text would be shown.
+  if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});
   if (blockType === "blockquote") return wrap(content, "blockquote", {});
   return blockType === "callout" ? wrap(content, "callout", { title, calloutType, fold }) : content;
 }
@@ -181,7 +188,8 @@ function readAside(
   const role = shape[3] ?? "";
   const isQuiet = shouldDisplay === false || should_display === false;
   const isBackstage = (role === "tool" || SILENT_ROLES.includes(role)) && !hasAttachments;
-  const known = ASIDES.find(([tag]) => shape.includes(tag, 3));
+  const tags = [...shape.slice(3), textOf(processed_data, "message_type")];
+  const known = ASIDES.find(([tag]) => tags.includes(tag));
   const isReasoning = REASONING_TYPES.test(textOf(processed_data, "blockType"));
   if (!isQuiet && !isBackstage && !isReasoning) return null;
   if (known) return known[1];

@@ -24,26 +24,35 @@ export function writeText(rows: readonly DocumentRow[], form: TextForm): string 
     }
     if (!showsText(place)) continue;
     if (text) text += isApart || row.isApart ? "\n\n" : "\n";
-    text += form === "markdown" ? toMarkdown(place) : toPlainText(row);
+    text += form === "markdown" ? toMarkdown(place) : toPlainText(place);
     isApart = false;
   }
   return text;
 }
 
+/** References to search results and to things that the source knows: others would see only signs of a machine. */
+const REFERENCES = /\uE200cite[^\uE201]*\uE201|\uE200entity\uE202\["[^"]*","([^"]*)"[^\]]*\]\uE201/g;
+
 function toMarkdown({ row, indent }: PlacedRow): string {
-  const prefix = row.textType === "blockquote" ? "> " : "   ".repeat(indent);
-  return row.source.replace(/^(?=.)/gm, prefix);
+  return row.source.replace(REFERENCES, "$1").replace(/^(?=.)/gm, "   ".repeat(indent));
 }
 
 /** The cells of a table are divided by tabs, as spreadsheets read them. */
-function toPlainText({ content: { text, blocks } }: DocumentRow): string {
+function toPlainText({ row, indent }: PlacedRow): string {
+  const { text, blocks } = row.content;
   let index = 0;
   const plain = text.replaceAll(BLOCK_MARKER, () => {
     const { type } = (blocks[index++] ?? {}) as { type?: unknown };
     return type === "table_cell" ? "\t" : "\n";
   });
-  return plain
+  // The annotated text of an item begins behind its sign.
+  const hasLostMarker = row.textType === "listItem" && blocks.length > 0;
+  const [marker = ""] = (hasLostMarker && LIST_MARKER.exec(row.source)) || [];
+  const lines = plain
     .replace(/\n\t/g, "\n")
     .replace(/\n{2,}/g, "\n")
     .trim();
+  return `${"  ".repeat(indent)}${marker}${lines}`;
 }
+
+const LIST_MARKER = /^(?:[-*+]|\d+[.)]) (?:\[[ x]\] )?/;
