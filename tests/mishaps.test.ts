@@ -17,7 +17,8 @@ itForAda("A cancelled import leaves nothing behind", async ({ ada }) => {
   await arrival;
   await ada.click("button", "Cancel the import of “Everything”");
   await ada.read("Cancelled. Nothing of it was kept.");
-  await expect.poll(() => ada.examine("link", /^Everything/)).toBeUndefined();
+  await ada.click("link", "Home");
+  await ada.read("Bring in your first records");
 });
 
 itForAda("A damaged export is told with its reason, and a good one takes its place", async ({ ada }) => {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect } from "vitest";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import type { Person } from "./support/person.ts";
 import { itForAda } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
@@ -73,55 +74,66 @@ itWithChats("A link from outside opens its screen", async ({ application, reader
 });
 
 const SCREENS = [
-  ...["/", "/browse", "/browse?view=table", "/search?q=lighthouse", "/imports", "/imports/new"],
+  ...[
+    "/",
+    "/browse",
+    "/browse/1/1",
+    "/browse?view=table",
+    "/search?q=lighthouse",
+    "/imports",
+    "/imports/new",
+  ],
   ...["/sources", "/sources/1", "/activity", "/vaults", "/settings/profile", "/settings/appearance"],
   ...["/settings/reading", "/settings/tokens", "/settings/schedules", "/settings/logs", "/settings/data"],
   ...["/settings/about", "/sources/99", "/imports/unknown", "/nowhere"],
 ];
+
+itWithChats("Every screen fits a small window, has one title and names its controls", async ({ reader }) => {
+  await reader.page.setViewport({ width: 720, height: 520 });
+  const faults: string[] = [];
+  for (const screen of SCREENS) {
+    await goTo(reader.page, screen);
+    faults.push(...(await listFaults(reader)).map((fault) => `${screen} ${fault}`));
+  }
+  expect(faults).toEqual([]);
+});
+
+function goTo(page: Page, screen: string): Promise<unknown> {
+  return page.evaluate((route) => {
+    const arrival = new Promise((resolve) => window.addEventListener("hashchange", resolve, { once: true }));
+    window.location.hash = route;
+    return arrival;
+  }, screen);
+}
+
 const CONTROL = /^(?:button|link|textbox|searchbox|combobox|checkbox|switch|radio|treeitem|tree|image)$/;
 
-itWithChats(
-  "Every screen fits a small window, has one title, and names all its controls",
-  async ({ reader }) => {
-    const { page } = reader;
-    await page.setViewport({ width: 720, height: 520 });
-    const faults: Record<string, unknown> = {};
-    for (const screen of SCREENS) {
-      await page.evaluate((route) => {
-        const isThere = new Promise((resolve) =>
-          window.addEventListener("hashchange", resolve, { once: true }),
-        );
-        window.location.hash = route;
-        return isThere;
-      }, screen);
-      await until(() => page.evaluate(isComplete));
-      const nodes = await reader.listNodes();
-      const titles = nodes.filter(({ role, level }) => role === "heading" && level === 1);
-      const isTitled = titles.length === 1 && (await page.title()) === `${titles[0]!.name} – Kestrune`;
-      const nameless = nodes.filter(({ role, name }) => CONTROL.test(role) && !name).map(({ role }) => role);
-      const tooWide = await listTooWide(page);
-      if (!isTitled || nameless.length + tooWide.length > 0) {
-        faults[screen] = { titles: titles.map(({ name }) => name), nameless, tooWide };
-      }
-    }
-    expect(faults).toEqual({});
-  },
-);
-
-/** Nothing fades in any more, and no placeholder pulses. */
-const isComplete = () => document.querySelector("h1") !== null && document.getAnimations().length === 0;
+async function listFaults(reader: Person): Promise<string[]> {
+  const { page } = reader;
+  // Nothing fades in any more, and no placeholder pulses.
+  const isComplete = () => document.querySelector("h1") && document.getAnimations().length === 0;
+  const isShown = await until(() => page.evaluate(isComplete)).catch(() => false);
+  if (!isShown) return ["is not shown"];
+  const nodes = await reader.listNodes();
+  const titles = nodes.filter(({ role, level }) => role === "heading" && level === 1).map(({ name }) => name);
+  const isTitled = titles.length === 1 && (await page.title()) === `${titles[0]} – Kestrune`;
+  const nameless = nodes.filter(({ role, name }) => CONTROL.test(role) && !name);
+  return [
+    ...(isTitled ? [] : [`has the titles ${titles.join(", ")}`]),
+    ...nameless.map(({ role }) => `has a nameless ${role}`),
+    ...(await page.evaluate(listTooWide)).map((html) => `is too narrow for ${html}`),
+  ];
+}
 
 /** What scrolls sideways, but for tables and code, or is cut off by the window's edge. */
-function listTooWide(page: Page): Promise<string[]> {
-  return page.evaluate(() => {
-    const elements = [...document.querySelectorAll("body, body *:not([role=grid], [role=grid] *, pre)")];
-    const isTooWide = (element: Element) => {
-      const { overflowX } = getComputedStyle(element);
-      const scrolls = element === document.body || overflowX === "auto" || overflowX === "scroll";
-      const isCutOff =
-        element.matches("a, button, input") && element.getBoundingClientRect().right > innerWidth;
-      return isCutOff || (scrolls && element.scrollWidth > element.clientWidth);
-    };
-    return elements.filter(isTooWide).map((element) => element.outerHTML.slice(0, 200));
-  });
+function listTooWide(): string[] {
+  const isTooWide = (element: Element) => {
+    const { overflowX } = getComputedStyle(element);
+    const isScrolled = element === document.body || overflowX === "auto" || overflowX === "scroll";
+    const isCutOff =
+      element.matches("a, button, input") && element.getBoundingClientRect().right > innerWidth;
+    return isCutOff || (isScrolled && element.scrollWidth > element.clientWidth);
+  };
+  const elements = [...document.querySelectorAll("body, body *:not([role=grid], [role=grid] *, pre)")];
+  return elements.filter(isTooWide).map((element) => element.outerHTML.slice(0, 200));
 }
