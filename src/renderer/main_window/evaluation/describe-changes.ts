@@ -7,7 +7,7 @@ export function describeChanges(
   { activity, importType }: EvaluationReport,
   [one, many]: Forms,
 ): readonly Finding[] {
-  if (!activity || importType === "import") return [];
+  if (!activity || importType !== "update") return [];
   const changes = [
     { count: activity.rootBlocksAdded, forms: ["is new", "are new"] as const },
     { count: activity.rootBlocksModified, forms: ["has changed", "have changed"] as const },

@@ -1,4 +1,5 @@
 import { type ReactNode, Suspense } from "react";
+import { ScreenBoundary } from "../frame/screen-boundary.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { EvalWidgetLoader } from "./eval-widget-loader.tsx";
@@ -13,7 +14,7 @@ interface ImportEvaluationProps {
   readonly datastoreId: number;
   readonly datastoreGuid: string;
   readonly importId: string;
-  /** What came of the import, for one that left no report. */
+  /** What came of the import, for one that had no source to report on. */
   readonly summary: string;
   /** What is known of it without its report. */
   readonly children: ReactNode;
@@ -29,13 +30,14 @@ export function ImportEvaluation({
 }: ImportEvaluationProps) {
   const { data: report, isPending, error, refetch } = useEvaluationReport(datastoreGuid, importId);
   if (isPending) return <SkeletonLines />;
+  const inShort = <Findings findings={[{ text: `${summary}.`, isFlaw: false }]} />;
   if (!report) {
     return (
       <div className="flex flex-col gap-6">
         {error ? (
           <Problem what="The report on this import could not be read." error={error} onRetry={refetch} />
         ) : (
-          <Findings findings={[{ text: `${summary}.`, isFlaw: false }]} />
+          inShort
         )}
         {children}
       </div>
@@ -45,7 +47,13 @@ export function ImportEvaluation({
     <EvaluationContext value={{ report, datastoreId }}>
       <Suspense fallback={<SkeletonLines />}>
         <div className="flex flex-col gap-9">
-          <EvalWidgetLoader />
+          {report.importType === "reparse" ? (
+            inShort
+          ) : (
+            <ScreenBoundary key={importId}>
+              <EvalWidgetLoader />
+            </ScreenBoundary>
+          )}
           <section>
             <SectionHeading>This import</SectionHeading>
             {children}

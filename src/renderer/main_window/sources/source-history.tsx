@@ -18,7 +18,7 @@ import { Section } from "./section.tsx";
 
 const PAGE_SIZE = 12;
 /** The events that have a screen of their own. */
-const IMPORTS: readonly string[] = ["import", "update"];
+const IMPORTS: readonly string[] = ["import", "update", "reparse"];
 
 /** The imports and other changes that made the source what it is, latest first. */
 export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
