@@ -27,7 +27,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
   useLayoutEffect(view.follow, [rows]);
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.ctrlKey || event.metaKey || event.altKey || !isForText(event)) return;
     const step = STEPS[event.key];
     if (step) {
       setCurrent(document.step(step, current) ?? current);
@@ -94,5 +94,9 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
     </RightClickMenu>
   );
 }
+
+/** Neither for a player, nor for what a part of the text has opened above the window. */
+const isForText = ({ currentTarget, target }: KeyboardEvent): boolean =>
+  currentTarget.contains(target as Node) && !(target instanceof HTMLMediaElement);
 
 const Block = memo(DocumentBlock);
