@@ -1,14 +1,14 @@
 import mermaid from "mermaid";
-import type { DiagramTask, Drawing } from "./draw-diagram.ts";
+import type { DiagramTask } from "./draw-diagram.ts";
 
 /** Draws without a document: whatever a diagram makes of its text can't reach the window. */
 self.onmessage = async ({ data: { code, colors } }: MessageEvent<DiagramTask>) => {
-  const drawing: Drawing | undefined = await mermaid
+  const drawing: string | undefined = await mermaid
     .render("diagram", code, {
       config: { securityLevel: "strict", theme: "base", themeVariables: colors },
     })
     .then(
-      ({ svg, width, height }) => ({ svg, width, height }),
+      ({ svg }) => svg,
       () => undefined,
     );
   self.postMessage(drawing);

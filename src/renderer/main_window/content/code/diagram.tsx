@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Lightbox } from "../media/lightbox.tsx";
 import { useColorMode } from "../use-color-mode.ts";
-import { type Drawing, drawDiagram } from "./draw-diagram.ts";
+import { drawDiagram } from "./draw-diagram.ts";
 
 interface DiagramProps {
   readonly code: string;
@@ -13,7 +13,7 @@ interface DiagramProps {
 
 export default function Diagram({ code, source }: DiagramProps) {
   const colorMode = useColorMode();
-  const [drawing, setDrawing] = useState<Drawing | null>();
+  const [drawing, setDrawing] = useState<string | null>();
   const [isLarge, setLarge] = useState(false);
   const [isSource, setSource] = useState(false);
   useEffect(() => {
@@ -27,7 +27,7 @@ export default function Diagram({ code, source }: DiagramProps) {
   if (drawing === null) return source;
   // An image runs no scripts, follows no links and loads nothing.
   const picture = drawing && (
-    <img src={`data:image/svg+xml,${encodeURIComponent(drawing.svg)}`} alt={`Diagram: ${code}`} />
+    <img src={`data:image/svg+xml,${encodeURIComponent(drawing)}`} alt={`Diagram: ${code}`} />
   );
   return (
     <div className="content-code">

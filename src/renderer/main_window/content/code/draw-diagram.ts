@@ -5,12 +5,6 @@ export interface DiagramTask {
   readonly colors: Readonly<Record<string, string>>;
 }
 
-export interface Drawing {
-  readonly svg: string;
-  readonly width: number;
-  readonly height: number;
-}
-
 const PATIENCE_MS = 5_000;
 const KEPT_DRAWINGS = 50;
 const COLORS = {
@@ -24,14 +18,14 @@ const COLORS = {
   background: "--surface-1",
 };
 
-const artist = new PatientWorker<DiagramTask, Drawing>(
+const artist = new PatientWorker<DiagramTask, string>(
   () => new Worker(new URL("./diagram-worker.ts", import.meta.url), { type: "module" }),
   PATIENCE_MS,
 );
-const drawings = new Map<string, Promise<Drawing | undefined>>();
+const drawings = new Map<string, Promise<string | undefined>>();
 
-/** Draws in the colours that the window has now. Nothing comes of a text that is no diagram. */
-export function drawDiagram(code: string, colorMode: string): Promise<Drawing | undefined> {
+/** An SVG in the colours that the window has now. Nothing comes of a text that is no diagram. */
+export function drawDiagram(code: string, colorMode: string): Promise<string | undefined> {
   const key = `${colorMode}\n${code}`;
   const drawing = drawings.get(key) ?? artist.ask({ code, colors: readColors() });
   drawings.set(key, drawing);

@@ -44,6 +44,26 @@ it("tells who speaks, shows each text once, and leaves closed what tools do", ()
   expect(show(CONVERSATION, [5]).lines).toEqual(expect.arrayContaining(["Let me look", "12 results"]));
 });
 
+it("names people when they begin to speak, or go on after a pause, and nobody for what just happened", () => {
+  const anna = { entity: { type: "Message", subtype: "direct", properties: { sender_name: "Anna" } } };
+  const rows = storedRows([
+    [0, "Ferries"],
+    [1, "Hello", turn("direct", [], anna)],
+    [1, "Are you there?", turn("direct", [], anna), 1],
+    [1, "Still there?", turn("direct", [], anna), 90],
+    [1, "Anna left", turn("system", [], { entity: { type: "Event" } }), 91],
+  ]);
+  expect(show(rows).lines).toEqual([
+    "Ferries",
+    "Anna:",
+    "Hello",
+    "Are you there?",
+    "Anna:",
+    "Still there?",
+    "Anna left",
+  ]);
+});
+
 it("keeps a closed part closed where it isn't loaded", () => {
   const rows = [...CONVERSATION.slice(0, 6), undefined, undefined, ...CONVERSATION.slice(7)];
   expect(show(rows)).toMatchObject({ lines: expect.arrayContaining(["?"]), endless: [5] });

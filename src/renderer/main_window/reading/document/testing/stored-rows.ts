@@ -1,19 +1,19 @@
 import type { TreeRow } from "../../../../../../shared/data-grid/document-page.ts";
 import { type DocumentRow, toDocumentRow } from "../document-row.ts";
 
-type Stored = readonly [depth: number, content: string, metadata?: object];
+type Stored = readonly [depth: number, content: string, metadata?: object, minute?: number];
 
 /** Blocks as an importer stores them, in the order in which they are read. Their ids begin with 1. */
 export function storedRows(blocks: readonly Stored[]): DocumentRow[] {
   const line: number[] = [];
-  return blocks.map(([depth, content, metadata = {}], index) => {
+  return blocks.map(([depth, content, metadata = {}, minute = 0], index) => {
     line.length = depth;
     line[depth] = index + 1;
     return toDocumentRow({
       _id: index + 1,
       depth,
       content,
-      ctime: 1_700_000_000_000,
+      ctime: 1_700_000_000_000 + minute * 60_000,
       sort_path: line.map((id) => `0:${id}`).join("/"),
       annotations_text: "",
       annotations_blocks: "[]",
