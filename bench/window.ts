@@ -1,6 +1,7 @@
 // Scrolls the table of a vault of a million blocks and a document of 20,000 blocks as a person would, with the wheel and
 // by dragging the scrollbar, and counts the frames that come too late. A bare page of prepared rows, scrolled the same
 // way in the same window, tells what the machine can do.
+// It takes the window as `npm start` has built it last.
 //   npm run bench window [BLOCKS]
 import { constants, copyFileSync, globSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -30,6 +30,7 @@ export function DrawnRows<Row extends { readonly _id: RowId }>({
   useEffect(() => void tree.want(first, last), [tree, first, last]);
   return (
     <>
+      <RowsToCome rowHeight={layout.rowHeight} shift={shift} />
       {listDrawn(drawn).map(({ index, slot }) => {
         const placed = tree.at(index);
         if (!placed) return null;
@@ -42,5 +43,29 @@ export function DrawnRows<Row extends { readonly _id: RowId }>({
       {/* Nothing reacts to a pointer under which it only passes by. */}
       <div className="absolute inset-0" style={{ display: isMoving ? "block" : "none" }} />
     </>
+  );
+}
+
+interface RowsToComeProps {
+  readonly rowHeight: number;
+  readonly shift: number;
+}
+
+/**
+ * Looks like rows that haven't come, all the way down. The browser scrolls sooner than anything can be drawn, and shows
+ * this meanwhile.
+ */
+function RowsToCome({ rowHeight, shift }: RowsToComeProps) {
+  const bar = `transparent ${rowHeight / 2 - 5}px, var(--surface-2) 0 ${rowHeight / 2 + 5}px, transparent 0`;
+  return (
+    <div
+      className="absolute inset-y-0 left-0 w-3/5"
+      style={{
+        backgroundImage: `linear-gradient(${bar})`,
+        backgroundSize: `45% ${rowHeight}px`,
+        backgroundRepeat: "repeat-y",
+        backgroundPosition: `16px ${-(shift % rowHeight)}px`,
+      }}
+    />
   );
 }

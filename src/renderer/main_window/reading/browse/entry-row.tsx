@@ -48,7 +48,7 @@ export const EntryRow = memo(function EntryRow({
   const { hasBranches, hasNotes, hasSource, isInMonth, isActive, isCurrent, isOpen, depth } = props;
   const inner = { paddingLeft: 8 + depth * INDENT, height: rowHeight };
   return (
-    <div className="absolute inset-x-0" style={{ top, height: rowHeight + headingHeight }}>
+    <div className="absolute inset-x-0 bg-surface-0" style={{ top, height: rowHeight + headingHeight }}>
       {headingHeight > 0 && (
         <div
           aria-hidden

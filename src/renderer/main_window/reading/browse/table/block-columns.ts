@@ -41,7 +41,7 @@ const date = (id: "startDate" | "endDate", label: string): BlockColumn => ({
 
 export const BLOCK_COLUMNS: readonly BlockColumn[] = [
   {
-    ...{ id: "content", label: "Text", kind: "text", width: 480, isSortable: true, isFilterable: true },
+    ...{ id: "content", label: "Text", kind: "text", width: 360, isSortable: true, isFilterable: true },
     textOf: toLine,
     fullTextOf: ({ content }) => content,
   },

@@ -47,7 +47,7 @@ export const BlockTableRow = memo(function BlockTableRow({
       style={{ top, height }}
       className={cx(
         "absolute left-0 flex min-w-full border-b border-border-subtle contain-strict w-(--table-width)",
-        isSelected ? "bg-sidebar-accent" : "hover:bg-surface-1",
+        isSelected ? "bg-sidebar-accent" : "bg-surface-0 hover:bg-surface-1",
       )}
     >
       {isGroupRow ? (
