@@ -6,9 +6,7 @@ import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { startApplication } from "./support/start.ts";
 
-it("From the first start to the last source: a person brings in their chats, reads, finds and deletes them", {
-  timeout: 120_000,
-}, async () => {
+it("A person brings in their chats, reads, finds and deletes them", { timeout: 120_000 }, async () => {
   const folder = tempFolder();
   const exported = join(folder, "export");
   const dialogs = join(folder, "dialogs.json");

@@ -91,6 +91,9 @@ function prepareAgain(run: ImportRun, datastore: UiDatastore | undefined): void 
 
 /** That of an update or an interrupted import. Without it, the import makes a new one. */
 async function findDatastore(run: ImportRun): Promise<UiDatastore | undefined> {
+  const { operation, state, isContinuation } = run;
+  // It may still be there for a moment, while what it has got is taken out again.
+  if (operation === "import" && state !== "interrupted" && !isContinuation) return undefined;
   const request: DataGridQueryRequest = {
     database: run.vaultId,
     entity: "datastores",
