@@ -59,7 +59,7 @@ export function History({ filters }: { filters: ActivityFilters }) {
 
   if (history.isError) {
     return (
-      <div className="mx-auto max-w-xl px-5 py-10">
+      <div className="max-w-2xl px-5 py-6">
         <Problem
           what="The history could not be read."
           error={history.error}

@@ -109,7 +109,7 @@ export function Tasks({ filters }: { filters: TaskFilters }) {
 
   if (tasks.isError) {
     return (
-      <div className="mx-auto max-w-xl px-5 py-10">
+      <div className="max-w-2xl px-5 py-6">
         <Problem
           what="The tasks could not be read."
           error={tasks.error}

@@ -3,6 +3,7 @@ import type { LucideIcon } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { formatClock, formatMoment } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
+import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { nameDay } from "./name-day.ts";
@@ -36,13 +37,10 @@ const ROW_PX = 36;
 const DAY_PX = 50;
 const ROWS_BEFORE_END = 15;
 
-/** How far each timeline was scrolled when it was left. */
-const offsets = new Map<string, number>();
-
 /** What happened, day by day. What is new appears at the top, and never moves what is being read. */
 export function Timeline({ label, place, happenings, hasMore, onMore }: TimelineProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  const [isAtTop, setIsAtTop] = useState(!offsets.get(place));
+  const [isAtTop, setIsAtTop] = useState(offsetOf(place) === 0);
   const [focusedIndex, setFocusedIndex] = useState<number>();
   const beginsDay = (index: number) =>
     nameDay(happenings[index]!.time) !== (index > 0 ? nameDay(happenings[index - 1]!.time) : undefined);
@@ -51,7 +49,7 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
     getScrollElement: () => scroller.current,
     getItemKey: (index) => happenings[index]!.key,
     estimateSize: (index) => ROW_PX + (beginsDay(index) ? DAY_PX : 0),
-    initialOffset: () => offsets.get(place) ?? 0,
+    initialOffset: () => offsetOf(place),
     anchorTo: isAtTop ? "start" : "end",
     overscan: 12,
     // The row that has the focus stays, however far away one scrolls.
@@ -71,7 +69,7 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
 
   const rememberOffset = () => {
     const { scrollTop } = scroller.current!;
-    offsets.set(place, scrollTop);
+    keepOffset(place, scrollTop);
     setIsAtTop(scrollTop < ROW_PX);
   };
   return (
@@ -79,7 +77,7 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
       <ol
         aria-label={label}
         onKeyDown={onKeyDown}
-        className="relative mx-auto max-w-4xl"
+        className="relative -mx-2 max-w-4xl"
         style={{ height: virtualizer.getTotalSize() }}
       >
         {rows.map(({ key, index, start }) => (

@@ -1,9 +1,12 @@
+import { SearchX } from "lucide-react";
 import { lazy, Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
 import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
 import { Screen } from "../primitives/screen.tsx";
-import { hrefTo, useRoute } from "../routing/route.ts";
+import { goTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
 import { ScreenSkeleton } from "./screen-skeleton.tsx";
@@ -49,13 +52,13 @@ export function Frame() {
 }
 
 const Nowhere = () => (
-  <Screen
-    title="There is nothing here"
-    width="text"
-    description="The link that brought you here may come from another version of Kestrune."
-  >
-    <a href={hrefTo("/")} className="text-text-link underline underline-offset-2">
-      Go home
-    </a>
+  <Screen title="Unknown place" width="full">
+    <EmptyState
+      icon={SearchX}
+      title="There is nothing here"
+      actions={<Button onClick={() => goTo("/")}>Go home</Button>}
+    >
+      The link that brought you here may come from another version of Kestrune.
+    </EmptyState>
   </Screen>
 );

@@ -1,80 +1,59 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useRef } from "react";
+import { useVault } from "../queries/vault-context.ts";
+import { hrefTo, useRoute } from "../routing/route.ts";
 import { cx } from "./cx.ts";
+import { useKeptScroll } from "./kept-scroll.ts";
+import { useScreenFocus } from "./use-screen-focus.ts";
+
+const COLUMNS = { text: "max-w-2xl", wide: "max-w-6xl" };
 
 interface ScreenProps {
   readonly title: string;
   /** Stands in the title's place, such as a control that changes it. */
   readonly heading?: ReactNode;
-  /** Beside the title, such as a badge. */
+  /** Beside the title, such as a choice of what is shown. */
   readonly aside?: ReactNode;
+  /** One short sentence. */
   readonly description?: ReactNode;
-  /** On the right of the header. */
+  /** On the right of the header, the one that goes on last. */
   readonly actions?: ReactNode;
   /** "full" leaves the scrolling and the margins to the content. */
-  readonly width?: "text" | "wide" | "full";
+  readonly width?: keyof typeof COLUMNS | "full";
   readonly children: ReactNode;
 }
 
-/** What the frame shows for one route. Its title gets the focus, so that screen readers say where one is. */
-export function Screen({
-  title,
-  heading: ownHeading = title,
-  aside,
-  description,
-  actions,
-  width = "wide",
-  children,
-}: ScreenProps) {
-  const heading = useRef<HTMLHeadingElement>(null);
-  useEffect(() => {
-    document.title = `${title} – Kestrune`;
-    // A field of the screen that takes the focus itself keeps it.
-    const isFree = document.activeElement === document.body || !document.activeElement;
-    if (isFree) heading.current?.focus({ preventScroll: true });
-  }, [title]);
-  const isFull = width === "full";
-  const column = width === "text" ? "max-w-2xl" : "max-w-5xl";
-  const header = (
-    <header
-      className={cx(
-        "flex flex-wrap items-center justify-between gap-x-6 gap-y-3",
-        isFull ? "min-h-13 border-b border-border-subtle px-5 py-2.5" : "pt-7 pb-6",
-      )}
-    >
-      <div className="min-w-0">
-        <div className="flex items-center gap-2.5">
-          <h1
-            ref={heading}
-            tabIndex={-1}
-            aria-label={title}
-            className={cx(
-              "truncate font-semibold outline-none",
-              isFull ? "text-lg" : "text-2xl tracking-tight",
-            )}
-          >
-            {ownHeading}
+/** What the frame shows for one route. The title is in the same place on every screen. */
+export function Screen({ title, heading = title, aside, description, actions, ...screen }: ScreenProps) {
+  const { width = "wide", children } = screen;
+  const root = useRef<HTMLDivElement>(null);
+  const { noteLink } = useScreenFocus(root, title);
+  return (
+    <div ref={root} onClickCapture={noteLink} className="flex h-full flex-col">
+      <header className="flex min-h-13 flex-wrap items-center justify-between gap-x-6 gap-y-2 border-b border-border-subtle px-5 py-2">
+        <div className="flex min-w-0 flex-wrap items-center gap-x-3">
+          <h1 tabIndex={-1} aria-label={title} className="truncate text-lg font-semibold outline-none">
+            {heading}
           </h1>
           {aside}
+          {description && <p className="mt-0.5 text-text-secondary">{description}</p>}
         </div>
-        {description && <div className="mt-1 text-text-secondary">{description}</div>}
-      </div>
-      {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
-    </header>
-  );
-  if (isFull) {
-    return (
-      <div className="flex h-full flex-col">
-        {header}
+        {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
+      </header>
+      {width === "full" ? (
         <div className="min-h-0 flex-1">{children}</div>
-      </div>
-    );
-  }
+      ) : (
+        <Column width={width}>{children}</Column>
+      )}
+    </div>
+  );
+}
+
+function Column({ width, children }: { width: keyof typeof COLUMNS; children: ReactNode }) {
+  const { path, params } = useRoute();
+  const scroller = useKeptScroll(useVault().id + hrefTo(path, params));
   return (
-    <div className="h-full overflow-y-auto">
-      <div className={cx("mx-auto w-full px-6 pb-16 sm:px-10", column)}>
-        {header}
-        {children}
-      </div>
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+      <div className={cx("box-content px-5 pt-6 pb-16", COLUMNS[width])}>{children}</div>
     </div>
   );
 }

@@ -9,7 +9,7 @@ interface SettingsPageProps {
 /** One section of the settings. */
 export const SettingsPage = ({ title, description, children }: SettingsPageProps) => (
   <section aria-label={title}>
-    <h2 className="text-xl font-semibold tracking-tight">{title}</h2>
+    <h2 className="text-lg font-semibold">{title}</h2>
     {description && <p className="mt-1 text-text-secondary">{description}</p>}
     <div className="mt-6 flex flex-col gap-9">{children}</div>
   </section>

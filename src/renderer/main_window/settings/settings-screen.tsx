@@ -34,7 +34,7 @@ export default function SettingsScreen() {
         <div className="flex h-full flex-col @2xl:flex-row">
           <Sections shown={id} />
           <div key={id} className="min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-            <div className="mx-auto max-w-2xl px-6 pt-6 pb-16 @2xl:px-10">
+            <div className="box-content max-w-2xl px-5 pt-6 pb-16 @2xl:px-8">
               <ScreenBoundary>
                 <Page />
               </ScreenBoundary>

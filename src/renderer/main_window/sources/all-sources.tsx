@@ -35,19 +35,19 @@ export function AllSources() {
       actions={
         <>
           {datastores && datastores.length > 0 && <KindsAccess datastores={datastores} />}
-          <Button icon={Plus} onClick={goToImport}>
+          <Button kind="primary" icon={Plus} onClick={goToImport}>
             Import something
           </Button>
         </>
       }
     >
       {isPending && (
-        <div className="max-w-3xl p-6">
+        <div className="max-w-2xl px-5 py-6">
           <SkeletonLines />
         </div>
       )}
       {isError && !datastores && (
-        <div className="max-w-xl p-6">
+        <div className="max-w-2xl px-5 py-6">
           <Problem what="The sources could not be read." error={error} onRetry={refetch} />
         </div>
       )}

@@ -35,9 +35,9 @@ export function IconPicker({ datastore }: { datastore: UiDatastore }) {
           type="button"
           aria-label="Change the icon"
           title="Change the icon"
-          className="flex size-10 shrink-0 items-center justify-center rounded-lg bg-surface-2 text-text-secondary transition-colors hover:bg-surface-3 hover:text-text-primary focus-visible:-outline-offset-2"
+          className="flex size-8 shrink-0 items-center justify-center rounded-md bg-surface-2 text-text-secondary transition-colors hover:bg-surface-3 hover:text-text-primary focus-visible:-outline-offset-2"
         >
-          <DatastoreIcon datastore={{ ...datastore, metadata: { icon } }} className="size-5!" />
+          <DatastoreIcon datastore={{ ...datastore, metadata: { icon } }} className="size-4.5!" />
         </button>
       }
     >

@@ -1,9 +1,10 @@
-import { BookOpen, Ellipsis, FolderOpen, RefreshCw, Trash2 } from "lucide-react";
+import { BookOpen, Ellipsis, FolderOpen, RefreshCw, SearchX, Trash2 } from "lucide-react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
@@ -12,7 +13,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { goTo, hrefTo } from "../routing/route.ts";
+import { goTo } from "../routing/route.ts";
 import { AssistantAccess } from "./assistant-access.tsx";
 import { describeSource, renameSource } from "./change-source.ts";
 import { EditableText } from "./editable-text.tsx";
@@ -43,14 +44,14 @@ export function SourceDetails({ id }: { id: string }) {
 }
 
 const NotFound = () => (
-  <Screen
-    title="This source is not in the vault"
-    width="text"
-    description="It was deleted, or belongs to another vault."
-  >
-    <a href={hrefTo("/sources")} className="text-text-link underline underline-offset-2">
-      All sources
-    </a>
+  <Screen title="Source" width="full">
+    <EmptyState
+      icon={SearchX}
+      title="This source is not in the vault"
+      actions={<Button onClick={() => goTo("/sources")}>All sources</Button>}
+    >
+      It was deleted, or belongs to another vault.
+    </EmptyState>
   </Screen>
 );
 
@@ -78,7 +79,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
     <Screen
       title={name}
       heading={
-        <span className="flex items-center gap-3">
+        <span className="flex items-center gap-2">
           <IconPicker datastore={datastore} />
           <span className="min-w-0 flex-1 pl-1.5">
             <EditableText
@@ -115,7 +116,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
         </>
       }
     >
-      <div className="-mt-2 mb-6 max-w-2xl text-base text-text-secondary">
+      <div className="-mt-1 mb-6 max-w-2xl text-text-secondary">
         <EditableText
           key={guid}
           label="Description"

@@ -4,8 +4,10 @@ import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Checkbox } from "../primitives/checkbox.tsx";
 import { cx } from "../primitives/cx.ts";
+import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
+import { useVault } from "../queries/vault-context.ts";
 import type { Arrangement, SourceOrder } from "./arrange-sources.ts";
 import { useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
@@ -23,11 +25,9 @@ interface SourcesTableProps {
   readonly onSelect: (selected: ReadonlySet<string>) => void;
 }
 
-/** Where the table was left, for the way back to it. */
-let lastScroll = 0;
-
 export function SourcesTable({ datastores, arrangement, onOrder, selected, onSelect }: SourcesTableProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  const place = `${useVault().id}/sources`;
   useFocusKept(scroller, datastores.length);
   const anchor = useRef<string>(undefined);
   const [clicked, setClicked] = useState<UiDatastore>();
@@ -39,7 +39,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
     getScrollElement: () => scroller.current,
     estimateSize: () => ROW_PX,
     getItemKey: (index) => guids[index]!,
-    initialOffset: lastScroll,
+    initialOffset: offsetOf(place),
     overscan: 12,
   });
   const visible = rows.getVirtualItems();
@@ -78,9 +78,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
   return (
     <div
       ref={scroller}
-      onScroll={(event) => {
-        lastScroll = event.currentTarget.scrollTop;
-      }}
+      onScroll={(event) => keepOffset(place, event.currentTarget.scrollTop)}
       className="min-h-0 flex-1 overflow-y-auto px-2"
     >
       <table className="w-full table-fixed border-separate border-spacing-0">

@@ -25,9 +25,10 @@ export default function VaultsScreen() {
   return (
     <Screen
       title="Vaults"
+      width="text"
       description="Each vault is a store of its own. Nothing is shared between them."
       actions={
-        <Button icon={Plus} onClick={() => openVaultDialog({ kind: "create" })}>
+        <Button kind="primary" icon={Plus} onClick={() => openVaultDialog({ kind: "create" })}>
           New vault
         </Button>
       }
