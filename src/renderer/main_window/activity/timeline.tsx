@@ -73,7 +73,13 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
     setIsAtTop(scrollTop < ROW_PX);
   };
   return (
-    <div ref={scroller} onScroll={rememberOffset} className="@container h-full overflow-y-auto px-5 pb-8">
+    <div
+      ref={scroller}
+      data-scrolls
+      tabIndex={-1}
+      onScroll={rememberOffset}
+      className="@container h-full overflow-y-auto px-5 pb-8 outline-none"
+    >
       <ol
         aria-label={label}
         onKeyDown={onKeyDown}

@@ -19,6 +19,7 @@ export const ExportField = ({ path, error, isChoosing, onChoose, onChange }: Exp
       error={error}
       spellCheck={false}
       autoComplete="off"
+      autoFocus
       onChange={(event) => onChange(event.target.value)}
       className="min-w-0 flex-1"
     />

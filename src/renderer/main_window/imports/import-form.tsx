@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { Download, FolderOpen } from "lucide-react";
-import { type FormEvent, useEffect } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
@@ -80,8 +80,14 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const isReady = found && path === typed && (target || (targetGuid === null && !nameError));
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
-    if (isReady && !start.isPending) start.mutate();
+    if (!typed) choice.mutate();
+    else if (isReady && !start.isPending) start.mutate();
   };
+  const form = useRef<HTMLFormElement>(null);
+  const foundPath = found?.path;
+  useEffect(() => {
+    if (foundPath !== undefined) goOn(form.current!);
+  }, [foundPath]);
   // A refusal was about what the form said then.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it goes with any change
   useEffect(() => start.reset(), [draft]);
@@ -123,7 +129,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       width="text"
       actions={!isOnly && !updated && <Button onClick={() => goTo("/imports/new")}>Another kind</Button>}
     >
-      <form onSubmit={submit} className="flex flex-col gap-6">
+      <form ref={form} onSubmit={submit} className="flex flex-col gap-6">
         <ExportField
           path={draft.path}
           error={error ?? null}
@@ -162,4 +168,11 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       </form>
     </Screen>
   );
+}
+
+/** Whoever has chosen an export, rather than typing its path, stands on the next step. */
+function goOn(form: HTMLFormElement): void {
+  if (document.activeElement?.matches("input")) return;
+  const [start, choice] = ["[type=submit]:enabled", "[role=radio]"].map((each) => form.querySelector(each));
+  ((start ?? choice) as HTMLElement | null)?.focus();
 }

@@ -11,7 +11,7 @@ import { rememberSearch } from "../search/recent-searches.ts";
 import { hasFindableWord } from "../search/search-text.ts";
 import { walkList } from "../search/walk-list.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
-import { closePalette } from "./palette-state.ts";
+import { closePalette, endCatchingKeys, paletteStore } from "./palette-state.ts";
 import { describeKeys } from "./shortcuts.ts";
 import { useFinds } from "./use-finds.tsx";
 import { useSuggestions } from "./use-suggestions.tsx";
@@ -51,7 +51,13 @@ export function Finder({ initialText }: { initialText: string }) {
   );
   const active = entries[chosen];
 
-  useEffect(() => field.current?.select(), []);
+  useEffect(() => {
+    endCatchingKeys();
+    field.current?.focus();
+    const state = paletteStore.value;
+    if (state?.isFresh) setText(state.text);
+    else field.current?.select();
+  }, []);
   // Whatever leads elsewhere ends the palette, such as a shortcut.
   useEffect(() => {
     const leave = () => closePalette();

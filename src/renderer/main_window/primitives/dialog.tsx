@@ -3,6 +3,7 @@ import { Dialog as Base } from "radix-ui";
 import { type ReactNode, useState } from "react";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
+import { focusTitle } from "./use-screen-focus.ts";
 
 const WIDTHS = { small: "max-w-md", normal: "max-w-xl", large: "max-w-3xl" };
 
@@ -70,5 +71,6 @@ function focusFirst(dialog: HTMLElement): void {
 /** To the screen's title when what had the focus is gone, such as the menu of a deleted row. */
 function returnFocus(opener: Element | null): void {
   const hasOpener = opener instanceof HTMLElement && opener.isConnected && opener !== document.body;
-  (hasOpener ? opener : document.querySelector<HTMLElement>("main h1"))?.focus({ preventScroll: true });
+  if (hasOpener) opener.focus({ preventScroll: true });
+  else focusTitle();
 }

@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { ScreenBoundary } from "../frame/screen-boundary.tsx";
 import { cx } from "../primitives/cx.ts";
+import { useKeptScroll } from "../primitives/kept-scroll.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { AboutSettings } from "./about-settings.tsx";
@@ -28,12 +29,19 @@ export default function SettingsScreen() {
   const { parts, params } = useRoute();
   const { id, title } = findSection(parts[1] ?? params.tab);
   const Page = PAGES[id];
+  const scroller = useKeptScroll(`settings/${id}`);
   return (
     <Screen title={`${title}, Settings`} heading="Settings" width="full">
       <div className="@container h-full">
         <div className="flex h-full flex-col @2xl:flex-row">
           <Sections shown={id} />
-          <div key={id} className="min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+          <div
+            key={id}
+            ref={scroller}
+            data-scrolls
+            tabIndex={-1}
+            className="min-h-0 min-w-0 flex-1 overflow-y-auto outline-none"
+          >
             <div className="box-content max-w-2xl px-5 pt-6 pb-16 @2xl:px-8">
               <ScreenBoundary>
                 <Page />

@@ -35,6 +35,10 @@ export function WelcomeForm({ title, introduction, isReady = true, children, ...
   return (
     <form
       className="animate-fade"
+      // As from a field, where a step has one.
+      onKeyDown={({ key, repeat, target, currentTarget }) => {
+        if (key === "Enter" && !repeat && target === heading.current) currentTarget.requestSubmit();
+      }}
       onSubmit={(event) => {
         event.preventDefault();
         const { submitter } = event.nativeEvent as SubmitEvent;
