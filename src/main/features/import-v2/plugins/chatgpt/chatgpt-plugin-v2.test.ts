@@ -120,6 +120,8 @@ describe("a conversation", () => {
       ["old answer", 2, 6000],
       ["new answer", 3, 7500],
     ]);
+    const parents = turns.map(({ metadata }) => metadata.original.parent);
+    expect(parents).toEqual(["old answer", null, undefined, "question"]);
     expect(find("c")).toMatchObject({
       content: "Untitled Conversation",
       metadata: { entity: { properties: { turn_count: 4 } } },

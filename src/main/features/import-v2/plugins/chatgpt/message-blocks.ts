@@ -207,10 +207,11 @@ function messageTimes({ create_time, update_time }: ChatGptMessage): { ctime: Da
   return { ctime: exportTime(create_time), mtime: exportTime(update_time || create_time) };
 }
 
-/** The message without its text, which the blocks hold. */
+/** The message without its text, which the blocks hold, and with its parent where another message stands before it. */
 function originalOf(message: ChatGptMessage) {
-  const { id, author, create_time, update_time, status, end_turn, weight, recipient } = message;
-  return { id, author, create_time, update_time, status, end_turn, weight, recipient };
+  const { id, author, create_time, update_time, status, end_turn, weight, recipient, parent } = message;
+  const kept = { id, author, create_time, update_time, status, end_turn, weight, recipient };
+  return parent === undefined ? kept : { ...kept, parent };
 }
 
 function hashesOf(entities: readonly EmbeddedEntity[]): string[] {
