@@ -60,7 +60,7 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.click("link", /^Old chats/, "right");
   await ada.click("menuitem", "Details");
   await ada.click("button", "More");
-  await ada.click("menuitem", "Delete source");
+  await ada.click("menuitem", "Delete");
   const deletion = ada.watch("Deleting");
   await ada.click("button", "Delete source");
   await deletion;

@@ -1,5 +1,5 @@
 import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
-import { History as HistoryIcon, Plus } from "lucide-react";
+import { History as HistoryIcon } from "lucide-react";
 import { useMemo } from "react";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type {
@@ -8,6 +8,7 @@ import type {
 } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
+import { ImportButton } from "../imports/import-button.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Problem } from "../problems/problem.tsx";
@@ -106,15 +107,7 @@ const NothingFound = () => (
 );
 
 const NothingYet = () => (
-  <EmptyState
-    icon={HistoryIcon}
-    title="No history yet"
-    actions={
-      <Button kind="primary" icon={Plus} onClick={() => goTo("/imports/new")}>
-        Import something
-      </Button>
-    }
-  >
+  <EmptyState icon={HistoryIcon} title="No history yet" actions={<ImportButton />}>
     Each import, update and deletion in this vault is listed here.
   </EmptyState>
 );

@@ -1,9 +1,10 @@
 import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
-import { formatClock, formatMoment } from "../formats/times.ts";
+import { formatClock } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
+import { Moment } from "../primitives/moment.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { nameDay } from "./name-day.ts";
@@ -131,13 +132,9 @@ function Row({ happening, focus }: { happening: Happening; focus: object }) {
         </div>
         {note && <p className="mt-0.5 text-text-secondary">{note}</p>}
       </div>
-      <time
-        dateTime={new Date(time).toISOString()}
-        title={formatMoment(time)}
-        className="shrink-0 text-text-tertiary tabular-nums"
-      >
+      <Moment at={time} className="shrink-0 text-text-tertiary tabular-nums">
         {formatClock(time)}
-      </time>
+      </Moment>
     </Element>
   );
 }

@@ -1,12 +1,11 @@
-import { Plus } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
 import { ActiveImport } from "../imports/active-import.tsx";
+import { ImportButton } from "../imports/import-button.tsx";
 import { type ImportRun, isActive } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { useImporters } from "../imports/importers.ts";
-import { Button } from "../primitives/button.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { goTo, hrefTo } from "../routing/route.ts";
+import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 
 /** What an empty vault shows in place of its tiles. */
@@ -22,9 +21,7 @@ export function FirstStep() {
         Kestrune copies them into this vault, on this computer, and makes them searchable. The originals stay
         as they are.
       </p>
-      <Button kind="primary" size="large" icon={Plus} onClick={() => goTo("/imports/new")} className="mt-6">
-        Import something
-      </Button>
+      <ImportButton size="large" className="mt-6" />
       {importers.length > 0 && (
         <section aria-labelledby="importers" className="mt-10">
           <h3 id="importers" className="text-text-tertiary">

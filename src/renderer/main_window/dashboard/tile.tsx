@@ -1,6 +1,6 @@
 import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
-import { formatAgo, formatMoment } from "../formats/times.ts";
+import { Moment } from "../primitives/moment.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { hrefTo } from "../routing/route.ts";
 
@@ -62,13 +62,7 @@ export const TileRow = ({ href, icon, title, aside, note }: TileRowProps) => (
 
 /** How long ago something was; its tooltip is exact. */
 export const TileTime = ({ of: time }: { of: number | Date }) => (
-  <time
-    dateTime={new Date(time).toISOString()}
-    title={formatMoment(time)}
-    className="shrink-0 text-xs text-text-tertiary tabular-nums"
-  >
-    {formatAgo(time)}
-  </time>
+  <Moment at={time} className="shrink-0 text-xs text-text-tertiary tabular-nums" />
 );
 
 /** Leads from a tile to all of what it shows a part of. */

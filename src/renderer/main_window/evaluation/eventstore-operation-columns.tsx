@@ -2,7 +2,8 @@ import { ArrowUpRight } from "lucide-react";
 import type { ReactNode } from "react";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { describeTask } from "../activity/describe-task.ts";
-import { formatAgo, formatDuration, formatMoment } from "../formats/times.ts";
+import { formatDuration } from "../formats/times.ts";
+import { Moment } from "../primitives/moment.tsx";
 import { hrefTo } from "../routing/route.ts";
 
 interface OperationColumn {
@@ -33,12 +34,7 @@ export const eventstoreOperationColumns: readonly OperationColumn[] = [
   },
   {
     title: "When",
-    render: ({ startedAt }) =>
-      startedAt && (
-        <time dateTime={new Date(startedAt).toISOString()} title={formatMoment(startedAt)}>
-          {formatAgo(startedAt)}
-        </time>
-      ),
+    render: ({ startedAt }) => startedAt && <Moment at={startedAt} />,
   },
   { title: "Outcome", render: ({ status, reason }) => ENDS[reason ?? status] ?? "Failed" },
   { title: "Took", render: ({ duration }) => duration !== null && formatDuration(duration) },

@@ -1,12 +1,12 @@
 import { type ReactNode, Suspense } from "react";
 import { ScreenBoundary } from "../frame/screen-boundary.tsx";
+import { Section } from "../primitives/section.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { EvalWidgetLoader } from "./eval-widget-loader.tsx";
 import { EvaluationContext } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
 import { OtherImports } from "./other-imports.tsx";
-import { SectionHeading } from "./section-heading.tsx";
 import { TechnicalDetails } from "./technical-details.tsx";
 import { useEvaluationReport } from "./use-evaluation-report.ts";
 
@@ -54,10 +54,7 @@ export function ImportEvaluation({
               <EvalWidgetLoader />
             </ScreenBoundary>
           )}
-          <section>
-            <SectionHeading>This import</SectionHeading>
-            {children}
-          </section>
+          <Section title="This import">{children}</Section>
           <OtherImports />
           <TechnicalDetails />
         </div>

@@ -1,9 +1,9 @@
 import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
+import { Section } from "../primitives/section.tsx";
 import { useEvaluation } from "./evaluation-context.ts";
 import { Facts } from "./facts.tsx";
 import { Ranking } from "./ranking.tsx";
-import { SectionHeading } from "./section-heading.tsx";
 
 const FORMATS = {
   count: formatCount,
@@ -38,14 +38,13 @@ export function InTheSource({ facts = [], rankings = [] }: InTheSourceProps) {
   });
   if (counted.length + filled.length === 0) return null;
   return (
-    <section>
-      <SectionHeading>In the source</SectionHeading>
+    <Section title="In the source">
       <div className="-mb-6 gap-12 *:pb-6 *:break-inside-avoid sm:columns-2">
         {counted.length > 0 && <Facts facts={counted} />}
         {filled.map((ranking) => (
           <Ranking key={ranking.title} {...ranking} />
         ))}
       </div>
-    </section>
+    </Section>
   );
 }

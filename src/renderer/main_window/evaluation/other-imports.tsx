@@ -6,11 +6,11 @@ import type {
 } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { fetchOperations } from "../imports/earlier-imports.ts";
+import { Section } from "../primitives/section.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { eventstoreOperationColumns } from "./eventstore-operation-columns.tsx";
-import { SectionHeading } from "./section-heading.tsx";
 
 const MOST_SHOWN = 10;
 
@@ -19,8 +19,7 @@ export function OtherImports() {
   const { data: operations = [] } = useOtherImports();
   if (operations.length === 0) return null;
   return (
-    <section>
-      <SectionHeading>Other imports of this source</SectionHeading>
+    <Section title="Other imports of this source">
       <table className="w-full text-left">
         <thead className="text-xs text-text-tertiary">
           <tr>
@@ -43,7 +42,7 @@ export function OtherImports() {
           ))}
         </tbody>
       </table>
-    </section>
+    </Section>
   );
 }
 

@@ -1,7 +1,6 @@
-import { ChartColumn } from "lucide-react";
 import TemporalChart from "../charts/temporal-chart.tsx";
+import { Section } from "../primitives/section.tsx";
 import { useEvaluation } from "./evaluation-context.ts";
-import { SectionHeading } from "./section-heading.tsx";
 
 const FEWEST_BARS = 3;
 
@@ -17,8 +16,7 @@ export function OverTime({ label, counts }: OverTimeProps) {
   const growth = useEvaluation().found.growth(counts);
   if (growth.counts.length < FEWEST_BARS) return null;
   return (
-    <section>
-      <SectionHeading icon={ChartColumn}>{label} over time</SectionHeading>
+    <Section title={`${label} over time`}>
       <TemporalChart
         label={`${label} over time`}
         points={growth.counts.map(({ time, count }) => ({ time, values: { count } }))}
@@ -26,6 +24,6 @@ export function OverTime({ label, counts }: OverTimeProps) {
         finest={growth.finest}
         className="h-40"
       />
-    </section>
+    </Section>
   );
 }

@@ -1,5 +1,5 @@
-import { formatAgo, formatMoment } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
+import { Moment } from "../primitives/moment.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
@@ -30,13 +30,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
           >
             {datastoreName || kind}
           </a>
-          <time
-            dateTime={new Date(endedAt).toISOString()}
-            title={formatMoment(endedAt)}
-            className="relative shrink-0 text-text-tertiary"
-          >
-            {formatAgo(endedAt)}
-          </time>
+          <Moment at={endedAt} className="relative shrink-0 text-text-tertiary" />
         </p>
         {isDone ? (
           <p className="text-text-secondary">{describeOutcome(run, entries)}</p>

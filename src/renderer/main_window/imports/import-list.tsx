@@ -1,4 +1,4 @@
-import { Download, Plus } from "lucide-react";
+import { Download } from "lucide-react";
 import { useRef } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
@@ -8,11 +8,11 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { goTo } from "../routing/route.ts";
 import { ActiveImport } from "./active-import.tsx";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
 import { EndedImport } from "./ended-import.tsx";
+import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
@@ -24,21 +24,11 @@ export function ImportList() {
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const isEmpty = active.length + ended.length === 0;
+  const isUnused = isEmpty && earlier.isSuccess;
   const list = useRef<HTMLDivElement>(null);
   useFocusKept(list, active.length);
-  const startNew = () => goTo("/imports/new");
   return (
-    <Screen
-      title="Imports"
-      width="text"
-      actions={
-        !isEmpty && (
-          <Button kind="primary" icon={Plus} onClick={startNew}>
-            Import something
-          </Button>
-        )
-      }
-    >
+    <Screen title="Imports" width={isUnused ? "full" : "text"} actions={!isEmpty && <ImportButton />}>
       <p role="status" className="sr-only">
         {ended[0] && `${ended[0].datastoreName}: ${describeEnd(ended[0])}`}
       </p>
@@ -86,16 +76,8 @@ export function ImportList() {
           onRetry={() => earlier.refetch()}
         />
       )}
-      {isEmpty && earlier.isSuccess && (
-        <EmptyState
-          icon={Download}
-          title="Nothing has been imported yet"
-          actions={
-            <Button kind="primary" icon={Plus} onClick={startNew}>
-              Import something
-            </Button>
-          }
-        >
+      {isUnused && (
+        <EmptyState icon={Download} title="Nothing has been imported yet" actions={<ImportButton />}>
           Bring in an export of a service that holds your records. What runs, and what each import brought, is
           listed here.
         </EmptyState>

@@ -1,4 +1,4 @@
-import { Search } from "lucide-react";
+import { SearchX } from "lucide-react";
 import { lazy, Suspense } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatMoment } from "../formats/times.ts";
@@ -26,16 +26,19 @@ export function OneImport({ importId }: { importId: string }) {
   const datastores = useDatastores();
   const datastore = run && datastores.data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const all = <Button onClick={() => goTo("/imports")}>All imports</Button>;
+  if (!run && isPending) {
+    return (
+      <Screen title="Import" width="text">
+        <SkeletonLines />
+      </Screen>
+    );
+  }
   if (!run) {
     return (
-      <Screen title="Import" width="text" actions={all}>
-        {isPending ? (
-          <SkeletonLines />
-        ) : (
-          <EmptyState icon={Search} title="This import is not known">
-            It may belong to another vault.
-          </EmptyState>
-        )}
+      <Screen title="Import" width="full">
+        <EmptyState icon={SearchX} title="This import is not known" actions={all}>
+          It may belong to another vault.
+        </EmptyState>
       </Screen>
     );
   }

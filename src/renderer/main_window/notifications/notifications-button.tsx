@@ -1,7 +1,7 @@
 import { Bell, CircleAlert, FolderOpen, Trash2 } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
-import { formatAgo, formatMoment } from "../formats/times.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
+import { Moment } from "../primitives/moment.tsx";
 import { Popover } from "../primitives/popover.tsx";
 import { failureStore, forgetFailures, markFailuresRead } from "./failures.ts";
 import { toastStore } from "./notify.ts";
@@ -54,13 +54,7 @@ export function NotificationsButton() {
             >
               <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error-foreground" />
               <p className="min-w-0 flex-1 break-words">{message}</p>
-              <time
-                dateTime={new Date(timestamp).toISOString()}
-                title={formatMoment(timestamp)}
-                className="shrink-0 text-xs text-text-tertiary"
-              >
-                {formatAgo(timestamp)}
-              </time>
+              <Moment at={timestamp} className="shrink-0 text-xs text-text-tertiary" />
             </li>
           ))}
         </ol>

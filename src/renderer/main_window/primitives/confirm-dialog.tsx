@@ -1,9 +1,6 @@
-import { useMutation } from "@tanstack/react-query";
 import { type ReactNode, useState } from "react";
-import { Problem } from "../problems/problem.tsx";
-import { Button } from "./button.tsx";
-import { Dialog } from "./dialog.tsx";
 import { TextField } from "./field.tsx";
+import { FormDialog } from "./form-dialog.tsx";
 
 interface ConfirmDialogProps {
   /** A question: "Delete “Letters”?" */
@@ -23,30 +20,22 @@ interface ConfirmDialogProps {
   readonly children?: ReactNode;
 }
 
-export function ConfirmDialog({ title, consequence, danger = true, ...dialog }: ConfirmDialogProps) {
-  const { typeToConfirm, onClose } = dialog;
+export function ConfirmDialog({ typeToConfirm, onClose, danger = true, ...dialog }: ConfirmDialogProps) {
   const [typed, setTyped] = useState("");
-  const action = useMutation({ mutationFn: dialog.onConfirm, onSuccess: onClose });
-  const isReady = typeToConfirm === undefined || typed.trim() === typeToConfirm;
+  const confirm = async () => {
+    await dialog.onConfirm();
+    onClose();
+  };
   return (
-    <Dialog
-      title={title}
-      description={consequence}
-      width="small"
+    <FormDialog
+      title={dialog.title}
+      description={dialog.consequence}
+      submitLabel={dialog.confirmLabel}
+      danger={danger}
+      isReady={typeToConfirm === undefined || typed.trim() === typeToConfirm}
+      failure={dialog.failure}
+      onSubmit={confirm}
       onClose={onClose}
-      actions={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button
-            kind={danger ? "danger" : "primary"}
-            disabled={!isReady}
-            busy={action.isPending}
-            onClick={() => action.mutate()}
-          >
-            {dialog.confirmLabel}
-          </Button>
-        </>
-      }
     >
       {dialog.children}
       {typeToConfirm !== undefined && (
@@ -57,7 +46,6 @@ export function ConfirmDialog({ title, consequence, danger = true, ...dialog }: 
           onChange={(event) => setTyped(event.target.value)}
         />
       )}
-      {action.isError && <Problem what={dialog.failure} error={action.error} />}
-    </Dialog>
+    </FormDialog>
   );
 }

@@ -1,6 +1,7 @@
-import { Database, Eye, EyeOff, Plus, SearchX, Trash2, X } from "lucide-react";
+import { Database, Eye, EyeOff, SearchX, Trash2, X } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
+import { ImportButton } from "../imports/import-button.tsx";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -24,8 +25,6 @@ import { SourcesTable } from "./sources-table.tsx";
 
 const ALL_KINDS = "all";
 
-const goToImport = () => goTo("/imports/new");
-
 export function AllSources() {
   const { data: datastores, isPending, isError, error, refetch } = useDatastores();
   return (
@@ -35,9 +34,7 @@ export function AllSources() {
       actions={
         <>
           {datastores && datastores.length > 0 && <KindsAccess datastores={datastores} />}
-          <Button kind="primary" icon={Plus} onClick={goToImport}>
-            Import something
-          </Button>
+          <ImportButton />
         </>
       }
     >
@@ -58,15 +55,7 @@ export function AllSources() {
 }
 
 const NoSources = () => (
-  <EmptyState
-    icon={Database}
-    title="No sources yet"
-    actions={
-      <Button kind="primary" icon={Plus} onClick={goToImport}>
-        Import something
-      </Button>
-    }
-  >
+  <EmptyState icon={Database} title="No sources yet" actions={<ImportButton />}>
     Each export that you import becomes a source: your chats, notes or mail, in one place.
   </EmptyState>
 );

@@ -8,6 +8,7 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
+import { Section } from "../primitives/section.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
@@ -18,7 +19,6 @@ import { AssistantAccess } from "./assistant-access.tsx";
 import { describeSource, renameSource } from "./change-source.ts";
 import { EditableText } from "./editable-text.tsx";
 import { IconPicker } from "./icon-picker.tsx";
-import { Section } from "./section.tsx";
 import { SourceFacts } from "./source-facts.tsx";
 import { SourceFiles } from "./source-files.tsx";
 import { SourceHistory } from "./source-history.tsx";
@@ -107,8 +107,8 @@ function Details({ datastore }: { datastore: UiDatastore }) {
           )}
           <Menu
             groups={[
-              [{ label: "Show its folder on disk", icon: FolderOpen, onSelect: showFolder }],
-              [{ label: "Delete source", icon: Trash2, danger: true, onSelect: remove }],
+              [{ label: "Open folder", icon: FolderOpen, onSelect: showFolder }],
+              [{ label: "Delete", icon: Trash2, danger: true, onSelect: remove }],
             ]}
           >
             <IconButton icon={Ellipsis} label="More" />

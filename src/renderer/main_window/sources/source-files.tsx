@@ -16,6 +16,7 @@ import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
+import { Section } from "../primitives/section.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
@@ -24,7 +25,6 @@ import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { FilePreview } from "./file-preview.tsx";
 import { useRovingFocus } from "./roving-focus.ts";
-import { Section } from "./section.tsx";
 
 const PAGE_SIZE = 60;
 /** With fewer, a glance finds what one looks for. */

@@ -7,14 +7,15 @@ import type {
 } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { activityKindOf } from "../activity/describe-activity.ts";
 import { ask } from "../bridge/ask.ts";
-import { formatAgo, formatMoment } from "../formats/times.ts";
+import { formatMoment } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
+import { Moment } from "../primitives/moment.tsx";
+import { Section } from "../primitives/section.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
-import { Section } from "./section.tsx";
 
 const PAGE_SIZE = 12;
 /** The events that have a screen of their own. */
@@ -52,13 +53,7 @@ export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
                   Details
                 </a>
               )}
-              <time
-                dateTime={new Date(event.ctime).toISOString()}
-                title={formatMoment(event.ctime)}
-                className="text-text-tertiary"
-              >
-                {formatAgo(event.ctime)}
-              </time>
+              <Moment at={event.ctime} className="text-text-tertiary" />
             </li>
           );
         })}

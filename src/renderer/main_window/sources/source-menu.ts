@@ -1,4 +1,4 @@
-import { BookOpen, Info, PencilLine, RefreshCw, Trash2 } from "lucide-react";
+import { BookOpen, Info, Pencil, RefreshCw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Store } from "../bridge/store.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
@@ -26,11 +26,11 @@ export function sourceMenu(datastore: UiDatastore): MenuGroups {
     ],
     [
       {
-        ...{ label: "Rename", icon: PencilLine, disabled: isGoing },
+        ...{ label: "Rename", icon: Pencil, disabled: isGoing },
         onSelect: () => sourceQuestion.set({ kind: "rename", datastores: [datastore] }),
       },
       {
-        ...{ label: "Update with a new export", icon: RefreshCw, disabled: status !== "active" },
+        ...{ label: "Update", icon: RefreshCw, disabled: status !== "active" },
         onSelect: () => goTo("/imports/new", { source: _id }),
       },
     ],

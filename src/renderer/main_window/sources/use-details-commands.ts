@@ -1,4 +1,4 @@
-import { BookOpen, Eye, FolderOpen, PencilLine, RefreshCw, Trash2 } from "lucide-react";
+import { BookOpen, Eye, FolderOpen, Pencil, RefreshCw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { useChangeAccess, useClosedToAssistant } from "./ai-access.ts";
@@ -26,7 +26,7 @@ export function useDetailsCommands(datastore: UiDatastore, actions: DetailsActio
       run: update,
     },
     read && {
-      ...{ id: "source-rename", title: "Rename this source", icon: PencilLine },
+      ...{ id: "source-rename", title: "Rename this source", icon: Pencil },
       run: () => sourceQuestion.set({ kind: "rename", datastores: [datastore] }),
     },
     closed &&

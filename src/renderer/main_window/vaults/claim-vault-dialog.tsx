@@ -2,10 +2,10 @@ import { useState } from "react";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { notify } from "../notifications/notify.ts";
+import { FormDialog } from "../primitives/form-dialog.tsx";
 import { useAccount } from "../queries/account.ts";
 import { recallVault } from "./removed-vaults.ts";
 import { closeVaultDialog, type FoundVault, openVaultDialog } from "./vault-dialog-state.ts";
-import { VaultFormDialog } from "./vault-form-dialog.tsx";
 import { VaultNameField } from "./vault-name-field.tsx";
 import { claimVault, setVaultFolder } from "./vault-requests.ts";
 
@@ -20,7 +20,7 @@ export function ClaimVaultDialog({ found }: { found: FoundVault }) {
     if (!hasFiles) openVaultDialog({ kind: "folder", vault });
   };
   return (
-    <VaultFormDialog
+    <FormDialog
       title="Add this vault"
       description={
         found.hasDataFolder || recallVault(found.vaultId)
@@ -32,9 +32,10 @@ export function ClaimVaultDialog({ found }: { found: FoundVault }) {
       isReady={validateVaultName(name) === null}
       failure="The vault could not be added."
       onSubmit={add}
+      onClose={closeVaultDialog}
     >
       <VaultNameField name={name} onChange={setName} />
-    </VaultFormDialog>
+    </FormDialog>
   );
 }
 

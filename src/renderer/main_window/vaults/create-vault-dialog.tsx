@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
+import { FormDialog } from "../primitives/form-dialog.tsx";
 import { useAccount } from "../queries/account.ts";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { type VaultChoice, VaultFields } from "./vault-fields.tsx";
-import { VaultFormDialog } from "./vault-form-dialog.tsx";
 import { createVault } from "./vault-requests.ts";
 
 export function CreateVaultDialog() {
@@ -16,7 +16,7 @@ export function CreateVaultDialog() {
     await switchVault(vault);
   };
   return (
-    <VaultFormDialog
+    <FormDialog
       title="New vault"
       description="A vault is a store of its own: its sources, searches and files stay apart from those of others."
       submitLabel="Create vault"
@@ -24,8 +24,9 @@ export function CreateVaultDialog() {
       isReady={validateVaultName(choice.name) === null}
       failure="The vault could not be created."
       onSubmit={create}
+      onClose={closeVaultDialog}
     >
       <VaultFields {...choice} onChange={(change) => setChoice({ ...choice, ...change })} />
-    </VaultFormDialog>
+    </FormDialog>
   );
 }

@@ -35,7 +35,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
         aria-label="What to delete"
         value={deleteFiles ? "everything" : "entry"}
         onValueChange={(value) => setDeleteFiles(value === "everything")}
-        className="mb-4 flex flex-col gap-3"
+        className="flex flex-col gap-3"
       >
         <Choice autoFocus value="entry" label="Remove it from the list">
           Its records and files stay on this computer. You can add it again under Vaults.

@@ -1,15 +1,15 @@
 import { useState } from "react";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import { FormDialog } from "../primitives/form-dialog.tsx";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
-import { VaultFormDialog } from "./vault-form-dialog.tsx";
 import { VaultNameField } from "./vault-name-field.tsx";
 import { renameVault } from "./vault-requests.ts";
 
 export function RenameVaultDialog({ vault }: { vault: VaultInfo }) {
   const [name, setName] = useState(vault.name);
   return (
-    <VaultFormDialog
+    <FormDialog
       title={`Rename “${vault.name}”`}
       submitLabel="Rename"
       values={name}
@@ -19,8 +19,9 @@ export function RenameVaultDialog({ vault }: { vault: VaultInfo }) {
         await renameVault({ vaultId: vault.id, newName: name.trim() });
         closeVaultDialog();
       }}
+      onClose={closeVaultDialog}
     >
       <VaultNameField name={name} onChange={setName} />
-    </VaultFormDialog>
+    </FormDialog>
   );
 }

@@ -2,12 +2,12 @@ import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { notify } from "../notifications/notify.ts";
+import { FormDialog } from "../primitives/form-dialog.tsx";
 import { FolderField } from "./folder-field.tsx";
 import { FolderPath } from "./folder-path.tsx";
 import { holdsVaultFiles, openFolder } from "./folders.ts";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
-import { VaultFormDialog } from "./vault-form-dialog.tsx";
 import { setVaultFolder } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
 
@@ -35,13 +35,14 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
     else notify("success", `“${vault.name}” now uses its new folder`);
   };
   return (
-    <VaultFormDialog
+    <FormDialog
       title={opens ? `Where is “${vault.name}” now?` : `Move the folder of “${vault.name}”`}
       submitLabel={isWithoutFiles ? "Use this folder anyway" : "Use this folder"}
       values={folder}
       isReady={folder !== null}
       failure="The folder could not be changed."
       onSubmit={save}
+      onClose={closeVaultDialog}
     >
       {!opens && (
         <div>
@@ -64,6 +65,6 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
           shown.
         </p>
       )}
-    </VaultFormDialog>
+    </FormDialog>
   );
 }

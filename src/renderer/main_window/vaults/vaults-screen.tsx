@@ -36,7 +36,7 @@ export default function VaultsScreen() {
       {error && !vaults && (
         <Problem what="Your vaults could not be listed." error={error} onRetry={refetch} />
       )}
-      <ul className="divide-y divide-border-subtle border-y border-border-subtle">
+      <ul className="-mt-3.5 divide-y divide-border-subtle">
         {vaults?.map((vault) => (
           <VaultRow key={vault.id} vault={vault} />
         ))}

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
+import { useSubmission } from "../primitives/use-submission.ts";
 import { Problem } from "../problems/problem.tsx";
-import { useSubmission } from "../vaults/use-submission.ts";
 import { welcomeDraft } from "./welcome-draft.ts";
 
 export interface WelcomeStepProps {

@@ -1,13 +1,10 @@
-import { useMutation } from "@tanstack/react-query";
-import { useId, useState } from "react";
+import { useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import { askToDo } from "../../bridge/ask.ts";
-import { Button } from "../../primitives/button.tsx";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
-import { Dialog } from "../../primitives/dialog.tsx";
 import { Labelled, TextField } from "../../primitives/field.tsx";
+import { FormDialog } from "../../primitives/form-dialog.tsx";
 import { Select } from "../../primitives/select.tsx";
-import { Problem } from "../../problems/problem.tsx";
 import { parseSchedule, type Schedule, toCronExpression, weekdayName } from "./schedule.ts";
 import type { Task } from "./tasks.ts";
 
@@ -38,84 +35,66 @@ export function ScheduleDialog({ task, onClose }: { task: Task; onClose: () => v
   const change = (part: Partial<Times>) => setTimes((current) => ({ ...current, ...part }));
   const { rhythm, time, weekdays, day } = times;
   const schedule = toSchedule(times);
-  const formId = useId();
-  const saving = useMutation({
-    mutationFn: (chosen: Schedule) =>
-      askToDo(SchedulerIpcChannel.UPDATE_SCHEDULE, {
-        taskId: task.id,
-        cronExpression: toCronExpression(chosen),
-      }),
-    onSuccess: onClose,
-  });
+  const save = async () => {
+    const cronExpression = toCronExpression(schedule!);
+    await askToDo(SchedulerIpcChannel.UPDATE_SCHEDULE, { taskId: task.id, cronExpression });
+    onClose();
+  };
   return (
-    <Dialog
+    <FormDialog
       title={`When should ${task.name} run?`}
-      width="small"
+      submitLabel="Change time"
+      values={times}
+      isReady={schedule !== undefined}
+      failure="The time could not be changed."
+      onSubmit={save}
       onClose={onClose}
-      actions={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" form={formId} kind="primary" disabled={!schedule} busy={saving.isPending}>
-            Change time
-          </Button>
-        </>
-      }
     >
-      <form
-        id={formId}
-        className="flex flex-col gap-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (schedule) saving.mutate(schedule);
-        }}
-      >
-        <Labelled label="How often">
+      <Labelled label="How often">
+        {({ id }) => (
+          <Select id={id} value={rhythm} options={RHYTHMS} onChange={(rhythm) => change({ rhythm })} />
+        )}
+      </Labelled>
+      {rhythm === "week" && (
+        <fieldset className="grid grid-cols-2 gap-2">
+          <legend className="mb-2 font-medium">Days</legend>
+          {FROM_MONDAY.map((weekday) => (
+            <CheckboxField
+              key={weekday}
+              label={weekdayName(weekday)}
+              checked={weekdays.includes(weekday)}
+              onChange={(isChosen) =>
+                change({
+                  weekdays: isChosen
+                    ? [...weekdays, weekday].sort()
+                    : weekdays.filter((other) => other !== weekday),
+                })
+              }
+            />
+          ))}
+        </fieldset>
+      )}
+      {rhythm === "month" && (
+        <Labelled label="Day of the month">
           {({ id }) => (
-            <Select id={id} value={rhythm} options={RHYTHMS} onChange={(rhythm) => change({ rhythm })} />
+            <Select
+              id={id}
+              value={day}
+              options={[...new Set([...DAYS_OF_MONTH, day])].map((value) => ({ value, label: value }))}
+              onChange={(day) => change({ day })}
+            />
           )}
         </Labelled>
-        {rhythm === "week" && (
-          <fieldset className="grid grid-cols-2 gap-2">
-            <legend className="mb-2 font-medium">Days</legend>
-            {FROM_MONDAY.map((weekday) => (
-              <CheckboxField
-                key={weekday}
-                label={weekdayName(weekday)}
-                checked={weekdays.includes(weekday)}
-                onChange={(isChosen) =>
-                  change({
-                    weekdays: isChosen
-                      ? [...weekdays, weekday].sort()
-                      : weekdays.filter((other) => other !== weekday),
-                  })
-                }
-              />
-            ))}
-          </fieldset>
-        )}
-        {rhythm === "month" && (
-          <Labelled label="Day of the month">
-            {({ id }) => (
-              <Select
-                id={id}
-                value={day}
-                options={[...new Set([...DAYS_OF_MONTH, day])].map((value) => ({ value, label: value }))}
-                onChange={(day) => change({ day })}
-              />
-            )}
-          </Labelled>
-        )}
-        {rhythm !== "hour" && (
-          <TextField
-            label="Time"
-            type="time"
-            value={time}
-            onChange={(event) => change({ time: event.target.value })}
-          />
-        )}
-        {saving.isError && <Problem what="The time could not be changed." error={saving.error} />}
-      </form>
-    </Dialog>
+      )}
+      {rhythm !== "hour" && (
+        <TextField
+          label="Time"
+          type="time"
+          value={time}
+          onChange={(event) => change({ time: event.target.value })}
+        />
+      )}
+    </FormDialog>
   );
 }
 

@@ -1,11 +1,8 @@
-import { useMutation } from "@tanstack/react-query";
 import { useState } from "react";
 import { OAuthIpcChannel } from "../../../../../shared/channels/oauth.ts";
 import { ask } from "../../bridge/ask.ts";
-import { Button } from "../../primitives/button.tsx";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
-import { Dialog } from "../../primitives/dialog.tsx";
-import { Problem } from "../../problems/problem.tsx";
+import { FormDialog } from "../../primitives/form-dialog.tsx";
 import type { Account } from "./accounts.tsx";
 import { unlockSecrets } from "./unlock-secrets.ts";
 
@@ -16,34 +13,26 @@ const WINDOW_CLOSED = /^OAuth window closed/;
 export function SignInDialog({ account, onClose }: { account: Account; onClose: () => void }) {
   const { provider, displayName, scopes } = account;
   const [chosen, setChosen] = useState<readonly string[]>(scopes.slice(0, 1).map(({ scope }) => scope));
-  const signIn = useMutation({
-    mutationFn: async () => {
-      if (!(await unlockSecrets())) return;
+  const signIn = async () => {
+    if (!(await unlockSecrets())) return;
+    try {
       const request = { provider, scopes: chosen, userInitiated: true };
       await ask(OAuthIpcChannel.START_FLOW_WITH_WINDOW, request);
       onClose();
-    },
-  });
-  const hasFailed = signIn.isError && !WINDOW_CLOSED.test(signIn.error.message);
+    } catch (error) {
+      if (!(error instanceof Error && WINDOW_CLOSED.test(error.message))) throw error;
+    }
+  };
   return (
-    <Dialog
+    <FormDialog
       title={`Sign in with ${displayName}`}
       description={`${displayName} asks you for your password in a window of its own. Kestrune never sees it.`}
-      width="small"
+      submitLabel={`Go to ${displayName}`}
+      values={chosen}
+      isReady={chosen.length > 0}
+      failure="You are not signed in."
+      onSubmit={signIn}
       onClose={onClose}
-      actions={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button
-            kind="primary"
-            disabled={chosen.length === 0}
-            busy={signIn.isPending}
-            onClick={() => signIn.mutate()}
-          >
-            Go to {displayName}
-          </Button>
-        </>
-      }
     >
       <fieldset className="flex flex-col gap-2.5">
         <legend className="mb-2.5 font-medium">What may Kestrune have?</legend>
@@ -58,7 +47,6 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           />
         ))}
       </fieldset>
-      {hasFailed && <Problem what="You are not signed in." error={signIn.error} />}
-    </Dialog>
+    </FormDialog>
   );
 }

@@ -8,7 +8,7 @@ interface SectionProps {
   readonly children: ReactNode;
 }
 
-/** A titled part of a source's screen. */
+/** A titled part of a screen. */
 export const Section = ({ title, note, actions, children }: SectionProps) => (
   <section aria-label={title}>
     <header className="mb-3 flex min-h-7 items-center gap-2">

@@ -1,26 +1,35 @@
 import { type ReactNode, useId } from "react";
-import { Button } from "../primitives/button.tsx";
-import { Dialog } from "../primitives/dialog.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { Button } from "./button.tsx";
+import { Dialog } from "./dialog.tsx";
 import { useSubmission } from "./use-submission.ts";
-import { closeVaultDialog } from "./vault-dialog-state.ts";
 
-interface VaultFormDialogProps {
+interface FormDialogProps {
   readonly title: string;
   readonly description?: ReactNode;
+  /** What the button does: "Rename". */
   readonly submitLabel: string;
+  readonly danger?: boolean;
   /** What is in the fields. */
-  readonly values: unknown;
-  readonly isReady: boolean;
+  readonly values?: unknown;
+  readonly isReady?: boolean;
   /** What failed: "The vault could not be renamed." */
   readonly failure: string;
   /** Closes the dialog itself when it is done. */
   readonly onSubmit: () => Promise<unknown>;
-  readonly children: ReactNode;
+  readonly onClose: () => void;
+  readonly children?: ReactNode;
 }
 
 /** Fields that are sent together. What was typed stays when that fails. */
-export function VaultFormDialog({ title, description, children, ...form }: VaultFormDialogProps) {
+export function FormDialog({
+  title,
+  description,
+  onClose,
+  children,
+  isReady = true,
+  ...form
+}: FormDialogProps) {
   const id = useId();
   const submission = useSubmission(form.onSubmit, form.values);
   return (
@@ -28,11 +37,17 @@ export function VaultFormDialog({ title, description, children, ...form }: Vault
       title={title}
       description={description}
       width="small"
-      onClose={closeVaultDialog}
+      onClose={onClose}
       actions={
         <>
-          <Button onClick={closeVaultDialog}>Cancel</Button>
-          <Button type="submit" form={id} kind="primary" disabled={!form.isReady} busy={submission.isPending}>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            type="submit"
+            form={id}
+            kind={form.danger ? "danger" : "primary"}
+            disabled={!isReady}
+            busy={submission.isPending}
+          >
             {form.submitLabel}
           </Button>
         </>
@@ -40,10 +55,10 @@ export function VaultFormDialog({ title, description, children, ...form }: Vault
     >
       <form
         id={id}
-        className="flex flex-col gap-5"
+        className="flex flex-col gap-5 empty:hidden"
         onSubmit={(event) => {
           event.preventDefault();
-          if (form.isReady && !submission.isPending) submission.mutate();
+          if (isReady && !submission.isPending) submission.mutate();
         }}
       >
         {children}

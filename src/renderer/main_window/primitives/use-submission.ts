@@ -6,7 +6,11 @@ export function useSubmission<Variables = void>(
   submit: (variables: Variables) => Promise<unknown>,
   values: unknown,
 ) {
-  const submission = useMutation({ mutationFn: submit });
+  const submission = useMutation({
+    mutationFn: submit,
+    // What was typed may be secret, and goes with its form.
+    gcTime: 0,
+  });
   const forgetFailure = useEffectEvent(() => submission.isError && submission.reset());
   const written = JSON.stringify(values);
   // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the values
