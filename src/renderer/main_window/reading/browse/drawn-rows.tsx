@@ -1,8 +1,9 @@
-import { Fragment, type ReactNode, useEffect, useSyncExternalStore } from "react";
+import { Fragment, type ReactNode, useEffect, useRef } from "react";
 import { useStore } from "../../bridge/store.ts";
 import type { RowId } from "./paged-rows.ts";
 import type { PlacedRow, RowTree } from "./row-tree.ts";
 import { listDrawn, type RowWindow } from "./row-window.ts";
+import { useRowChanges, versionOf } from "./use-row-changes.ts";
 
 interface DrawnRow<Row> {
   readonly index: number;
@@ -25,26 +26,35 @@ export function DrawnRows<Row extends { readonly _id: RowId }>({
   children,
 }: DrawnRowsProps<Row>) {
   const drawn = useStore(window.drawn);
-  useSyncExternalStore(tree.subscribe, () => tree.version);
+  useRowChanges(tree, versionOf);
   const { first, last, shift, layout, isMoving } = drawn;
-  useEffect(() => void tree.want(first, last), [tree, first, last]);
+  const isPassingBy = isMoving && !tree.hasAny(first, last);
+  useEffect(() => {
+    const timer = setTimeout(() => void tree.want(first, last), isPassingBy ? PASSING_MS : 0);
+    return () => clearTimeout(timer);
+  }, [tree, first, last, isPassingBy]);
+  const rows = useRef<ReactNode>(null);
+  if (!isPassingBy) {
+    rows.current = listDrawn(drawn).map(({ index, slot }) => {
+      const placed = tree.at(index);
+      if (!placed) return null;
+      const start = layout.topOf(index);
+      const headingHeight = layout.bodyOf(index) - start;
+      return <Fragment key={slot}>{children({ index, placed, headingHeight, top: start - shift })}</Fragment>;
+    });
+  }
   return (
     <>
       <RowsToCome rowHeight={layout.rowHeight} shift={shift} />
-      {listDrawn(drawn).map(({ index, slot }) => {
-        const placed = tree.at(index);
-        if (!placed) return null;
-        const start = layout.topOf(index);
-        const headingHeight = layout.bodyOf(index) - start;
-        return (
-          <Fragment key={slot}>{children({ index, placed, headingHeight, top: start - shift })}</Fragment>
-        );
-      })}
+      <div style={{ display: isPassingBy ? "none" : "contents" }}>{rows.current}</div>
       {/* Nothing reacts to a pointer under which it only passes by. */}
       <div className="absolute inset-0" style={{ display: isMoving ? "block" : "none" }} />
     </>
   );
 }
+
+/** What is in sight for a frame or two isn't worth being fetched. */
+const PASSING_MS = 30;
 
 interface RowsToComeProps {
   readonly rowHeight: number;

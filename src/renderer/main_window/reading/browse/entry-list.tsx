@@ -8,7 +8,6 @@ import {
   useId,
   useMemo,
   useRef,
-  useSyncExternalStore,
 } from "react";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
@@ -38,6 +37,7 @@ import { RowTree } from "./row-tree.ts";
 import type { RowWindow } from "./row-window.ts";
 import { ScrollScale } from "./scroll-scale.ts";
 import { useActiveRow } from "./use-active-row.ts";
+import { useRowChanges, versionOf } from "./use-row-changes.ts";
 import { type ShownList, STALE, useRowTree } from "./use-row-tree.ts";
 import { useRowWindow } from "./use-row-window.ts";
 import { walkRows } from "./walk-rows.ts";
@@ -103,7 +103,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const { tree, isStale } = list;
   const id = useId();
   // The rows tell where months begin.
-  const version = useSyncExternalStore(tree.subscribe, () => tree.version);
+  const version = useRowChanges(tree, versionOf);
   const shownTime = timeField ?? "editedTime";
   const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list

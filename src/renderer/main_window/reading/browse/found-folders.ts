@@ -1,9 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import type { Entry } from "./block-rows.ts";
 import type { RowId } from "./paged-rows.ts";
 import type { RowTree } from "./row-tree.ts";
 import type { RowWindow } from "./row-window.ts";
+import { useRowChanges, versionOf } from "./use-row-changes.ts";
 
 interface FoundFoldersProps {
   readonly tree: RowTree<Entry>;
@@ -13,7 +14,7 @@ interface FoundFoldersProps {
 /** What is found inside of folders should be seen: they open as they come into sight, one after another. */
 export function FoundFolders({ tree, window }: FoundFoldersProps) {
   const { first, last } = useStore(window.drawn);
-  const version = useSyncExternalStore(tree.subscribe, () => tree.version);
+  const version = useRowChanges(tree, versionOf);
   // Whoever closes one wants it closed.
   const [opened] = useState(() => new Set<RowId>());
   const [isOpening, setOpening] = useState(false);

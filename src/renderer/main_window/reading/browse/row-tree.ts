@@ -83,6 +83,12 @@ export class RowTree<Row extends { readonly _id: RowId }> {
     };
   }
 
+  /** Whether one of these rows has come. */
+  hasAny(first: number, last: number): boolean {
+    for (let index = first; index <= last; index += 1) if (this.at(index)?.row) return true;
+    return false;
+  }
+
   /** Where a row stands that lies in no other, by its place among those. */
   indexOfRoot(offset: number): number {
     const isHere = ({ branch, ...run }: Run<Row>) =>

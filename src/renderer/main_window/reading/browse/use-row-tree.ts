@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { Store } from "../../bridge/store.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -8,6 +8,7 @@ import type { RowId } from "./paged-rows.ts";
 import type { RowTree } from "./row-tree.ts";
 import { LIST_START, type RowPlace } from "./row-window.ts";
 import { type KeptRow, NO_ROW } from "./use-active-row.ts";
+import { useRowChanges } from "./use-row-changes.ts";
 
 type AnyRow = { readonly _id: RowId };
 
@@ -74,7 +75,7 @@ export function useRowTree<Row extends AnyRow>(name: string, open: () => RowTree
   }, [key, contentReadAt, shown]);
 
   useEffect(() => remember(shown), [shown]);
-  useSyncExternalStore(shown.tree.subscribe, () => shapeOf(shown.tree));
+  useRowChanges(shown.tree, shapeOf);
   return { ...shown, isStale: shown.key !== key };
 }
 

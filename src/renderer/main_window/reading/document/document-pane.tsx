@@ -1,5 +1,4 @@
-import { useMemo, useRef, useState } from "react";
-import { useStore } from "../../bridge/store.ts";
+import { useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { Problem } from "../../problems/problem.tsx";
 import { useRoute } from "../../routing/route.ts";
 import type { DocumentState } from "./document-reader.ts";
@@ -22,7 +21,8 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
   const { q: search = "" } = useRoute().params;
   const [find, setFind] = useState<string | null>(null);
   const findInput = useRef<HTMLInputElement>(null);
-  const { first } = useStore(document.window.visible);
+  const { visible } = document.window;
+  const hasTitle = useSyncExternalStore(visible.subscribe, () => visible.value.first > 0);
   const root = state.rows[0];
   const outline = useMemo(() => outlineKindOf(state.rows), [state.rows]);
   // A phrase, whatever signs it has.
@@ -31,7 +31,7 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
     <div className="relative flex h-full flex-col">
       <DocumentToolbar
         {...{ document, root, datastoreId, vaultId }}
-        hasTitle={first > 0}
+        hasTitle={hasTitle}
         onFind={() => {
           setFind((text) => text ?? "");
           findInput.current?.select();

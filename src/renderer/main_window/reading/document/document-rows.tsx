@@ -64,7 +64,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
         }}
         className="group/text min-h-0 flex-1 overflow-y-auto outline-none"
       >
-        <div style={{ height: above }} />
+        <TextToCome height={above} />
         {rows.map(({ index, place }) => (
           <div
             key={place?.row.id ?? `unknown-${index}`}
@@ -89,11 +89,24 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
             )}
           </div>
         ))}
-        <div className="mb-16" style={{ height: below }} />
+        <TextToCome height={below} />
+        <div className="h-16" />
       </section>
     </RightClickMenu>
   );
 }
+
+/** Looks like rows that haven't come: whoever drags the scrollbar passes by faster than text can be drawn. */
+const TextToCome = ({ height }: { height: number }) => (
+  <div className="mx-auto max-w-[44rem] px-8" style={{ height }}>
+    <div
+      className="h-full w-11/12 bg-size-[100%_3.5rem]"
+      style={{
+        backgroundImage: "linear-gradient(transparent 0.5rem, var(--surface-2) 0 1.5rem, transparent 0)",
+      }}
+    />
+  </div>
+);
 
 /** Neither for a player, nor for what a part of the text has opened above the window. */
 const isForText = ({ currentTarget, target }: KeyboardEvent): boolean =>

@@ -25,6 +25,9 @@ export interface DrawnRows extends Range {
 const DRAWN_SCREENS = 1;
 const NEAR_SCREENS = 0.4;
 
+/** Whoever drags the scrollbar through a long document rests for so long where he wants to read. */
+const RESTING_MS = 60;
+
 /** What is still being measured moves the text by less. */
 const OWN_MOVE_PX = 100;
 
@@ -44,6 +47,7 @@ export class DocumentWindow {
   #scroller: HTMLElement | null = null;
   #pinned: ReadingPlace | null = null;
   #place: ReadingPlace | null = null;
+  #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #observer = new ResizeObserver((entries) => {
     for (const { target, borderBoxSize } of entries) this.#measure(target, borderBoxSize[0]!.blockSize);
     this.settle();
@@ -63,6 +67,7 @@ export class DocumentWindow {
     for (const type of MOVES) scroller.addEventListener(type, this.#release, { passive: true });
     return () => {
       this.#scroller = null;
+      clearTimeout(this.#timer);
       this.#observer.disconnect();
       scroller.removeEventListener("scroll", this.#hearScroll);
       for (const type of MOVES) scroller.removeEventListener(type, this.#release);
@@ -122,7 +127,11 @@ export class DocumentWindow {
       const distance = this.#distanceTo(this.#scroller, this.#pinned);
       if (!isAtEnd && Math.abs(distance) > OWN_MOVE_PX) this.#release();
     }
-    this.#look();
+    clearTimeout(this.#timer);
+    const { first, last } = this.#rangeWith(0);
+    const isPassingBy = first > this.drawn.value.last || last < this.drawn.value.first;
+    if (isPassingBy) this.#timer = setTimeout(this.#look, RESTING_MS);
+    else this.#look();
   };
 
   readonly #release = (): void => {
