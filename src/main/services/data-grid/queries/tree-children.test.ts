@@ -49,6 +49,7 @@ const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
 const IN_MAIL = { field: "datastoreId", operator: "eq", value: "1" };
 const IN_NOTES = { ...IN_MAIL, value: 2 };
 const NEEDLE = { field: "content", operator: "contains", value: "0% NEEDLE" };
+const since = (value: number) => ({ field: "editedTime", operator: "gte", value });
 const NEWEST = { field: "editedTime", direction: "desc" } as const;
 const BY_ROOT = { field: "rootId", direction: "desc" } as const;
 
@@ -64,6 +65,8 @@ const REQUESTS: readonly [Request, rows: number[], parents: number[]][] = [
   [{ parentIds: [null, 1], filters: [{ field: "isEntry", operator: "eq", value: true }] }, [4, 2], []],
   [{ parentIds: [null, 1, 2], filters: [NEEDLE] }, [1, 2, 3], [1, 2]],
   [{ parentIds: [null, 1, 2], filters: [NEEDLE, NAVIGATION] }, [1, 2], [1]],
+  [{ parentIds: [null, 1], filters: [NEEDLE, NAVIGATION, since(7)] }, [1, 2], [1]],
+  [{ parentIds: [null, 1], filters: [NEEDLE, NAVIGATION, since(8)] }, [], []],
   [{ parentIds: [null], filters: [NEEDLE, IN_NOTES] }, [], []],
   [{ parentIds: [null], filters: [{ field: "bookmarkUrl", operator: "eq" }] }, [1, 6, 8], [1, 6]],
   [{ parentIds: [null], filters: [{ field: "content", operator: "like" }] }, [1, 6, 8], [1, 6]],

@@ -17,6 +17,8 @@ export interface TreeFilters {
   readonly visibility: readonly UiFilter[];
   /** What a block in sight must fulfil, or something below it. */
   readonly search: readonly UiFilter[];
+  /** What a found entry must fulfil besides: the date of the folder around it says nothing about it. */
+  readonly foundEntry: readonly UiFilter[];
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
@@ -24,12 +26,14 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 export function classifyTreeFilters(filters: readonly UiFilter[]): TreeFilters {
   const byClass = Object.groupBy(filters.filter(isUsable), classOf);
   const { navigation = [], scope = [], visibility = [], search = [] } = byClass;
+  const isOfEntries = navigation.length > 0 && search.length > 0;
   return {
     isNavigation: navigation.length > 0,
     scope,
     gate: [...scope, ...navigation],
-    visibility: [...navigation, ...visibility],
+    visibility: [...navigation, ...(isOfEntries ? [] : visibility)],
     search,
+    foundEntry: isOfEntries ? visibility : [],
   };
 }
 

@@ -48,9 +48,9 @@ export class SiblingFinder {
   constructor(db: QueryConnection, filters: readonly UiFilter[]) {
     this.#db = db;
     this.#filters = classifyTreeFilters(filters);
-    const { scope, visibility, search } = this.#filters;
+    const { scope, visibility, search, foundEntry } = this.#filters;
     this.#visibility = buildBlockCondition(db, visibility);
-    this.#found = search.length > 0 ? findWithAncestors(db, [...scope, ...search]) : undefined;
+    this.#found = search.length > 0 ? findWithAncestors(db, [...scope, ...search], foundEntry) : undefined;
   }
 
   /** In the order of the parents, the top level first. */
