@@ -8,7 +8,7 @@ it("counts and sizes read like text", () => {
     "0 blocks",
     "2 replies",
   ]);
-  expect([0, 999, 4_200_000].map(formatBytes)).toEqual(["0 byte", "999 byte", "4.2 MB"]);
+  expect([0, 999, 4_200_000].map(formatBytes)).toEqual(["0 bytes", "999 bytes", "4.2 MB"]);
 });
 
 it("times are told from where the reader stands", () => {

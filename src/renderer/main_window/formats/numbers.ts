@@ -24,7 +24,8 @@ export function formatBytes(bytes: number): string {
   return new Intl.NumberFormat(undefined, {
     style: "unit",
     unit: UNITS[power],
-    unitDisplay: "short",
+    // "999 byte" is no English.
+    unitDisplay: power === 0 ? "long" : "short",
     maximumFractionDigits: power === 0 ? 0 : 1,
   }).format(bytes / 1000 ** power);
 }

@@ -78,12 +78,12 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
     },
   });
   const isReady = found && path === typed && (target || (targetGuid === null && !nameError));
+  const form = useRef<HTMLFormElement>(null);
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
-    if (!typed) choice.mutate();
+    if (!typed) pressFirst(form.current!);
     else if (isReady && !start.isPending) start.mutate();
   };
-  const form = useRef<HTMLFormElement>(null);
   const foundPath = found?.path;
   useEffect(() => {
     if (foundPath !== undefined) goOn(form.current!);
@@ -168,6 +168,13 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       </form>
     </Screen>
   );
+}
+
+/** The first of a form's buttons, which keeps the focus, as if it had been clicked. */
+function pressFirst(form: HTMLFormElement): void {
+  const first = form.querySelector("button");
+  first?.focus();
+  first?.click();
 }
 
 /** Whoever has chosen an export, rather than typing its path, stands on the next step. */

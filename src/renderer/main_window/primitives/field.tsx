@@ -27,20 +27,6 @@ export function TextField({
   );
 }
 
-export function TextArea({
-  label,
-  hint,
-  error,
-  className,
-  ...input
-}: FieldProps & Omit<ComponentProps<"textarea">, "className">) {
-  return (
-    <Labelled {...{ label, hint, error, className }}>
-      {(ids) => <textarea rows={3} {...ids} {...input} className={cx(INPUT, "resize-y py-1.5")} />}
-    </Labelled>
-  );
-}
-
 interface ControlIds {
   readonly id: string;
   readonly "aria-invalid"?: true;
