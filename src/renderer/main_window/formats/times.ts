@@ -26,6 +26,13 @@ export function toDayText(time: Time): string {
   return parts.map((part) => String(part).padStart(2, "0")).join("-");
 }
 
+/** So many days ago, as date fields write it. */
+export function dayBefore(days: number): string {
+  const date = new Date();
+  date.setDate(date.getDate() - days);
+  return toDayText(date);
+}
+
 /** "just now", "5 minutes ago", "yesterday", then the date. */
 export function formatAgo(time: Time, now: number = Date.now()): string {
   const ago = now - Number(time);

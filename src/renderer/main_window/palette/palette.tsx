@@ -1,6 +1,7 @@
 import { Dialog } from "radix-ui";
 import { useState } from "react";
 import { useStore } from "../bridge/store.ts";
+import { returnFocus } from "../primitives/use-screen-focus.ts";
 import { Finder } from "./finder.tsx";
 import { closePalette, paletteStore } from "./palette-state.ts";
 import { ShortcutsOverview } from "./shortcuts-overview.tsx";
@@ -25,8 +26,7 @@ export default function Palette() {
             // A new screen or dialog takes the focus itself.
             const isFree =
               document.activeElement === document.body && screenOf(window.location) === opener.screen;
-            if (isFree && opener.element instanceof HTMLElement)
-              opener.element.focus({ preventScroll: true });
+            if (isFree) returnFocus(opener.element);
           }}
           className="fixed top-[max(1rem,12vh)] left-1/2 z-40 flex h-120 max-h-[calc(88vh-1rem)] w-[min(42rem,calc(100vw-2rem))] -translate-x-1/2 animate-fade flex-col overflow-hidden rounded-xl border border-border-default bg-surface-0 shadow-floating outline-none dark:bg-surface-1"
         >

@@ -3,7 +3,7 @@ import { Dialog as Base } from "radix-ui";
 import { type ReactNode, useState } from "react";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
-import { focusTitle } from "./use-screen-focus.ts";
+import { returnFocus } from "./use-screen-focus.ts";
 
 const WIDTHS = { small: "max-w-md", normal: "max-w-xl", large: "max-w-3xl" };
 
@@ -66,11 +66,4 @@ function focusFirst(dialog: HTMLElement): void {
   const first =
     dialog.querySelector<HTMLElement>(fields) ?? dialog.querySelector<HTMLElement>("footer button");
   (first ?? dialog).focus({ preventScroll: true });
-}
-
-/** To the screen's title when what had the focus is gone, such as the menu of a deleted row. */
-function returnFocus(opener: Element | null): void {
-  const hasOpener = opener instanceof HTMLElement && opener.isConnected && opener !== document.body;
-  if (hasOpener) opener.focus({ preventScroll: true });
-  else focusTitle();
 }

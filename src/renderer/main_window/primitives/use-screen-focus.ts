@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect } from "react";
 import { useRoute } from "../routing/route.ts";
 
 /** The link by which each step of the window's history was left. */
@@ -10,8 +10,14 @@ const stepOfHistory = (): string => window.navigation.currentEntry?.key ?? "";
 const PATIENCE_MS = 3000;
 
 /** Screen readers say where one is, and the next tab leads into the screen. */
-export const focusTitle = (): void =>
-  document.querySelector<HTMLElement>("main h1")?.focus({ preventScroll: true });
+const focusTitle = (): void => document.querySelector<HTMLElement>("main h1")?.focus({ preventScroll: true });
+
+/** Where a dialog was opened, or to the screen's title when that is gone, such as the menu of a deleted row. */
+export function returnFocus(opener: Element | null): void {
+  const hasOpener = opener instanceof HTMLElement && opener.isConnected && opener !== document.body;
+  if (hasOpener) opener.focus({ preventScroll: true });
+  else focusTitle();
+}
 
 const SCROLLING_KEYS = [" ", "PageDown", "PageUp", "ArrowDown", "ArrowUp", "End", "Home"];
 
@@ -22,21 +28,26 @@ function leadScrolling({ key, target, currentTarget }: KeyboardEvent<HTMLElement
   currentTarget.querySelector<HTMLElement>("[data-scrolls]")?.focus({ preventScroll: true });
 }
 
+let shownPath = "";
+
 /** Gives a new screen the focus. Who goes back stands on the link that led away. */
 export function useScreenFocus(screen: RefObject<HTMLElement | null>, title: string) {
   const { path } = useRoute();
-  const shown = useRef({ path: "", title: "" });
   useEffect(() => {
     document.title = `${title} – Kestrune`;
-    const isOther = shown.current.path !== path && shown.current.title !== title;
-    shown.current = { path, title };
+  }, [title]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title may stand for another screen of the place
+  useEffect(() => {
+    const isNew = shownPath !== path;
+    shownPath = path;
     const { activeElement } = document;
     const isFree = !activeElement || activeElement === document.body;
-    // A field of the screen that takes the focus itself keeps it.
-    if (!isFree && (!isOther || screen.current!.contains(activeElement))) return;
+    // What the screen itself has given the focus keeps it, and so does a dialog.
+    const isInFrame = !screen.current!.contains(activeElement) && activeElement?.closest("#root");
+    if (!isFree && !(isNew && isInFrame)) return;
     focusTitle();
     const link = leftBy.get(stepOfHistory());
-    if (isOther && link) focusOnceListed(screen.current!, link);
+    if (isNew && link) focusOnceListed(link);
   }, [screen, path, title]);
   const onClickCapture = ({ target }: MouseEvent) => {
     const href = (target as Element).closest("a")?.getAttribute("href");
@@ -45,17 +56,17 @@ export function useScreenFocus(screen: RefObject<HTMLElement | null>, title: str
   return { onClickCapture, onKeyDown: leadScrolling };
 }
 
-function focusOnceListed(screen: HTMLElement, href: string): void {
-  const start = document.activeElement;
+function focusOnceListed(href: string): void {
+  const main = document.querySelector("main")!;
   const look = () => {
-    const link = [...screen.querySelectorAll("a")].find((each) => each.getAttribute("href") === href);
-    const isStillThere = document.activeElement === start;
-    if (link || !isStillThere) end();
-    if (isStillThere) link?.focus({ preventScroll: true });
+    const link = [...main.querySelectorAll("a")].find((each) => each.getAttribute("href") === href);
+    const isOnTitle = document.activeElement?.matches("body, h1") ?? true;
+    if (link || !isOnTitle) end();
+    if (isOnTitle) link?.focus({ preventScroll: true });
   };
   const changes = new MutationObserver(look);
   const end = () => changes.disconnect();
-  changes.observe(screen, { childList: true, subtree: true });
+  changes.observe(main, { childList: true, subtree: true });
   setTimeout(end, PATIENCE_MS);
   look();
 }

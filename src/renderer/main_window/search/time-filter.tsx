@@ -1,5 +1,5 @@
 import { Calendar, ChevronDown } from "lucide-react";
-import { formatDay } from "../formats/times.ts";
+import { dayBefore, formatDay } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { TextField } from "../primitives/field.tsx";
 import { Popover } from "../primitives/popover.tsx";
@@ -32,7 +32,7 @@ export function TimeFilter({ params }: { params: SearchParams }) {
               key={label}
               size="small"
               className="flex-1"
-              onClick={() => changeSearch(params, { from: daysAgo(days), to: undefined })}
+              onClick={() => changeSearch(params, { from: dayBefore(days), to: undefined })}
             >
               {label}
             </Button>
@@ -69,12 +69,4 @@ function describeTime({ from, to }: SearchParams): string {
   if (start && end) return `${formatDay(start)} – ${formatDay(end)}`;
   if (start) return `Since ${formatDay(start)}`;
   return end ? `Until ${formatDay(end)}` : "Any time";
-}
-
-/** As date fields write it. */
-function daysAgo(days: number): string {
-  const date = new Date();
-  date.setDate(date.getDate() - days);
-  const [month, day] = [date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, "0"));
-  return `${date.getFullYear()}-${month}-${day}`;
 }
