@@ -62,7 +62,9 @@ try {
   for (let round = 0; round < ROUNDS; round += 1) {
     await reportScrolling(page, "bare rows", () => showBareRows(page));
     await page.evaluate(() => document.querySelector("#bare")?.remove());
-    await reportScrolling(page, "table", () => openRoute(page, "#/browse?view=table", "[role=grid]"));
+    await reportScrolling(page, "table", () =>
+      openRoute(page, "#/browse?view=table&rows=all", "[role=grid]"),
+    );
     await reportScrolling(page, "document", () =>
       openRoute(page, documentRoute, "[aria-label=Document] .overflow-y-auto"),
     );

@@ -26,10 +26,10 @@ import {
 } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
 import { EntryRow } from "./entry-row.tsx";
-import { FoundFolders } from "./found-folders.ts";
 import { MonthBar } from "./month-bar.tsx";
 import { MonthMarks, nameMonth, type TimeField } from "./month-marks.ts";
 import { NewRows } from "./new-rows.tsx";
+import { OpenedFolders } from "./opened-folders.ts";
 import type { RowId } from "./paged-rows.ts";
 import { ReadFailure } from "./read-failure.tsx";
 import { RowLayout } from "./row-layout.ts";
@@ -215,7 +215,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
       </div>
       <NewRows window={window} />
       <ReadFailure tree={tree} />
-      {route.filter && <FoundFolders tree={tree} window={window} />}
+      <OpenedFolders tree={tree} window={window} isFiltered={route.filter !== ""} />
     </div>
   );
 }
@@ -272,7 +272,7 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
     );
   }
   const conditions = [
-    ...(route.filter ? [`holds “${route.filter}”`] : []),
+    ...(route.filter ? [`contains “${route.filter}”`] : []),
     ...(route.from || route.to ? ["was edited in this time"] : []),
   ];
   return (

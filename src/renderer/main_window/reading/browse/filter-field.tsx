@@ -1,5 +1,6 @@
-import { ListFilter, Search, X } from "lucide-react";
+import { X } from "lucide-react";
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { SearchField } from "../../primitives/search-field.tsx";
 
 interface FilterFieldProps {
   readonly label: string;
@@ -7,7 +8,7 @@ interface FilterFieldProps {
   readonly onChange: (value: string) => void;
   readonly input: RefObject<HTMLInputElement | null>;
   /** Where the arrow keys lead. */
-  readonly onLeave?: () => void;
+  readonly onLeave: () => void;
 }
 
 /** One or two letters are in nearly every text: finding them all takes long, and more letters are likely to come. */
@@ -28,26 +29,19 @@ export function FilterField({ label, value, onChange, input, onLeave }: FilterFi
     const timer = setTimeout(tell, waitFor(typed.trim()));
     return () => clearTimeout(timer);
   }, [typed]);
-  const Icon = value ? ListFilter : Search;
   return (
     <div className="relative min-w-0 flex-1">
-      <Icon aria-hidden className="pointer-events-none absolute top-2 left-2.5 size-4 text-text-tertiary" />
-      <input
+      <SearchField
         ref={input}
-        type="search"
-        aria-label={label}
-        placeholder={label}
-        value={typed}
+        {...{ label, placeholder: label, value: typed, onChange: setTyped }}
         autoComplete="off"
         spellCheck={false}
-        onChange={(event) => setTyped(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === "Escape" && typed) setTyped("");
-          else if (event.key === "ArrowDown") onLeave?.();
-          else return;
+          if (event.key !== "ArrowDown") return;
           event.preventDefault();
+          onLeave();
         }}
-        className="h-8 w-full rounded-md border border-border-default bg-surface-0 pr-8 pl-8 [&::-webkit-search-cancel-button]:hidden transition-colors placeholder:text-text-tertiary hover:border-border-strong focus:border-focus focus:outline-2 focus:outline-offset-0 focus:outline-focus/30 dark:bg-surface-1"
+        className="[&>input]:pr-8"
       />
       {typed && (
         <button

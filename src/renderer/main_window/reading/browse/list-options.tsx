@@ -1,5 +1,6 @@
 import { SlidersHorizontal } from "lucide-react";
 import { useStore } from "../../bridge/store.ts";
+import { dayBefore } from "../../formats/times.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Labelled, TextField } from "../../primitives/field.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
@@ -27,6 +28,7 @@ export function ListOptions({ route }: { route: BrowseRoute }) {
   return (
     <Popover
       label="Order and time"
+      align="start"
       className="w-[22rem]"
       trigger={<IconButton icon={SlidersHorizontal} label="Order and time" aria-pressed={hasPeriod} />}
     >
@@ -75,11 +77,4 @@ export function ListOptions({ route }: { route: BrowseRoute }) {
       </div>
     </Popover>
   );
-}
-
-function dayBefore(days: number): string {
-  const date = new Date();
-  date.setDate(date.getDate() - days);
-  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
-  return parts.map((part) => String(part).padStart(2, "0")).join("-");
 }

@@ -1,5 +1,6 @@
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
+import { nameType } from "./name-type.ts";
 
 export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
 
@@ -45,7 +46,7 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
     textOf: toLine,
     fullTextOf: ({ content }) => content,
   },
-  { id: "type", label: "Type", kind: "text", width: 130, textOf: typeOf },
+  { id: "type", label: "Type", kind: "text", width: 130, textOf: nameType },
   {
     ...{
       id: "datastoreId",
@@ -104,7 +105,6 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
 export const GROUP_FIELDS: Readonly<Record<string, string>> = {
   datastoreId: "Source",
   isEntry: "Entries and their parts",
-  structureType: "Structure",
 };
 
 const LONGEST_LINE = 200;
@@ -121,8 +121,3 @@ function toLine({ content, offsetContent }: UiBlock): string {
 // Sources without times give the beginning of all time.
 const toDay = (value: number | undefined) => (value ? formatDay(value) : "");
 const toMoment = (value: number | undefined) => (value ? formatMoment(value) : "");
-
-function typeOf({ metadata }: UiBlock): string {
-  const { entity } = metadata as { entity?: { type?: unknown } };
-  return typeof entity?.type === "string" ? entity.type : "";
-}

@@ -219,7 +219,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
           ref={attach}
           role="grid"
           tabIndex={0}
-          aria-label="Blocks"
+          aria-label="Entries"
           aria-rowcount={tree.count + 1}
           aria-colcount={columns.length}
           aria-multiselectable

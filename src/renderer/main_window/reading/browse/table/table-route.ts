@@ -18,7 +18,8 @@ const NEWEST_FIRST: readonly UiSort[] = [{ field: "editedTime", direction: "desc
 export function readTableRoute(route: BrowseRoute): TableRoute {
   const { params, datastoreId, isAll } = route;
   const conditions = parseConditions(params.where);
-  const isEntriesOnly = params.rows === "entries";
+  // Whoever looks for a text wants to see where it stands.
+  const isEntriesOnly = params.rows ? params.rows === "entries" : route.filter === "";
   return {
     sorts: parseSorts(params.sort),
     ...{ conditions, isEntriesOnly },

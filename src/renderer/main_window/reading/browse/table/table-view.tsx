@@ -15,8 +15,8 @@ import { blockColumn, type ColumnTable, resetColumns, useTableColumns } from "./
 import { readTableRoute, setConditions } from "./table-route.ts";
 
 const ROWS = [
-  { value: "all", label: "All blocks" },
   { value: "entries", label: "Entries only" },
+  { value: "all", label: "Entries and parts" },
 ];
 
 const UNGROUPED = "none";
@@ -70,14 +70,16 @@ export default function TableView({ route }: { route: BrowseRoute }) {
           label="Rows"
           value={isEntriesOnly ? "entries" : "all"}
           options={ROWS}
-          onChange={(rows) => changeView(route, { rows: rows === "entries" ? rows : undefined })}
+          onChange={(rows) => changeView(route, { rows })}
         />
-        <Select
-          label="Groups"
-          value={groupField ?? UNGROUPED}
-          options={[{ value: UNGROUPED, label: "Not grouped" }, ...groups]}
-          onChange={(group) => changeView(route, { group: group === UNGROUPED ? undefined : group })}
-        />
+        {groups.length > 0 && (
+          <Select
+            label="Groups"
+            value={groupField ?? UNGROUPED}
+            options={[{ value: UNGROUPED, label: "Not grouped" }, ...groups]}
+            onChange={(group) => changeView(route, { group: group === UNGROUPED ? undefined : group })}
+          />
+        )}
         <div className="ml-auto">
           <ColumnChooser table={table} />
         </div>

@@ -6,14 +6,19 @@ import type { RowTree } from "./row-tree.ts";
 import type { RowWindow } from "./row-window.ts";
 import { useRowChanges, versionOf } from "./use-row-changes.ts";
 
-interface FoundFoldersProps {
+interface OpenedFoldersProps {
   readonly tree: RowTree<Entry>;
   readonly window: RowWindow;
+  readonly isFiltered: boolean;
 }
 
-/** What is found inside of folders should be seen: they open as they come into sight, one after another. */
-export function FoundFolders({ tree, window }: FoundFoldersProps) {
-  const { first, last } = useStore(window.drawn);
+/**
+ * Folders that open by themselves. What a filter finds in them should be seen: they open as they come into sight, one
+ * after another. And a list that consists of one folder would tell nothing.
+ */
+export function OpenedFolders({ tree, window, isFiltered }: OpenedFoldersProps) {
+  const drawn = useStore(window.drawn);
+  const { first, last } = isFiltered ? drawn : { first: 0, last: tree.total === 1 ? 0 : -1 };
   const version = useRowChanges(tree, versionOf);
   // Whoever closes one wants it closed.
   const [opened] = useState(() => new Set<RowId>());
