@@ -1,7 +1,9 @@
-import { Library, Unplug } from "lucide-react";
+import { Library, SearchX } from "lucide-react";
 import { ScreenSkeleton } from "../frame/screen-skeleton.tsx";
+import { ImportButton } from "../imports/import-button.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
+import { Screen } from "../primitives/screen.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo } from "../routing/route.ts";
@@ -14,37 +16,33 @@ export default function BrowseScreen() {
   const { data: datastores, error, refetch } = useDatastores();
   if (error) {
     return (
-      <div className="mx-auto max-w-xl px-6 py-16">
+      <Screen title="Browse" width="text">
         <Problem what="The sources could not be read." error={error} onRetry={() => void refetch()} />
-      </div>
+      </Screen>
     );
   }
   if (!datastores) return <ScreenSkeleton />;
   if (datastores.length === 0) {
     return (
-      <EmptyState
-        icon={Library}
-        title="Nothing to browse yet"
-        actions={
-          <Button kind="primary" onClick={() => goTo("/imports/new")}>
-            Import something
-          </Button>
-        }
-      >
-        Conversations, mail, notes and files that you import can be read here.
-      </EmptyState>
+      <Screen title="Browse" width="full">
+        <EmptyState icon={Library} title="Nothing to browse yet" actions={<ImportButton />}>
+          Conversations, mail, notes and files that you import can be read here.
+        </EmptyState>
+      </Screen>
     );
   }
   const datastore = datastores.find(({ _id }) => _id === route.datastoreId);
   if (route.datastoreId !== undefined && !datastore) {
     return (
-      <EmptyState
-        icon={Unplug}
-        title="This source is no longer here"
-        actions={<Button onClick={() => goTo("/browse")}>Browse all sources</Button>}
-      >
-        It has been deleted, or it belongs to another vault.
-      </EmptyState>
+      <Screen title="Browse" width="full">
+        <EmptyState
+          icon={SearchX}
+          title="This source is not in the vault"
+          actions={<Button onClick={() => goTo("/browse")}>Browse all sources</Button>}
+        >
+          It was deleted, or belongs to another vault.
+        </EmptyState>
+      </Screen>
     );
   }
   return <BrowseView route={route} datastore={datastore} />;
