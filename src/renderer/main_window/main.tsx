@@ -6,11 +6,14 @@ import { App } from "./app.tsx";
 import { followColorMode } from "./appearance/color-mode.ts";
 import { bridge } from "./bridge/bridge.ts";
 import { followUnhandledErrors } from "./bridge/write-log.ts";
+import { fetchFirstScreen } from "./frame/screens.ts";
 import { followImports } from "./imports/import-runs.ts";
 import { followFailures } from "./notifications/failures.ts";
+import { accountQuery } from "./queries/account.ts";
 import { followFeatureFlags } from "./queries/feature-flags.ts";
 import { followChanges } from "./queries/follow-changes.ts";
 import { queryClient } from "./queries/query-client.ts";
+import { activeVaultQuery } from "./queries/vaults.ts";
 import { followLinks } from "./routing/follow-links.ts";
 import "./styles/main.css";
 
@@ -24,6 +27,12 @@ followImports();
 followLinks();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
+// React would show nothing for a third of a second if it had to wait for them itself.
+await Promise.all([
+  queryClient.prefetchQuery(accountQuery),
+  queryClient.prefetchQuery(activeVaultQuery),
+  fetchFirstScreen(),
+]);
 createRoot(document.getElementById("root")!).render(
   <StrictMode>
     <App />

@@ -1,13 +1,14 @@
-import { lazy, Suspense, useMemo } from "react";
+import { Suspense, useMemo } from "react";
 import { remembered } from "../bridge/remembered.ts";
 import { useStore } from "../bridge/store.ts";
 import { formatCount } from "../formats/numbers.ts";
+import { lazySoon } from "../primitives/lazy-soon.ts";
 import { Select } from "../primitives/select.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { useTrend } from "./dashboard-queries.ts";
 import { Tile, TileNote } from "./tile.tsx";
 
-const TemporalChart = lazy(() => import("../charts/temporal-chart.tsx"));
+const TemporalChart = lazySoon(() => import("../charts/temporal-chart.tsx"));
 
 const PERIODS = [
   { value: "7", label: "7 days" },

@@ -1,10 +1,11 @@
 import { SearchX } from "lucide-react";
-import { lazy, Suspense, useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
 import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
+import { fetchSoon, lazySoon } from "../primitives/lazy-soon.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { goTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
@@ -15,8 +16,7 @@ import { Sidebar } from "./sidebar.tsx";
 import { StatusBar } from "./status-bar.tsx";
 import { useFrameCommands } from "./use-frame-commands.ts";
 
-const loadPalette = () => import("../palette/palette.tsx");
-const Palette = lazy(loadPalette);
+const Palette = lazySoon(() => import("../palette/palette.tsx"));
 
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
@@ -27,8 +27,7 @@ export function Frame() {
   const CurrentScreen = SCREENS[part];
   const isPaletteOpen = useStore(paletteStore) !== null;
   useEffect(() => {
-    // Who opens it types at once.
-    const preparation = requestIdleCallback(() => void loadPalette(), { timeout: 1000 });
+    const preparation = requestIdleCallback(() => void fetchSoon(), { timeout: 1000 });
     return () => cancelIdleCallback(preparation);
   }, []);
   return (

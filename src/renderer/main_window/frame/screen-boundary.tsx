@@ -21,7 +21,7 @@ export class ScreenBoundary extends Component<Props, { error: unknown }> {
   override render(): ReactNode {
     if (this.state.error === null) return this.props.children;
     return (
-      <div className="mx-auto max-w-xl px-6 py-16">
+      <div className="max-w-2xl px-5 py-6">
         <Problem
           what="This screen could not be shown."
           error={this.state.error}

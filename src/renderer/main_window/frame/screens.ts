@@ -1,15 +1,22 @@
-import { type ComponentType, type LazyExoticComponent, lazy } from "react";
+import { lazySoon } from "../primitives/lazy-soon.ts";
+import { parseRoute } from "../routing/route.ts";
 
-type LazyScreen = LazyExoticComponent<ComponentType>;
+type LazyScreen = ReturnType<typeof lazySoon<object>>;
 
-/** The screen of each route, by the route's first part. Each is fetched when it is first shown. */
+/** The screen of each route, by the route's first part. Each is a file of its own. */
 export const SCREENS: Readonly<Record<string, LazyScreen>> = {
-  "": lazy(() => import("../dashboard/dashboard-screen.tsx")),
-  browse: lazy(() => import("../reading/browse-screen.tsx")),
-  search: lazy(() => import("../search/search-screen.tsx")),
-  imports: lazy(() => import("../imports/imports-screen.tsx")),
-  sources: lazy(() => import("../sources/sources-screen.tsx")),
-  activity: lazy(() => import("../activity/activity-screen.tsx")),
-  vaults: lazy(() => import("../vaults/vaults-screen.tsx")),
-  settings: lazy(() => import("../settings/settings-screen.tsx")),
+  "": lazySoon(() => import("../dashboard/dashboard-screen.tsx")),
+  browse: lazySoon(() => import("../reading/browse-screen.tsx")),
+  search: lazySoon(() => import("../search/search-screen.tsx")),
+  imports: lazySoon(() => import("../imports/imports-screen.tsx")),
+  sources: lazySoon(() => import("../sources/sources-screen.tsx")),
+  activity: lazySoon(() => import("../activity/activity-screen.tsx")),
+  vaults: lazySoon(() => import("../vaults/vaults-screen.tsx")),
+  settings: lazySoon(() => import("../settings/settings-screen.tsx")),
 };
+
+/** The screen that the address names. */
+export async function fetchFirstScreen(): Promise<void> {
+  const [part = ""] = parseRoute(window.location.hash).parts;
+  await SCREENS[part]?.fetch().catch(() => {});
+}

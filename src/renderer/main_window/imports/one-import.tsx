@@ -1,9 +1,10 @@
 import { SearchX } from "lucide-react";
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatMoment } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
+import { lazySoon } from "../primitives/lazy-soon.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";
@@ -17,7 +18,7 @@ import { isOpen } from "./list-runs.ts";
 import { Mishap } from "./mishap.tsx";
 import { useImportRun } from "./use-import-run.ts";
 
-const ImportDetails = lazy(() => import("./import-details.tsx"));
+const ImportDetails = lazySoon(() => import("./import-details.tsx"));
 
 /** What became of one import. */
 export function OneImport({ importId }: { importId: string }) {

@@ -1,4 +1,4 @@
-import { useSuspenseQuery } from "@tanstack/react-query";
+import { queryOptions, useSuspenseQuery } from "@tanstack/react-query";
 import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
 import type { User } from "../../../main/services/users/user.ts";
 import { ask } from "../bridge/ask.ts";
@@ -22,5 +22,6 @@ async function fetchAccount(): Promise<Account> {
   return account;
 }
 
-export const useAccount = (): Account =>
-  useSuspenseQuery({ queryKey: [QueryFamily.ACCOUNT], queryFn: fetchAccount }).data;
+export const accountQuery = queryOptions({ queryKey: [QueryFamily.ACCOUNT], queryFn: fetchAccount });
+
+export const useAccount = (): Account => useSuspenseQuery(accountQuery).data;

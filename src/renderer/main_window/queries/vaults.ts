@@ -1,15 +1,16 @@
-import { useQuery, useSuspenseQuery } from "@tanstack/react-query";
+import { queryOptions, useQuery, useSuspenseQuery } from "@tanstack/react-query";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "./query-family.ts";
 
+export const activeVaultQuery = queryOptions({
+  queryKey: [QueryFamily.VAULTS, "active"],
+  queryFn: () => ask<{ vault: VaultInfo | null }>(VaultIpcChannel.GET_ACTIVE_VAULT),
+});
+
 /** The vault whose content the window shows, if there is one. */
-export const useActiveVault = (): VaultInfo | null =>
-  useSuspenseQuery({
-    queryKey: [QueryFamily.VAULTS, "active"],
-    queryFn: () => ask<{ vault: VaultInfo | null }>(VaultIpcChannel.GET_ACTIVE_VAULT),
-  }).data.vault;
+export const useActiveVault = (): VaultInfo | null => useSuspenseQuery(activeVaultQuery).data.vault;
 
 export const useVaults = (userId: string) =>
   useQuery({

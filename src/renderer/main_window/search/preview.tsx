@@ -1,8 +1,9 @@
-import { lazy, memo, Suspense, useEffect, useState } from "react";
+import { memo, Suspense, useEffect, useState } from "react";
+import { lazySoon } from "../primitives/lazy-soon.ts";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import type { Hit } from "./hits.ts";
 
-const DocumentView = lazy(async () => ({
+const DocumentView = lazySoon(async () => ({
   default: (await import("../reading/document/document-view.tsx")).DocumentView,
 }));
 

@@ -1,5 +1,5 @@
 import { ListFilter, TriangleAlert } from "lucide-react";
-import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from "react";
+import { type MouseEvent, Suspense, useEffect, useRef, useState } from "react";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ImportProgress } from "../../../../shared/imports/import-events.ts";
@@ -7,6 +7,7 @@ import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { formatShortCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
+import { lazySoon } from "../primitives/lazy-soon.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
@@ -22,7 +23,7 @@ import { sourceMenu, sourceQuestion } from "./source-menu.ts";
 import { useSourceCommands } from "./use-source-commands.ts";
 import { useSourceState } from "./use-source-state.ts";
 
-const SourceDialogs = lazy(() => import("./source-dialogs.tsx"));
+const SourceDialogs = lazySoon(() => import("./source-dialogs.tsx"));
 
 /** With fewer, a glance finds what one looks for. */
 const FILTERED_FROM = 12;
