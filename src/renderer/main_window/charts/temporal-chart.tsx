@@ -142,29 +142,32 @@ interface ValueTableProps extends Pick<TemporalChartProps, "label" | "series"> {
 
 /** What the bars show, for those who can't see them. Times without anything are left out. */
 const ValueTable = ({ label, series, step, gathered }: ValueTableProps) => (
-  <table className="sr-only">
-    <caption>{label}</caption>
-    <thead>
-      <tr>
-        <th scope="col">Time</th>
-        {series.map(({ key, label }) => (
-          <th key={key} scope="col">
-            {label}
-          </th>
-        ))}
-      </tr>
-    </thead>
-    <tbody>
-      {gathered
-        .filter(({ values }) => Object.values(values).some((value) => value !== 0))
-        .map(({ time, values }) => (
-          <tr key={time}>
-            <th scope="row">{STEP_NAMES[step](time)}</th>
-            {series.map(({ key }) => (
-              <td key={key}>{formatCount(values[key] ?? 0)}</td>
-            ))}
-          </tr>
-        ))}
-    </tbody>
-  </table>
+  // The table alone would keep its width.
+  <div className="sr-only">
+    <table>
+      <caption>{label}</caption>
+      <thead>
+        <tr>
+          <th scope="col">Time</th>
+          {series.map(({ key, label }) => (
+            <th key={key} scope="col">
+              {label}
+            </th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {gathered
+          .filter(({ values }) => Object.values(values).some((value) => value !== 0))
+          .map(({ time, values }) => (
+            <tr key={time}>
+              <th scope="row">{STEP_NAMES[step](time)}</th>
+              {series.map(({ key }) => (
+                <td key={key}>{formatCount(values[key] ?? 0)}</td>
+              ))}
+            </tr>
+          ))}
+      </tbody>
+    </table>
+  </div>
 );

@@ -2,7 +2,7 @@ import { Suspense, useMemo } from "react";
 import { remembered } from "../bridge/remembered.ts";
 import { useStore } from "../bridge/store.ts";
 import { formatCount } from "../formats/numbers.ts";
-import { lazySoon } from "../primitives/lazy-soon.ts";
+import { lazySoon } from "../primitives/lazy-part.ts";
 import { Select } from "../primitives/select.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { useTrend } from "./dashboard-queries.ts";

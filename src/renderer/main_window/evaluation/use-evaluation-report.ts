@@ -7,6 +7,7 @@ import type { QueryEventDto } from "../../../main/services/event-store/event-rec
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { fetchWidgets } from "./eval-widget-loader.tsx";
 
 /** What an import has written about itself; null for one that changed nothing, and so left nothing behind. */
 export function useEvaluationReport(datastoreGuid: string, importId: string) {
@@ -19,7 +20,9 @@ export function useEvaluationReport(datastoreGuid: string, importId: string) {
         DatastoreIpcChannel.GET_EVALUATION_REPORT,
         { vaultId, datastoreGuid, eventSequence, isBrief: true } satisfies GetEvaluationReportRequest,
       );
-      return report?.importId === importId ? report : null;
+      if (report?.importId !== importId) return null;
+      await fetchWidgets(report.datasourceName);
+      return report;
     },
   });
 }

@@ -5,7 +5,7 @@ import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
-import { fetchSoon, lazySoon } from "../primitives/lazy-soon.ts";
+import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { goTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";

@@ -1,10 +1,8 @@
-import { lazySoon } from "../primitives/lazy-soon.ts";
+import { type LazyPart, lazySoon } from "../primitives/lazy-part.ts";
 import { parseRoute } from "../routing/route.ts";
 
-type LazyScreen = ReturnType<typeof lazySoon<object>>;
-
 /** The screen of each route, by the route's first part. Each is a file of its own. */
-export const SCREENS: Readonly<Record<string, LazyScreen>> = {
+export const SCREENS: Readonly<Record<string, LazyPart<object>>> = {
   "": lazySoon(() => import("../dashboard/dashboard-screen.tsx")),
   browse: lazySoon(() => import("../reading/browse-screen.tsx")),
   search: lazySoon(() => import("../search/search-screen.tsx")),
@@ -18,5 +16,5 @@ export const SCREENS: Readonly<Record<string, LazyScreen>> = {
 /** The screen that the address names. */
 export async function fetchFirstScreen(): Promise<void> {
   const [part = ""] = parseRoute(window.location.hash).parts;
-  await SCREENS[part]?.fetch().catch(() => {});
+  await SCREENS[part]?.fetch();
 }

@@ -4,7 +4,7 @@ import { useStore } from "../bridge/store.ts";
 import { formatMoment } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
-import { lazySoon } from "../primitives/lazy-soon.ts";
+import { lazySoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";

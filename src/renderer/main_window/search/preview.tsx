@@ -1,5 +1,5 @@
 import { memo, Suspense, useEffect, useState } from "react";
-import { lazySoon } from "../primitives/lazy-soon.ts";
+import { lazySoon } from "../primitives/lazy-part.ts";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import type { Hit } from "./hits.ts";
 

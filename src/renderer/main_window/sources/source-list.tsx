@@ -7,7 +7,7 @@ import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { formatShortCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
-import { lazySoon } from "../primitives/lazy-soon.ts";
+import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
