@@ -103,18 +103,18 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const { tree, isStale } = list;
   const id = useId();
   // The rows tell where months begin.
-  const version = useRowChanges(tree, versionOf);
+  useRowChanges(tree, versionOf);
   const shownTime = timeField ?? "editedTime";
   const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
   const marks = useMemo(() => new MonthMarks(), [tree]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the tree holds
-  const layout = useMemo(() => {
-    if (!timeField) return new RowLayout(tree.count, rowHeight);
-    marks.see(timesOf(tree, timeField));
-    const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
-    return new RowLayout(tree.count, rowHeight, headings, MONTH_HEIGHT);
-  }, [tree, version, rowHeight, timeField, marks]);
+  if (timeField) marks.see(timesOf(tree, timeField));
+  const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the headings
+  const layout = useMemo(
+    () => new RowLayout(tree.count, rowHeight, headings, MONTH_HEIGHT),
+    [tree.count, rowHeight, headings.join(" ")],
+  );
   const window = useRowWindow(layout, list, timeField ? UNDER_MONTH : BARE);
   const [active, setActive] = useActiveRow(tree, list.active);
   const openId = openPath?.at(-1);

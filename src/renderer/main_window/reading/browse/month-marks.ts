@@ -8,24 +8,20 @@ export class MonthMarks {
   headings: readonly number[] = [];
 
   see(rows: Iterable<readonly [offset: number, time: number]>): void {
-    let isNew = false;
+    const seen: number[] = [];
     for (const [offset, time] of rows) {
       if (this.#months.has(offset)) continue;
       this.#months.set(offset, monthOf(time));
-      isNew = true;
+      seen.push(offset, offset + 1);
     }
-    if (isNew) this.headings = this.#findHeadings();
+    const found = seen.filter((offset) => this.#beginsMonth(offset));
+    if (found.length === 0) return;
+    this.headings = [...new Set([...this.headings, ...found])].sort((one, other) => one - other);
   }
 
-  #findHeadings(): number[] {
-    const isHeading = ([offset, month]: [number, number]) => {
-      const before = this.#months.get(offset - 1);
-      return offset === 0 || (before !== undefined && before !== month);
-    };
-    return [...this.#months]
-      .filter(isHeading)
-      .map(([offset]) => offset)
-      .sort((one, other) => one - other);
+  #beginsMonth(offset: number): boolean {
+    const [before, month] = [this.#months.get(offset - 1), this.#months.get(offset)];
+    return month !== undefined && (offset === 0 || (before !== undefined && before !== month));
   }
 }
 
