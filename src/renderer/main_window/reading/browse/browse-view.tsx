@@ -1,11 +1,11 @@
 import { ArrowLeft, List, MousePointerClick, Table2 } from "lucide-react";
-import { lazy, Suspense, useRef } from "react";
+import { type KeyboardEvent, lazy, Suspense, useEffect, useRef } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useCommands } from "../../palette/commands.ts";
-import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
 import { Screen } from "../../primitives/screen.tsx";
 import { Segments } from "../../primitives/segments.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
@@ -88,6 +88,20 @@ function Reader({ route, datastore }: BrowseViewProps) {
   const entry = path?.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path?.[0];
   const documentId = at === undefined ? rootId : path && (entry?._id ?? rootId);
   const [entryName, entryNames] = datastore ? kindOf(datastore.datasourceName).entry : ["entry", "entries"];
+  const lastRootId = useRef(rootId);
+  useEffect(() => {
+    const isClosed = rootId === undefined && lastRootId.current !== undefined;
+    if (isClosed && document.activeElement === document.body) focusList();
+    lastRootId.current = rootId;
+  }, [rootId]);
+  const leaveText = ({ key, target, currentTarget }: KeyboardEvent<Element>) => {
+    // Not for what the text has opened above the window.
+    const isInText = (target as Element).closest("[data-scrolls]") && currentTarget.contains(target as Node);
+    if (key !== "Escape" || !isInText) return;
+    focusList();
+    const isListHidden = currentTarget.contains(document.activeElement);
+    if (isListHidden) closeEntry(route);
+  };
   const openPath = path?.slice(0, path.indexOf(entry!) + 1).map(({ _id }) => _id);
   useCommands([
     {
@@ -118,7 +132,7 @@ function Reader({ route, datastore }: BrowseViewProps) {
             input={filterInput}
             value={route.filter}
             onChange={(filter) => changeView(route, { filter })}
-            onLeave={() => document.querySelector<HTMLElement>("[role=tree]")?.focus()}
+            onLeave={focusList}
           />
           <ListOptions route={route} />
         </div>
@@ -136,28 +150,33 @@ function Reader({ route, datastore }: BrowseViewProps) {
       </div>
       <section
         aria-label="Document"
-        className={cx("flex h-full min-w-0 flex-1 flex-col", rootId === undefined && "@max-3xl:hidden")}
+        onKeyDown={leaveText}
+        className={cx(
+          "relative h-full min-w-0 flex-1 @max-3xl:[--back-button:2rem]",
+          rootId === undefined && "@max-3xl:hidden",
+        )}
       >
         {rootId !== undefined && (
-          <div className="border-b border-border-subtle px-3 py-1.5 @3xl:hidden">
-            <Button kind="quiet" size="small" icon={ArrowLeft} onClick={() => closeEntry(route)}>
-              All {entryNames}
-            </Button>
-          </div>
+          <IconButton
+            icon={ArrowLeft}
+            label={`All ${entryNames}`}
+            className="absolute top-1.5 left-3 z-10 @3xl:hidden"
+            onClick={() => closeEntry(route)}
+          />
         )}
-        <div className="min-h-0 flex-1">
-          {documentId !== undefined && (
-            <DocumentView datastoreId={route.datastoreId!} rootId={documentId} at={at} />
-          )}
-          {rootId === undefined && (
-            <EmptyState icon={MousePointerClick} title={`Choose ${articleOf(entryName)} ${entryName}`}>
-              It opens here, beside the list.
-            </EmptyState>
-          )}
-        </div>
+        {documentId !== undefined && (
+          <DocumentView datastoreId={route.datastoreId!} rootId={documentId} at={at} />
+        )}
+        {rootId === undefined && (
+          <EmptyState icon={MousePointerClick} title={`Choose ${articleOf(entryName)} ${entryName}`}>
+            It opens here, beside the list.
+          </EmptyState>
+        )}
       </section>
     </div>
   );
 }
+
+const focusList = () => document.querySelector<HTMLElement>("[role=tree]")?.focus();
 
 const articleOf = (word: string): string => (/^[aeiou]/.test(word) ? "an" : "a");

@@ -179,6 +179,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
         role="tree"
         tabIndex={0}
         aria-label="Entries"
+        data-scrolls
         aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
         onKeyDown={onKeyDown}
         onFocus={() => active < 0 && setActive(list.place.value.index)}

@@ -1,5 +1,5 @@
 import { Copy, FileText, Link } from "lucide-react";
-import { type KeyboardEvent, memo, useLayoutEffect, useState } from "react";
+import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
@@ -25,6 +25,11 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
   const [target, setTarget] = useState<number | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
   useLayoutEffect(view.follow, [rows]);
+  useEffect(() => {
+    const { activeElement, body } = globalThis.document;
+    // What led here may have gone, such as a list that has no room beside the text.
+    if (activeElement === body || !activeElement?.checkVisibility()) view.focus();
+  }, [view]);
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey || !isForText(event)) return;
@@ -37,8 +42,6 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
     } else if (event.key === "End") {
       event.preventDefault();
       void document.goToEnd();
-    } else if (event.key === "Escape") {
-      globalThis.document.querySelector<HTMLElement>("[role=tree]")?.focus();
     }
   };
   const part = target ?? rootId;
@@ -55,6 +58,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
       <section
         ref={view.attach}
         aria-label="Text"
+        data-scrolls
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
         tabIndex={0}
         onKeyDown={handleKey}

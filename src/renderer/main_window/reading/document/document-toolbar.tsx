@@ -75,7 +75,7 @@ export function DocumentToolbar({
     group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
   );
   return (
-    <header className="flex h-10 shrink-0 items-center gap-1 px-3">
+    <header className="flex h-10 shrink-0 items-center gap-1 pr-3 pl-[calc(0.75rem+var(--back-button,0rem))]">
       <p
         aria-hidden
         className={cx(

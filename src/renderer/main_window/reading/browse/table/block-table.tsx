@@ -220,6 +220,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
           role="grid"
           tabIndex={0}
           aria-label="Entries"
+          data-scrolls
           aria-rowcount={tree.count + 1}
           aria-colcount={columns.length}
           aria-multiselectable
