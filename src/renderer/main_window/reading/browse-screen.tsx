@@ -32,7 +32,7 @@ export default function BrowseScreen() {
     );
   }
   const datastore = datastores.find(({ _id }) => _id === route.datastoreId);
-  if (route.datastoreId !== undefined && !datastore) {
+  if (!route.isAll && !datastore) {
     return (
       <Screen title="Browse" width="full">
         <EmptyState
