@@ -16,6 +16,9 @@ export const formatClock = (time: Time): string => clock.format(time);
 /** "3 Mar 2024". */
 export const formatDay = (time: Time): string => day.format(time);
 
+/** "3 Mar", where the year is clear. */
+export const formatDayOfYear = (time: Time): string => dayOfYear.format(time);
+
 /** "3 March 2024 at 14:05". */
 export const formatMoment = (time: Time): string => moment.format(time);
 

@@ -2,7 +2,6 @@ import { Inbox, SearchX } from "lucide-react";
 import {
   type KeyboardEvent,
   type MouseEvent,
-  type RefObject,
   useEffect,
   useEffectEvent,
   useId,
@@ -58,7 +57,6 @@ interface EntryListProps {
   readonly openPath: readonly RowId[] | undefined;
   /** Whether its rows say more than a title. */
   readonly hasNotes: boolean;
-  readonly scroller?: RefObject<HTMLDivElement | null>;
 }
 
 /** Conversations, notes, files: what a source, or all of them, consist of. */
@@ -159,6 +157,11 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
     }
     event.preventDefault();
   };
+  const onMouseDown = (event: MouseEvent) => {
+    // The browser would give the row the focus, and lose it when that is scrolled away.
+    event.preventDefault();
+    event.currentTarget.closest<HTMLElement>("[role=tree]")!.focus({ preventScroll: true });
+  };
   const onClick = ({ target }: MouseEvent) => {
     const element = (target as Element).closest<HTMLElement>("[data-index]");
     if (!element) return;
@@ -189,6 +192,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
         <div
+          onMouseDown={onMouseDown}
           onClick={onClick}
           className="relative"
           style={{ height: ScrollScale.elementHeight(layout.height) }}

@@ -1,14 +1,12 @@
 import { ChevronRight } from "lucide-react";
 import { memo } from "react";
-import { formatDay, formatMoment } from "../../formats/times.ts";
+import { formatDay, formatDayOfYear, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { titleOf } from "../../search/hits.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
 import type { Entry } from "./block-rows.ts";
 
 const INDENT = 16;
-
-const dayOfYear = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
 
 interface EntryRowProps {
   readonly id: string;
@@ -133,7 +131,7 @@ function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: Ent
             hasNotes && "self-start pt-1.5 leading-5",
           )}
         >
-          {isInMonth ? dayOfYear.format(time) : formatDay(time)}
+          {isInMonth ? formatDayOfYear(time) : formatDay(time)}
         </time>
       ) : null}
     </>

@@ -170,12 +170,11 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const onMouseDown = (event: MouseEvent) => {
     const place = placeOf(event);
     if (!place) return;
-    const isInSelection = place.index >= selectedFrom && place.index <= selectedTo;
-    if (event.button === 2 && isInSelection) return;
-    // Otherwise the browser selects the text between.
-    if (event.shiftKey) event.preventDefault();
-    moveTo(place.index, place.column, event.shiftKey);
+    // The browser would give the cell the focus, and lose it when that is scrolled away.
+    event.preventDefault();
     grid.current?.focus({ preventScroll: true });
+    const isInSelection = place.index >= selectedFrom && place.index <= selectedTo;
+    if (event.button !== 2 || !isInSelection) moveTo(place.index, place.column, event.shiftKey);
   };
 
   // It stays the same while the rows scroll.
