@@ -25,7 +25,7 @@ export class MonthMarks {
   }
 }
 
-export function monthOf(time: number): number {
+function monthOf(time: number): number {
   const date = new Date(time);
   return date.getFullYear() * 12 + date.getMonth();
 }

@@ -91,7 +91,7 @@ export function toFilters(condition: Condition): UiFilter[] {
   // Whoever names the last day means all of it.
   const end: UiFilter =
     columnOf(field)?.kind === "time"
-      ? { field, operator: "lt", value: startOfNextDay(to as number) }
+      ? { field, operator: "lt", value: startOfDay(condition.value[1]!, 1) }
       : { field, operator: "lte", value: to };
   return [{ field, operator: "gte", value: from }, end];
 }
@@ -126,9 +126,4 @@ function toValue(field: string, text: string): unknown {
     default:
       return text;
   }
-}
-
-function startOfNextDay(time: number): number {
-  const date = new Date(time);
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1).getTime();
 }
