@@ -37,12 +37,17 @@ export class OpenDocument {
   }
 
   /** Reads it, or reads it again after it has changed. Whoever reads already stays where he is. */
-  async open(start: ReadingStart): Promise<void> {
-    const { place } = this.window;
-    const id = place?.id ?? start.place?.id ?? start.at;
-    const index = (id !== undefined && (await this.reader.findPlace(id))) || 0;
+  async open({ at, place }: ReadingStart): Promise<void> {
+    const { place: current } = this.window;
+    const target = at === undefined ? undefined : { id: at, offset: SHOWN_BELOW_EDGE_PX };
+    const begin = current ?? place ?? target;
+    const index = (begin && (await this.reader.findPlace(begin.id))) || 0;
+    // Before anything is drawn, or its beginning would be seen for a moment.
+    if (begin && !current) this.window.show(begin);
     await this.reader.open({ first: index, last: index });
-    if (!place) await this.go(start);
+    if (current) return;
+    if (place) this.#reveal(index);
+    else if (at !== undefined) await this.show(at);
   }
 
   async go({ at, place }: ReadingStart): Promise<void> {
