@@ -1,3 +1,4 @@
+import type { BranchPath, Fork } from "./branch-tree.ts";
 import type { DocumentRow, Speaker } from "./document-row.ts";
 
 /** The rows of a document that are known, by their place in it. */
@@ -8,6 +9,13 @@ export interface Folds {
   readonly chosen: ReadonlyMap<number, boolean>;
   /** How many blocks a closed part has, itself included, where that isn't seen from what is loaded. */
   readonly sizes: ReadonlyMap<number, number>;
+  /** The way through a conversation that has branches. */
+  readonly path?: ShownPath | null;
+}
+
+export interface ShownPath extends BranchPath {
+  /** Where the other branches lie, as far as that is known: from one place up to the next. */
+  readonly gaps: readonly (readonly [start: number, end: number])[];
 }
 
 /** A row as it is shown in its place. */
@@ -27,6 +35,8 @@ export interface PlacedRow {
   hasSpeaker: boolean;
   /** The first of its day. */
   hasDate: boolean;
+  /** Other branches begin here, too. */
+  fork: Fork | null;
   /** The assistant had answered already. */
   isAnotherAnswer: boolean;
   isTurnEnd: boolean;
@@ -75,16 +85,23 @@ class Arranger implements Arrangement {
   #closedEnd = 0;
   #shown: PlacedRow | null = null;
   #speaking: PlacedRow | null = null;
+  /** Of the branch that begins, until its first speaker is shown. */
+  #fork: Fork | null = null;
 
   constructor(rows: LoadedRows, folds: Folds) {
     this.#rows = rows;
     this.#folds = folds;
     this.places = new Array(rows.length);
     this.hidden = new Uint8Array(rows.length);
+    for (const [start, end] of folds.path?.gaps ?? []) this.hidden.fill(1, start, end);
   }
 
   place(row: DocumentRow, index: number): void {
     while (this.#line.length > 0 && !isAround(this.#line.at(-1)!, row)) this.#line.pop();
+    const { path } = this.#folds;
+    this.hidden[index] = Number(path?.hidden.has(row.line[1]!) ?? false);
+    if (this.hidden[index]) return;
+    this.#fork = path?.forks.get(row.id) ?? this.#fork;
     const parent = this.#line.at(-1) ?? null;
     const place = this.#createPlace(row, index, parent);
     this.places[index] = place;
@@ -100,7 +117,7 @@ class Arranger implements Arrangement {
 
   passUnknown(index: number): void {
     const isClosedPart = index < this.#closedEnd;
-    this.hidden[index] = Number(isClosedPart);
+    if (isClosedPart) this.hidden[index] = 1;
     if (!this.#rows[index - 1]) return;
     const closed = isClosedPart ? undefined : this.#line.find(isClosed);
     if (closed) this.endless.push(closed.row.id);
@@ -108,6 +125,7 @@ class Arranger implements Arrangement {
     this.#asides.clear();
     this.#shown = null;
     this.#speaking = null;
+    this.#fork = null;
   }
 
   finish(): void {
@@ -127,6 +145,7 @@ class Arranger implements Arrangement {
       isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
       hasSpeaker: false,
       hasDate: false,
+      fork: null,
       isAnotherAnswer: false,
       isTurnEnd: false,
       asides: null,
@@ -158,8 +177,15 @@ class Arranger implements Arrangement {
     this.#shown = place;
     if (!row.speaker) return;
     const before = this.#speaking?.row;
-    place.isAnotherAnswer = row.speaker.side === "assistant" && before?.isAnswered === true;
-    place.hasSpeaker = place.isAnotherAnswer || !isSame(before?.speaker, row.speaker) || isLater(before, row);
+    place.fork = this.#fork;
+    this.#fork = null;
+    const isAnswer = row.speaker.side === "assistant" && !this.#folds.path;
+    place.isAnotherAnswer = isAnswer && before?.isAnswered === true;
+    place.hasSpeaker =
+      place.fork !== null ||
+      place.isAnotherAnswer ||
+      !isSame(before?.speaker, row.speaker) ||
+      isLater(before, row);
     place.hasDate = dayOf(before ?? this.#rows[0]) !== dayOf(row);
     this.#speaking = place;
   }

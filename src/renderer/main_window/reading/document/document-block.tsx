@@ -3,6 +3,7 @@ import { Attachments } from "../../content/media/attachments.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { type Asides, isFoldable, type PlacedRow, showsText } from "./arrange-rows.ts";
+import { BranchStepper } from "./branch-stepper.tsx";
 import { LongContent } from "./long-content.tsx";
 
 interface DocumentBlockProps {
@@ -10,10 +11,12 @@ interface DocumentBlockProps {
   readonly highlight: string;
   readonly isMarked: boolean;
   readonly onToggle: (place: PlacedRow) => void;
+  readonly onChangeBranch: (from: PlacedRow, turnId: number) => void;
 }
 
 /** One block of a document, with what has to stand before it. */
-export function DocumentBlock({ place, highlight, isMarked, onToggle }: DocumentBlockProps) {
+export function DocumentBlock(props: DocumentBlockProps) {
+  const { place, highlight, isMarked, onToggle, onChangeBranch } = props;
   const { row, asides, turn, indent, isOpen } = place;
   if (row.depth === 0 && place.hasChildren) return <Title place={place} />;
   const isQuestion = turn?.speaker?.side === "self";
@@ -22,7 +25,14 @@ export function DocumentBlock({ place, highlight, isMarked, onToggle }: Document
   return (
     <div className="group/block relative" style={{ marginLeft: `${indent * 1.5}rem` }}>
       {isFoldable(place) && !place.repeatsTitle && <FoldButton place={place} onToggle={onToggle} />}
-      {place.hasSpeaker && <SpeakerLine place={place} />}
+      {place.hasSpeaker && (
+        <div className="flex items-center justify-between gap-2 pt-7 pb-1.5">
+          <SpeakerLine place={place} />
+          {place.fork && (
+            <BranchStepper fork={place.fork} onChoose={(turnId) => onChangeBranch(place, turnId)} />
+          )}
+        </div>
+      )}
       {asides?.head === place && <AsidesLine asides={asides} onToggle={() => onToggle(place)} />}
       {isShown && (
         <div
@@ -98,7 +108,7 @@ function Title({ place: { row } }: { place: PlacedRow }) {
 function SpeakerLine({ place: { row, hasDate, isAnotherAnswer } }: { place: PlacedRow }) {
   const { time, speaker } = row;
   return (
-    <h3 className="flex items-baseline gap-2 pt-7 pb-1.5 text-sm font-semibold">
+    <h3 className="flex items-baseline gap-2 text-sm font-semibold">
       <span className={CURRENT}>{speaker!.name}</span>
       <span className="flex gap-2 text-xs font-normal text-text-tertiary">
         {speaker!.model && <span>{speaker!.model}</span>}

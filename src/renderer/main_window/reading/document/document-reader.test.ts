@@ -24,7 +24,7 @@ beforeEach(() => {
 it("fetches what comes into sight and what lies around it, once", async () => {
   const reader = new DocumentReader("vault", 0);
   await reader.open({ first: 5 * PAGE_SIZE, last: 5 * PAGE_SIZE + 9 });
-  expect(asked).toEqual([5, 6, 4]);
+  await vi.waitFor(() => expect(asked).toEqual([5, 6, 4]));
   reader.want({ first: 5 * PAGE_SIZE + 20, last: 6 * PAGE_SIZE });
   await vi.waitFor(() => expect(asked).toEqual([5, 6, 4, 7]));
   expect(reader.state.value!.rows[6 * PAGE_SIZE]?.source).toBe(`Block ${6 * PAGE_SIZE}`);

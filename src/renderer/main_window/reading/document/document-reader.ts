@@ -74,11 +74,18 @@ export class DocumentReader {
     this.#put(page, blocks);
   }
 
+  /** The blocks right below that of the document. */
+  async readTurns(): Promise<DocumentRow[]> {
+    const rows = await this.readPart(Number(this.#rootId), 1);
+    return rows.filter(({ depth }) => depth === 1);
+  }
+
   /** All blocks of a part of the document. */
-  async readPart(id: number): Promise<DocumentRow[]> {
+  async readPart(id: number, maxDepth = MAX_DEPTH): Promise<DocumentRow[]> {
     const rows: DocumentRow[] = [];
     for (let offset: number | null = 0; offset !== null; ) {
-      const { blocks, nextOffset } = await this.#ask({ rootId: String(id), limit: PART_PAGE_SIZE, offset });
+      const request = { rootId: String(id), limit: PART_PAGE_SIZE, offset, maxDepth };
+      const { blocks, nextOffset } = await this.#ask(request);
       for (const block of blocks) rows.push(toDocumentRow(block));
       offset = nextOffset;
     }
@@ -118,7 +125,7 @@ export class DocumentReader {
       error: null,
     });
     this.#put(number, blocks);
-    await this.#fetchWanted();
+    void this.#fetchWanted();
   }
 
   async #fetchWanted(): Promise<void> {

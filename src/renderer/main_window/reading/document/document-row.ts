@@ -31,6 +31,16 @@ export interface DocumentRow {
   readonly isAnswered: boolean;
   /** A document of its own, such as a conversation in a folder. */
   readonly isEntry: boolean;
+  /** What its source tells of a turn with an assistant. */
+  readonly message: Message | null;
+}
+
+interface Message {
+  readonly id: string;
+  /** The message that it follows, null for none. Left out, it follows the one before it. */
+  readonly parent?: string | null;
+  /** A tool gave it back. */
+  readonly isResult: boolean;
 }
 
 /** Who says something in a conversation. */
@@ -82,7 +92,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const attachments = readAttachments(content, metadata);
   const speaker = isTurn || isPost ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
-  const isFinished = recordOf(metadata.original).end_turn === true;
+  const original = recordOf(metadata.original);
   return {
     id: block._id,
     depth: block.depth,
@@ -98,8 +108,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isApart: metadata.gapBefore !== false,
     speaker,
     aside,
-    isAnswered: speaker?.side === "assistant" && aside === null && isFinished,
+    isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
+    message: isTurn ? readMessage(original, shape) : null,
   };
 }
 
@@ -173,6 +184,12 @@ function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: 
     .map((member) => textOf(properties, member))
     .find(Boolean);
   return { side: "other", name: name ?? "Somebody", model: "" };
+}
+
+function readMessage({ id, parent }: Fields, shape: readonly string[]): Message | null {
+  if (typeof id !== "string") return null;
+  const isKnown = parent === null || typeof parent === "string";
+  return { id, isResult: shape[3] === "tool", ...(isKnown && { parent }) };
 }
 
 /** What the assistant and its tools say to each other, reasoning, and the text of attached files. */

@@ -85,6 +85,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
                 highlight={highlight}
                 isMarked={marked === place.row.id}
                 onToggle={document.toggle}
+                onChangeBranch={document.changeBranch}
               />
             ) : (
               <div className="h-14 py-2">

@@ -85,6 +85,11 @@ export class DocumentWindow {
     return () => this.#observer.unobserve(row);
   };
 
+  /** How far below the upper edge a row begins. */
+  offsetOf({ index }: PlacedRow): number {
+    return this.#heights.topOf(index) - (this.#scroller?.scrollTop ?? 0);
+  }
+
   /** Takes over what has been fetched, opened or closed. `isMoved` if blocks changed their places. */
   arrange(arrangement: Arrangement, isMoved: boolean): void {
     if (isMoved) this.#pinned ??= this.#place;

@@ -38,7 +38,8 @@ export class HeightMap {
   /** The height of everything before. */
   topOf(index: number): number {
     let sum = 0;
-    for (let position = index; position > 0; position -= position & -position) sum += this.#sums[position]!;
+    for (let position = Math.min(index, this.length); position > 0; position -= position & -position)
+      sum += this.#sums[position]!;
     return sum;
   }
 

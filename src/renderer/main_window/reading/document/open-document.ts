@@ -1,7 +1,15 @@
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { arrangeRows, isFoldable, isRepeatedBelow, type PlacedRow, showsText } from "./arrange-rows.ts";
+import {
+  type Arrangement,
+  arrangeRows,
+  isFoldable,
+  isRepeatedBelow,
+  type PlacedRow,
+  showsText,
+} from "./arrange-rows.ts";
+import { DocumentBranches } from "./document-branches.ts";
 import { DocumentReader } from "./document-reader.ts";
 import { type TextForm, writeText } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
@@ -16,23 +24,30 @@ export interface ReadingStart {
 const SHOWN_BELOW_EDGE_PX = 96;
 const STEP_BELOW_EDGE_PX = 8;
 const MARKED_MS = 1800;
+/** A conversation that is shown before its branches are known has to be shown again. */
+const BRANCHES_PATIENCE_MS = 150;
 
 /** A document that is being read: what is known of it, what is open in it, and where its reader is. */
 export class OpenDocument {
   readonly rootId: number;
   readonly reader: DocumentReader;
+  readonly branches: DocumentBranches;
   readonly window = new DocumentWindow();
   /** The block that the reader was just led to. */
   readonly marked = new Store<number | null>(null);
   readonly #chosen = new Map<number, boolean>();
-  #places: readonly (PlacedRow | undefined)[] = [];
+  #places: Arrangement["places"] = [];
+  #hidden: Arrangement["hidden"] = new Uint8Array();
+  #isReady = false;
   #edition = 0;
   #markTimer = 0;
 
   constructor(database: string, rootId: number) {
     this.rootId = rootId;
     this.reader = new DocumentReader(database, rootId);
+    this.branches = new DocumentBranches(database, rootId, this.reader);
     this.reader.state.subscribe(() => this.#arrange());
+    this.branches.path.subscribe(() => this.#arrange());
     this.window.visible.subscribe(() => this.reader.want(this.window.visible.value));
   }
 
@@ -45,9 +60,20 @@ export class OpenDocument {
     // Before anything is drawn, or its beginning would be seen for a moment.
     if (begin && !current) this.window.show(begin);
     await this.reader.open({ first: index, last: index });
+    await this.#learnBranches();
+    if (begin) this.#followBranchTo(index);
     if (current) return;
     if (place) this.#reveal(index);
     else if (at !== undefined) await this.show(at);
+  }
+
+  async #learnBranches(): Promise<void> {
+    // Without them, everything is shown.
+    const learning = this.branches.learn().catch(() => undefined);
+    if (this.#isReady) return;
+    await Promise.race([learning, pause(BRANCHES_PATIENCE_MS)]);
+    this.#isReady = true;
+    this.#arrange();
   }
 
   async go({ at, place }: ReadingStart): Promise<void> {
@@ -73,7 +99,7 @@ export class OpenDocument {
 
   /** The heights on the way there are only estimated: the last block leads to the end. */
   async goToEnd(): Promise<void> {
-    await orTell(() => this.reader.load(this.#places.length - 1));
+    await orTell(() => this.reader.load(this.#hidden.lastIndexOf(0)));
     const place = this.#places.findLast((candidate) => candidate && !candidate.hiddenBy);
     if (place) this.window.show({ id: place.row.id, offset: 0 });
   }
@@ -95,26 +121,50 @@ export class OpenDocument {
     const current = from === null ? -1 : places.findIndex((place) => place?.row.id === from);
     const { first, last } = this.window.visible.value;
     const isNear = current >= first && current <= last;
-    for (let index = isNear ? current + direction : first; places[index]; index += direction) {
-      const place = places[index]!;
-      if (place.hiddenBy || !isStop(place)) continue;
+    for (let index = isNear ? current + direction : first; index in this.#hidden; index += direction) {
+      const place = places[index];
+      if (this.#hidden[index]) continue;
+      if (!place) break;
+      if (!isStop(place)) continue;
       this.window.show({ id: place.row.id, offset: STEP_BELOW_EDGE_PX });
       return place.row.id;
     }
     return null;
   }
 
+  /** Shows another branch from here on. What begins it takes the place of what is there. */
+  readonly changeBranch = async (from: PlacedRow, turnId: number): Promise<void> => {
+    await orTell(async () => {
+      const index = await this.reader.findPlace(turnId);
+      if (index === null) return;
+      await this.reader.load(index);
+      const offset = this.window.offsetOf(from);
+      this.#followBranchTo(index);
+      const place = this.#places.find((candidate) => candidate?.fork?.shown === turnId);
+      if (place) this.window.show({ id: place.row.id, offset });
+    });
+  };
+
   async copy(id: number, form: TextForm): Promise<void> {
-    await navigator.clipboard.writeText(writeText(await this.reader.readPart(id), form));
+    const rows = await this.reader.readPart(id);
+    const hidden = this.branches.path.value?.hidden;
+    const shown = rows.filter(({ line }) => !hidden?.has(line[1]!));
+    await navigator.clipboard.writeText(writeText(shown, form));
   }
 
   async #lead(id: number, offset: number): Promise<PlacedRow | undefined> {
     const index = await this.reader.findPlace(id);
     if (index === null) return undefined;
     await this.reader.load(index);
+    this.#followBranchTo(index);
     const place = this.#reveal(index);
     if (place) this.window.show({ id: place.row.id, offset });
     return place;
+  }
+
+  #followBranchTo(index: number): void {
+    const turnId = this.reader.state.value?.rows[index]?.line[1];
+    if (turnId !== undefined) this.branches.show(turnId);
   }
 
   #reveal(index: number): PlacedRow | undefined {
@@ -135,15 +185,19 @@ export class OpenDocument {
 
   #arrange(): void {
     const { value: state } = this.reader.state;
-    if (!state) return;
-    const arrangement = arrangeRows(state.rows, { chosen: this.#chosen, sizes: state.sizes });
+    if (!state || !this.#isReady) return;
+    const path = this.branches.path.value;
+    const arrangement = arrangeRows(state.rows, { chosen: this.#chosen, sizes: state.sizes, path });
     const isMoved = state.edition !== this.#edition;
     this.#edition = state.edition;
     this.#places = arrangement.places;
+    this.#hidden = arrangement.hidden;
     this.window.arrange(arrangement, isMoved);
     for (const id of arrangement.endless) void this.reader.measure(id);
   }
 }
+
+const pause = (durationMs: number) => new Promise((resolve) => setTimeout(resolve, durationMs));
 
 async function orTell(work: () => Promise<unknown>): Promise<void> {
   try {

@@ -48,6 +48,7 @@ export function OutlineButton(props: OutlineProps) {
 }
 
 function Outline({ document, vaultId, topId, kind, onClose }: OutlineProps & { onClose: () => void }) {
+  const path = useStore(document.branches.path);
   const { data, error, refetch } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "outline", document.rootId],
     queryFn: () => readOutline(vaultId, { id: document.rootId, topId }, kind),
@@ -62,11 +63,12 @@ function Outline({ document, vaultId, topId, kind, onClose }: OutlineProps & { o
       </div>
     );
   }
+  const shown = data.filter(({ id }) => !path?.hidden.has(id));
   const choose = ({ id }: OutlineEntry) => {
     onClose();
     void document.show(id);
   };
-  return <Entries document={document} entries={data} onChoose={choose} />;
+  return <Entries document={document} entries={shown} onChoose={choose} />;
 }
 
 interface EntriesProps {
