@@ -37,7 +37,10 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.read("Tell me about this: Better sleep");
   await ada.click("treeitem", /^Bread that collapses/);
   await ada.read("return 10 * 0.9 ** (celsius - 17)");
-  await ada.find("heading", /Another answer/);
+  await ada.read("Twice a day while it is warm.");
+  await ada.click("button", "Previous answer");
+  await ada.read("Once a day, by weight.");
+  await ada.click("button", "Next answer");
   await ada.click("button", "Show");
   const photo = await (await ada.find("button", "Show loaf.png large")).waitForSelector("img");
   await expect.poll(() => photo!.evaluate((image) => image.naturalWidth)).toBe(1);

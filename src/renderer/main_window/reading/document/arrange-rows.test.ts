@@ -44,6 +44,15 @@ it("tells who speaks, shows each text once, and leaves closed what tools do", ()
   expect(show(CONVERSATION, [5]).lines).toEqual(expect.arrayContaining(["Let me look", "12 results"]));
 });
 
+it("leaves out other branches, and tells of them where the shown one begins to speak", () => {
+  const fork = { kind: "answer", turns: [5, 9], shown: 5 } as const;
+  const path = { hidden: new Set([9]), forks: new Map([[5, fork]]), gaps: [[9, 11]] } as const;
+  const rows = [...CONVERSATION, undefined, undefined];
+  const { places, hidden } = arrangeRows(rows, { chosen: new Map(), sizes: new Map(), path });
+  expect([...hidden.subarray(7)]).toEqual([0, 1, 1, 1]);
+  expect(places.filter((place) => place?.fork).map((place) => place!.row.id)).toEqual([5]);
+});
+
 it("names people when they begin to speak, or go on after a pause, and nobody for what just happened", () => {
   const anna = { entity: { type: "Message", subtype: "direct", properties: { sender_name: "Anna" } } };
   const rows = storedRows([

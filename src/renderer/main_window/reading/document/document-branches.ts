@@ -68,7 +68,8 @@ export class DocumentBranches {
   #follow(): void {
     const path = this.#tree && { ...this.#tree.findPath(this.#choices), gaps: [] };
     this.path.set(path);
-    if (path) void this.#findGaps(path);
+    // What isn't found keeps its room until it comes into sight.
+    if (path) this.#findGaps(path).catch(() => undefined);
   }
 
   /** Also what hasn't been fetched of other branches takes no room. */

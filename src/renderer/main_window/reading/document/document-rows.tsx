@@ -6,6 +6,7 @@ import { Skeleton } from "../../primitives/skeleton.tsx";
 import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
 import type { OpenDocument } from "./open-document.ts";
+import { useBranchCommands } from "./use-branch-commands.ts";
 
 interface DocumentRowsProps {
   readonly document: OpenDocument;
@@ -23,6 +24,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
   /** Where the keys have led. */
   const [current, setCurrent] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
+  useBranchCommands(document);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
   useLayoutEffect(view.follow, [rows]);
   useEffect(() => {

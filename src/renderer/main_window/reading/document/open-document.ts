@@ -7,6 +7,7 @@ import {
   isFoldable,
   isRepeatedBelow,
   type PlacedRow,
+  type ShownPath,
   showsText,
 } from "./arrange-rows.ts";
 import { DocumentBranches } from "./document-branches.ts";
@@ -40,6 +41,7 @@ export class OpenDocument {
   #hidden: Arrangement["hidden"] = new Uint8Array();
   #isReady = false;
   #edition = 0;
+  #path: ShownPath | null = null;
   #markTimer = 0;
 
   constructor(database: string, rootId: number) {
@@ -145,6 +147,18 @@ export class OpenDocument {
     });
   };
 
+  /** Does so at the first turn in sight that has another version in this direction. */
+  stepBranch(direction: 1 | -1): void {
+    const { first, last } = this.window.visible.value;
+    for (const place of this.#places.slice(first, last + 1)) {
+      if (!place?.fork) continue;
+      const { turns, shown } = place.fork;
+      const turnId = turns[turns.indexOf(shown) + direction];
+      if (turnId !== undefined) return void this.changeBranch(place, turnId);
+    }
+    notify("info", `Nothing in sight has ${direction > 0 ? "a later" : "an earlier"} version.`);
+  }
+
   async copy(id: number, form: TextForm): Promise<void> {
     const rows = await this.reader.readPart(id);
     const hidden = this.branches.path.value?.hidden;
@@ -188,8 +202,9 @@ export class OpenDocument {
     if (!state || !this.#isReady) return;
     const path = this.branches.path.value;
     const arrangement = arrangeRows(state.rows, { chosen: this.#chosen, sizes: state.sizes, path });
-    const isMoved = state.edition !== this.#edition;
+    const isMoved = state.edition !== this.#edition || path !== this.#path;
     this.#edition = state.edition;
+    this.#path = path;
     this.#places = arrangement.places;
     this.#hidden = arrangement.hidden;
     this.window.arrange(arrangement, isMoved);
