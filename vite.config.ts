@@ -13,6 +13,8 @@ export default defineConfig({
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,
+    // The page's first paint would wait for all files that are announced before its style sheet.
+    modulePreload: { resolveDependencies: (_, files, { hostType }) => (hostType === "html" ? [] : files) },
     rolldownOptions: {
       input: {
         main_window: resolve(PAGES, "main_window/index.html"),

@@ -10,8 +10,8 @@ import { useAccount } from "./queries/account.ts";
 import { queryClient } from "./queries/query-client.ts";
 import { VaultContext } from "./queries/vault-context.ts";
 import { useActiveVault } from "./queries/vaults.ts";
+import { Welcome } from "./welcome/welcome-part.ts";
 
-const Welcome = lazy(async () => ({ default: (await import("./welcome/welcome.tsx")).Welcome }));
 const NoVault = lazy(async () => ({ default: (await import("./vaults/no-vault.tsx")).NoVault }));
 const TOOLTIP_DELAY_MS = 500;
 

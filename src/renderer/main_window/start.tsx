@@ -15,7 +15,7 @@ import { followChanges } from "./queries/follow-changes.ts";
 import { queryClient } from "./queries/query-client.ts";
 import { activeVaultQuery } from "./queries/vaults.ts";
 import { followLinks } from "./routing/follow-links.ts";
-import "./styles/main.css";
+import { Welcome } from "./welcome/welcome-part.ts";
 
 followUnhandledErrors();
 followColorMode();
@@ -33,6 +33,7 @@ await Promise.all([
   queryClient.prefetchQuery(activeVaultQuery),
   fetchFirstScreen(),
 ]);
+if (!queryClient.getQueryData(accountQuery.queryKey)?.user.onboarded) await Welcome.fetch();
 createRoot(document.getElementById("root")!).render(
   <StrictMode>
     <App />
