@@ -23,6 +23,7 @@ it.each([
   ["Network error: fetch failed", undefined, "The server could not be reached."],
   ["net::ERR_INTERNET_DISCONNECTED", undefined, "The server could not be reached."],
   ["The application is closing.", undefined, "Kestrune is closing."],
+  ["xdg-open ended with 3.", undefined, "Your system found no program for it."],
 ])("“%s” (%s) is told as “%s”", (message, code, reason) => {
   expect(explainProblem(new RequestError("some:channel", message, code)).reason).toBe(reason);
 });

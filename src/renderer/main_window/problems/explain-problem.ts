@@ -50,6 +50,13 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     FAULT_OF_OURS,
   ],
   [
+    /^[\w.-]+ ended with \d+\.$/,
+    {
+      reason: "Your system found no program for it.",
+      remedy: "Choose one in its settings, then try again.",
+    },
+  ],
+  [
     /^Rate limit exceeded/,
     { reason: "That was too much at once.", remedy: "Wait a moment, then try again." },
   ],
