@@ -53,6 +53,19 @@ it("leaves out other branches, and tells of them where the shown one begins to s
   expect(places.filter((place) => place?.fork).map((place) => place!.row.id)).toEqual([5]);
 });
 
+it("tells of other branches also where thoughts follow others", () => {
+  const rows = storedRows([
+    [0, "Ferries"],
+    [1, "The timetable", THOUGHTS],
+    [1, "The tides", THOUGHTS],
+  ]);
+  const fork = { kind: "answer", turns: [3, 9], shown: 3 } as const;
+  const path = { hidden: new Set<number>(), forks: new Map([[3, fork]]), gaps: [] };
+  const { places, hidden } = arrangeRows(rows, { chosen: new Map(), sizes: new Map(), path });
+  expect(places[2]?.fork).toBe(fork);
+  expect([...hidden]).toEqual([0, 0, 0]);
+});
+
 it("names people when they begin to speak, or go on after a pause, and nobody for what just happened", () => {
   const anna = { entity: { type: "Message", subtype: "direct", properties: { sender_name: "Anna" } } };
   const rows = storedRows([

@@ -162,6 +162,8 @@ class Arranger implements Arrangement {
       this.#asides.delete(group);
       return;
     }
+    // Another branch begins here, which is told where it can be seen.
+    if (this.#fork) this.#asides.delete(group);
     const asides = this.#asides.get(group) ?? { head: place, names: new Set(), count: 0 };
     this.#asides.set(group, asides);
     asides.names.add(row.aside);

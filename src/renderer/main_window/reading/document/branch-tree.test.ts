@@ -4,13 +4,14 @@ import { storedRows, THOUGHTS, turn } from "./testing/stored-rows.ts";
 
 /** A turn by its text, and the one that it follows where that isn't the one before. */
 type Said = readonly [
-  role: "user" | "assistant" | "thoughts" | "tool" | "picture",
+  role: "user" | "assistant" | "thoughts" | "tool" | "picture" | "nothing",
   text: string,
   parent?: string | null,
 ];
 
 const NONE: BranchChoices = new Map();
 const HIDDEN = { display_metadata: { shouldDisplay: false } };
+const STORED_ROLES: Readonly<Record<string, string>> = { picture: "tool", nothing: "assistant" };
 const PICTURE = { type: "media", selfClosing: true, attributes: { role: "attachment" } };
 
 /** What is read, with the forks on the way. */
@@ -19,15 +20,13 @@ function read(turns: readonly Said[], ...wanted: readonly string[]) {
     turns.map(([role, text, parent]) => {
       const original = { id: text, ...(parent !== undefined && { parent }) };
       if (role === "thoughts") return [1, text, { ...THOUGHTS, original }];
-      return [
-        1,
-        text,
-        turn(role === "picture" ? "tool" : role, [], { original, ...(role === "tool" && HIDDEN) }),
-      ];
+      return [1, text, turn(STORED_ROLES[role] ?? role, [], { original, ...(role === "tool" && HIDDEN) })];
     }),
-  ).map((row, index) =>
-    turns[index]![0] === "picture" ? { ...row, aside: null, attachments: [PICTURE] } : row,
-  );
+  ).map((row, index) => {
+    const [role] = turns[index]!;
+    if (role === "picture") return { ...row, aside: null, attachments: [PICTURE] };
+    return role === "nothing" ? { ...row, hasText: false } : row;
+  });
   const tree = new BranchTree(rows);
   const idOf = (text: string) => rows.find(({ source }) => source === text)!.id;
   const choices = wanted.reduce<BranchChoices>((chosen, text) => tree.chooseFor(idOf(text), chosen), NONE);
@@ -63,6 +62,28 @@ describe("a conversation with branches", () => {
     expect(read(EDITED, "A3", "A2", "Q1 edited")).toEqual(chosen);
   });
 
+  it("offers a reply that was stopped while still thinking, but shows the finished one", () => {
+    const turns: readonly Said[] = [
+      ["user", "Q"],
+      ["assistant", "A"],
+      ["thoughts", "T", "Q"],
+    ];
+    expect(read(turns)).toEqual(["Q", "A (answer 1 of 2)"]);
+    expect(read(turns, "T")).toEqual(["Q", "T (answer 2 of 2)"]);
+  });
+
+  it("offers all answers in one place where some begin with a turn that says nothing", () => {
+    const turns: readonly Said[] = [
+      ["user", "Q"],
+      ["nothing", "N1"],
+      ["assistant", "A1"],
+      ["assistant", "A2", "N1"],
+      ["nothing", "N2", "Q"],
+      ["assistant", "A3"],
+    ];
+    expect(read(turns)).toEqual(["Q", "N1", "N2", "A3 (answer 3 of 3)"]);
+  });
+
   it.each<[string, readonly Said[]]>([
     [
       "results that came out of order",
@@ -80,14 +101,6 @@ describe("a conversation with branches", () => {
         ["thoughts", "request"],
         ["picture", "one"],
         ["picture", "two", "request"],
-      ],
-    ],
-    [
-      "thoughts that led to nothing",
-      [
-        ["user", "Q"],
-        ["thoughts", "T"],
-        ["assistant", "A", "Q"],
       ],
     ],
     [

@@ -52,6 +52,11 @@ export class BranchTree {
     for (const index of this.#order.toReversed()) {
       const parent = this.#parents[index]!;
       if (parent === BEGINNING) continue;
+      if (own[parent] === "question" && isReply(turns[index]!)) {
+        // Stopped before it came to an answer, it is shown only to who looks for it.
+        if (!kinds[index]) this.#latest[index] = BEGINNING;
+        kinds[index] = "answer";
+      }
       kinds[parent] ??= kinds[index]!;
       this.#latest[parent] = Math.max(this.#latest[parent]!, this.#latest[index]!);
     }
@@ -101,21 +106,38 @@ export class BranchTree {
     const chosen = choices.get(this.#ids[group[0]!]!);
     const index =
       group.find((turn) => this.#ids[turn] === chosen) ??
-      group.reduce((best, turn) => (this.#latest[turn]! > this.#latest[best]! ? turn : best));
+      group.reduce((best, turn) => (this.#latest[turn]! >= this.#latest[best]! ? turn : best));
     return this.#ids[index]!;
   }
 }
 
 function findParents(turns: readonly DocumentRow[]): number[] {
   const places = new Map(turns.map(({ message }, index) => [message?.id, index]));
-  return turns.map(({ message }, index) => {
+  const parents = turns.map(({ message }, index) => {
     if (message?.parent === null) return BEGINNING;
     return (message?.parent === undefined ? undefined : places.get(message.parent)) ?? index - 1;
   });
+  // A branch begins where its reader sees who speaks: there he finds the others.
+  return parents.map((parent) => {
+    const passed = new Set<number>();
+    let place = parent;
+    while (place !== BEGINNING && !isSaid(turns[place]!) && !passed.has(place)) {
+      passed.add(place);
+      place = parents[place]!;
+    }
+    return place;
+  });
+}
+
+const isSaid = ({ speaker, hasText, attachments }: DocumentRow): boolean =>
+  speaker !== null && (hasText || attachments.length > 0);
+
+function isReply(turn: DocumentRow): boolean {
+  return turn.speaker?.side === "assistant" && !turn.message?.isResult && isSaid(turn);
 }
 
 /** Nothing for what nobody takes for a question or an answer. */
-function kindOf({ speaker, aside, hasText, attachments }: DocumentRow): Kind {
-  if (!speaker || aside !== null || !(hasText || attachments.length > 0)) return null;
-  return speaker.side === "self" ? "question" : "answer";
+function kindOf(turn: DocumentRow): Kind {
+  if (turn.aside !== null || !isSaid(turn)) return null;
+  return turn.speaker?.side === "self" ? "question" : "answer";
 }

@@ -88,6 +88,7 @@ export class OpenDocument {
     await orTell(async () => {
       const place = await this.#lead(id, SHOWN_BELOW_EDGE_PX);
       if (!place) return notify("info", "That part is no longer in this document.");
+      if (place.asides && !place.isOpen) this.toggle(place);
       // A turn shows the text of its blocks.
       this.#mark((showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row.id);
     });
