@@ -107,7 +107,7 @@ export function Reader({ route, datastore }: ReaderProps) {
           />
         )}
         {documentId !== undefined && (
-          <DocumentView datastoreId={route.datastoreId!} rootId={documentId} at={at} />
+          <DocumentView datastoreId={route.datastoreId!} rootId={documentId} at={at} takesFocus />
         )}
         {rootId === undefined && (
           <EmptyState icon={MousePointerClick} title={`Choose ${articleOf(entryName)} ${entryName}`}>

@@ -32,6 +32,9 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
     // What led here may have gone, such as a list that has no room beside the text.
     if (activeElement === body || !activeElement?.checkVisibility()) view.focus();
   }, [view]);
+  useEffect(() => {
+    if (marked !== null) setCurrent(marked);
+  }, [marked]);
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey || !isForText(event)) return;

@@ -18,20 +18,23 @@ interface DocumentViewProps {
   readonly rootId: number;
   /** A block in it to begin reading at. */
   readonly at?: number | undefined;
+  /** Whoever is led here from elsewhere goes on in the text. */
+  readonly takesFocus?: boolean;
 }
 
 /** Any document of a source. A conversation reads like a conversation. */
-export function DocumentView({ datastoreId, rootId, at }: DocumentViewProps) {
+export function DocumentView({ datastoreId, ...props }: DocumentViewProps) {
   const { id: vaultId } = useVault();
   const scope = useMemo(() => ({ vaultId, datastoreId }), [vaultId, datastoreId]);
   return (
     <ContentScopeContext value={scope}>
-      <Reading key={rootId} {...{ vaultId, datastoreId, rootId, at }} />
+      <Reading key={props.rootId} {...{ vaultId, datastoreId, ...props }} />
     </ContentScopeContext>
   );
 }
 
-function Reading({ vaultId, datastoreId, rootId, at }: DocumentViewProps & { readonly vaultId: string }) {
+function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { readonly vaultId: string }) {
+  const { rootId, at, takesFocus = false } = props;
   const [document] = useState(() => new OpenDocument(vaultId, rootId));
   const state = useStore(document.reader.state);
   const { error, refetch } = useQuery({
@@ -51,6 +54,11 @@ function Reading({ vaultId, datastoreId, rootId, at }: DocumentViewProps & { rea
       if (document.window.place) keepReadingPlace(visit, document.window.place);
     };
   }, [document, vaultId, rootId, at]);
+
+  useEffect(() => {
+    const isFree = globalThis.document.activeElement?.matches("body, h1");
+    if (takesFocus && (at !== undefined || isFree)) document.window.focus();
+  }, [document, at, takesFocus]);
 
   useEffect(() => {
     if (state?.isOutdated) void refetch();

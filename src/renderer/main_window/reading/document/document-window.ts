@@ -45,6 +45,7 @@ export class DocumentWindow {
   #arrangement: Arrangement = { places: [], hidden: new Uint8Array(), endless: [] };
   #heights = new HeightMap(new Float64Array());
   #scroller: HTMLElement | null = null;
+  #isFocusWanted = false;
   #pinned: ReadingPlace | null = null;
   #place: ReadingPlace | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -65,6 +66,7 @@ export class DocumentWindow {
     this.#observer.observe(scroller);
     scroller.addEventListener("scroll", this.#hearScroll, { passive: true });
     for (const type of MOVES) scroller.addEventListener(type, this.#release, { passive: true });
+    if (this.#isFocusWanted) this.focus();
     return () => {
       this.#scroller = null;
       clearTimeout(this.#timer);
@@ -74,7 +76,9 @@ export class DocumentWindow {
     };
   };
 
+  /** As soon as there is something to read. */
   focus(): void {
+    this.#isFocusWanted = !this.#scroller;
     this.#scroller?.focus({ preventScroll: true });
   }
 
