@@ -36,6 +36,7 @@ import { RowTree } from "./row-tree.ts";
 import type { RowWindow } from "./row-window.ts";
 import { ScrollScale } from "./scroll-scale.ts";
 import { useActiveRow } from "./use-active-row.ts";
+import { useHandedOnFocus } from "./use-handed-on-focus.ts";
 import { useRowChanges, versionOf } from "./use-row-changes.ts";
 import { type ShownList, STALE, useRowTree } from "./use-row-tree.ts";
 import { useRowWindow } from "./use-row-window.ts";
@@ -117,6 +118,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const [active, setActive] = useActiveRow(tree, list.active);
   const openId = openPath?.at(-1);
   useShowOpen(list, openPath, window, setActive);
+  const keepKeys = useHandedOnFocus("tree", isStale);
 
   const act = (index: number) => {
     const placed = tree.at(index);
@@ -176,7 +178,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
   const hasBranches = useRef(false);
   hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
   return (
-    <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale}>
+    <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
       <div
         ref={window.attach}
         role="tree"

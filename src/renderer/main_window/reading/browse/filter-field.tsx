@@ -18,19 +18,20 @@ const waitFor = (text: string) => (text.length === 0 ? 0 : text.length < 3 ? 600
 export function FilterField({ label, value, onChange, input, onLeave }: FilterFieldProps) {
   const [typed, setTyped] = useState(value);
   const [known, setKnown] = useState(value);
-  const tell = useEffectEvent(() => {
+  const tell = () => {
     if (typed !== value) onChange(typed);
-  });
+  };
+  const tellAfterPause = useEffectEvent(tell);
   if (known !== value) {
     setKnown(value);
     setTyped(value);
   }
   useEffect(() => {
-    const timer = setTimeout(tell, waitFor(typed.trim()));
+    const timer = setTimeout(tellAfterPause, waitFor(typed.trim()));
     return () => clearTimeout(timer);
   }, [typed]);
   return (
-    <div className="relative min-w-0 flex-1">
+    <div data-filter className="relative min-w-0 flex-1">
       <SearchField
         ref={input}
         {...{ label, placeholder: label, value: typed, onChange: setTyped }}
@@ -39,6 +40,7 @@ export function FilterField({ label, value, onChange, input, onLeave }: FilterFi
         onKeyDown={(event) => {
           if (event.key !== "ArrowDown") return;
           event.preventDefault();
+          tell();
           onLeave();
         }}
         className="[&>input]:pr-8"

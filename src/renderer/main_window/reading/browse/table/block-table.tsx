@@ -23,6 +23,7 @@ import { RowLayout } from "../row-layout.ts";
 import { RowTree } from "../row-tree.ts";
 import { ScrollScale } from "../scroll-scale.ts";
 import { useActiveRow } from "../use-active-row.ts";
+import { useHandedOnFocus } from "../use-handed-on-focus.ts";
 import { type ShownList, STALE, useRowTree } from "../use-row-tree.ts";
 import { useRowWindow } from "../use-row-window.ts";
 import { walkRows } from "../walk-rows.ts";
@@ -79,6 +80,7 @@ export function BlockTable({ route, view, ...props }: BlockTableProps) {
 function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: ShownList<TableRow> }) {
   const { tree, isStale } = list;
   const id = useId();
+  const keepKeys = useHandedOnFocus("grid", isStale);
   // All rows of one source would say the same.
   const visible = table.getVisibleLeafColumns().filter(({ id }) => route.isAll || id !== "datastoreId");
   const shown = visible.map((column) => column.id).join(" ");
@@ -211,7 +213,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     "--table-width": `${visible.reduce((sum, column) => sum + column.getSize(), 0)}px`,
   } as object;
   return (
-    <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale}>
+    <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
       <RightClickMenu groups={[actions.map(({ label, icon, run }) => ({ label, icon, onSelect: run }))]}>
         {/* biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there */}
         <div
