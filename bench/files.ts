@@ -5,7 +5,6 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { copyFile, open, readdir, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { CentralEventBus } from "../src/main/core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { InMemoryContextPersistence } from "../src/main/database/context/in-memory-context-persistence.ts";
@@ -18,6 +17,7 @@ import { ContentHasher } from "../src/main/filesystem/hashing/content-hasher.ts"
 import { QuotaTracker } from "../src/main/filesystem/quota/quota-tracker.ts";
 import { VFS } from "../src/main/filesystem/registry/vfs.ts";
 import { mapConcurrently } from "../src/main/libs/map-concurrently.ts";
+import { type Measurement, measure } from "./support/measure.ts";
 
 const LISTED_FILES = 100_000;
 const HASHED_FILES = 10_000;
@@ -107,12 +107,6 @@ async function writeLargeFile(): Promise<void> {
   await file.sync();
 }
 
-interface Measurement {
-  readonly ms: number;
-  readonly longestPauseMs: number;
-  readonly grownMb: number;
-}
-
 async function compare(
   title: string,
   throughApi: () => Promise<unknown>,
@@ -133,22 +127,6 @@ async function compare(
       `${of(({ api }) => api.grownMb).toFixed(0)} MB (node:fs ${of(({ node }) => node.grownMb).toFixed(0)})`,
   );
   console.log(`  ratio ${of(({ api, node }) => api.ms / node.ms).toFixed(2)} (at most ${LIMIT})`);
-}
-
-async function measure(work: () => Promise<unknown>): Promise<Measurement> {
-  const delay = monitorEventLoopDelay({ resolution: 5 });
-  const before = process.memoryUsage.rss();
-  let most = before;
-  const sampler = setInterval(() => {
-    most = Math.max(most, process.memoryUsage.rss());
-  }, 20);
-  delay.enable();
-  const startedAt = performance.now();
-  await work();
-  const ms = performance.now() - startedAt;
-  delay.disable();
-  clearInterval(sampler);
-  return { ms, longestPauseMs: delay.max / 1e6, grownMb: (most - before) / MB };
 }
 
 function median(values: readonly number[]): number {

@@ -4,20 +4,19 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { setUpConnection } from "../src/main/database/connection/set-up-connection.ts";
 import { ImportWorkerExecutor } from "../src/main/features/import-v2/orchestration/import-worker-executor.ts";
+import { measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
 import { writeSourceTrees } from "./support/source-trees.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const BLOCKS_PER_TREE = 100;
 const PAGE_ROWS = 500;
-const MB = 1024 ** 2;
 const LIMITS = { ratio: 4, unchangedShare: 1 / 3, grownMb: 1024, pauseMs: 50 };
 
 /** What an import leaves in the vault, each table with the column that names the block. */
@@ -48,8 +47,8 @@ executor.on("error", () => {}); // The import's own promise tells of it.
 try {
   writeSourceTrees(sourcePath, Math.ceil(BLOCKS / BLOCKS_PER_TREE), BLOCKS_PER_TREE);
   createFilledVault(vaultPath, 0);
-  const first = await measure(() => runImport());
-  const second = await measure(() => runImport(first.result.datastoreGuid));
+  const first = await measureAfresh(() => runImport());
+  const second = await measureAfresh(() => runImport(first.result.datastoreGuid));
   await executor.shutdown();
   const bareMs = insertBare();
 
@@ -92,22 +91,10 @@ async function runImport(datastoreId?: string) {
   return result;
 }
 
-async function measure<Result>(work: () => Promise<Result>) {
+function measureAfresh<Result>(work: () => Promise<Result>) {
   // What the preparation left in memory would hold up the main thread later.
   collectGarbage({ type: "major", flavor: "last-resort" });
-  const delay = monitorEventLoopDelay({ resolution: 5 });
-  const before = process.memoryUsage.rss();
-  let most = before;
-  const sampler = setInterval(() => {
-    most = Math.max(most, process.memoryUsage.rss());
-  }, 20);
-  delay.enable();
-  const startedAt = performance.now();
-  const result = await work();
-  const ms = performance.now() - startedAt;
-  delay.disable();
-  clearInterval(sampler);
-  return { result, ms, longestPauseMs: delay.max / 1e6, grownMb: (most - before) / MB };
+  return measure(work);
 }
 
 /** Only the inserts count, not the reading of the rows. */

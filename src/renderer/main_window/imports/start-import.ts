@@ -1,10 +1,5 @@
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ImportAcknowledgment } from "../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource } from "../../../../shared/imports/import-input.ts";
@@ -12,6 +7,7 @@ import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
+import { findFirst } from "../queries/find-first.ts";
 import { goTo } from "../routing/route.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
@@ -94,12 +90,6 @@ async function findDatastore(run: ImportRun): Promise<UiDatastore | undefined> {
   const { operation, state, isContinuation } = run;
   // It may still be there for a moment, while what it has got is taken out again.
   if (operation === "import" && state !== "interrupted" && !isContinuation) return undefined;
-  const request: DataGridQueryRequest = {
-    database: run.vaultId,
-    entity: "datastores",
-    filters: [{ field: "guid", operator: "eq", value: datastoreGuidOf(run) }],
-    sorts: [],
-    pagination: { limit: 1, offset: 0 },
-  };
-  return (await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request)).data[0];
+  const filter = { field: "guid", operator: "eq", value: datastoreGuidOf(run) };
+  return findFirst(run.vaultId, "datastores", [filter]);
 }

@@ -7,7 +7,6 @@ import type {
   DataGridQueryRequest,
   DataGridQueryResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
-import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
@@ -20,6 +19,7 @@ import { Section } from "../primitives/section.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
+import { findFirst } from "../queries/find-first.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
@@ -176,17 +176,10 @@ const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource) => ({
 
 /** The address of the block that shows the file. Another import of the same export has a block of the same id. */
 async function findUse({ vaultId, referencedBy }: UiResource, { _id }: UiDatastore): Promise<string> {
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, {
-    database: vaultId,
-    entity: "blocks",
-    filters: [
-      { field: "datastoreId", operator: "eq", value: _id },
-      { field: "sourceUid", operator: "eq", value: referencedBy },
-    ],
-    sorts: [],
-    pagination: { limit: 1, offset: 0 },
-  } satisfies DataGridQueryRequest);
-  const [block] = data;
+  const block = await findFirst(vaultId, "blocks", [
+    { field: "datastoreId", operator: "eq", value: _id },
+    { field: "sourceUid", operator: "eq", value: referencedBy },
+  ]);
   if (!block) throw new Error("Nothing in the source shows this file any more.");
   return placeOfBlock(block);
 }

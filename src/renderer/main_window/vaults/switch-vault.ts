@@ -20,21 +20,22 @@ export const vaultSwitch = new Store<VaultSwitch | null>(null);
 
 export const forgetSwitch = (): void => vaultSwitch.set(null);
 
-/** Opens another vault in the window. What prevents it is told in a dialog. */
-export async function switchVault(to: VaultInfo): Promise<void> {
+/** Opens another vault in the window, and says whether it did. What prevents it is told in a dialog. */
+export async function switchVault(to: VaultInfo): Promise<boolean> {
   const isRunning = vaultSwitch.value && !vaultSwitch.value.problem;
-  if (isRunning) return;
+  if (isRunning) return false;
   vaultSwitch.set({ to });
   const { success, vault, error, details } = await activate(to);
   if (!success || !vault) {
     vaultSwitch.set({ to, problem: { failure: error ?? "unknown", message: details?.message ?? "" } });
-    return;
+    return false;
   }
   leaveContent();
   await queryClient.cancelQueries({ queryKey: [QueryFamily.VAULTS] });
   queryClient.setQueryData([QueryFamily.VAULTS, "active"], { vault });
   forgetSwitch();
   void queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
+  return true;
 }
 
 async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {

@@ -1,11 +1,6 @@
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
-import { ask } from "../../bridge/ask.ts";
+import { findFirst } from "../../queries/find-first.ts";
 import type { ContentScope } from "../content-scope.ts";
 import type { InternalAddress } from "./internal-address.ts";
 
@@ -22,13 +17,6 @@ export async function findBlock(
           { field: "isEntry", operator: "eq", value: true },
           { field: "content", operator: "eq", value: pageName },
         ];
-  const request: DataGridQueryRequest = {
-    database: vaultId,
-    entity: "blocks",
-    filters: [{ field: "datastoreId", operator: "eq", value: datastoreId }, ...target],
-    sorts: [],
-    pagination: { limit: 1 },
-  };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
-  return data[0] ?? null;
+  const filters = [{ field: "datastoreId", operator: "eq", value: datastoreId }, ...target];
+  return (await findFirst(vaultId, "blocks", filters)) ?? null;
 }

@@ -1,11 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
-import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../../bridge/ask.ts";
+import { findFirst } from "../../queries/find-first.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 
@@ -25,13 +20,9 @@ export function useBlockPath(id: number | undefined): readonly UiBlock[] | undef
 async function readPath(database: string, id: number): Promise<UiBlock[]> {
   const path: UiBlock[] = [];
   for (let next: number | null = id; next !== null && path.length < DEEPEST; next = path[0]!.container) {
-    const request: DataGridQueryRequest = {
-      ...{ database, entity: "blocks", sorts: [], pagination: { limit: 1 } },
-      filters: [{ field: "_id", operator: "eq", value: next }],
-    };
-    const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
-    if (!data[0]) break;
-    path.unshift(data[0]);
+    const block = await findFirst(database, "blocks", [{ field: "_id", operator: "eq", value: next }]);
+    if (!block) break;
+    path.unshift(block);
   }
   return path;
 }

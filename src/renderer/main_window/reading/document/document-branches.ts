@@ -1,4 +1,5 @@
 import { Store } from "../../bridge/store.ts";
+import { writeLog } from "../../bridge/write-log.ts";
 import type { ShownPath } from "./arrange-rows.ts";
 import { type BranchChoices, BranchTree } from "./branch-tree.ts";
 import type { DocumentReader } from "./document-reader.ts";
@@ -71,7 +72,10 @@ export class DocumentBranches {
     const path = this.#tree && { ...this.#tree.findPath(this.#choices), gaps: [] };
     this.path.set(path);
     // What isn't found keeps its room until it comes into sight.
-    if (path) this.#findGaps(path).catch(() => undefined);
+    if (!path) return;
+    this.#findGaps(path).catch((error: unknown) => {
+      writeLog("warn", "The places of other branches could not be found", { error });
+    });
   }
 
   /** Also what hasn't been fetched of other branches takes no room. */

@@ -1,4 +1,5 @@
 import { Store } from "../../bridge/store.ts";
+import { writeLog } from "../../bridge/write-log.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import {
@@ -71,7 +72,9 @@ export class OpenDocument {
 
   async #learnBranches(): Promise<void> {
     // Without them, everything is shown.
-    const learning = this.branches.learn().catch(() => undefined);
+    const learning = this.branches.learn().catch((error: unknown) => {
+      writeLog("warn", "The branches of a conversation could not be read", { error });
+    });
     if (this.#isReady) return;
     await Promise.race([learning, pause(BRANCHES_PATIENCE_MS)]);
     this.#isReady = true;
