@@ -2,6 +2,7 @@ import type Database from "better-sqlite3";
 import { toJsonText } from "../../../../shared/logging/json-text.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
+import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { maskSecrets } from "../../libs/mask-secrets.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
@@ -84,8 +85,9 @@ export class EventStoreWriter {
     }
     this.#pending = [];
     try {
+      // The connection would wait seconds for another program's lock, and the whole application with it.
       if (mayWait) this.#writeBatch.immediate(batch);
-      else this.#withoutWaiting(() => this.#writeBatch.immediate(batch));
+      else withBusyTimeout(this.#connection, 0, () => this.#writeBatch.immediate(batch));
       this.#isFailing = false;
     } catch (error) {
       this.#pending = [...batch, ...this.#pending];
@@ -112,17 +114,6 @@ export class EventStoreWriter {
     this.#isClosed = true;
     const count = this.#pending.length;
     if (count > 0) logger.error("EventStoreWriter: closed with events that could not be written", { count });
-  }
-
-  // The connection would wait seconds for another program's lock, and the whole application with it.
-  #withoutWaiting(write: () => void): void {
-    const timeoutMs = this.#connection.pragma("busy_timeout", { simple: true });
-    this.#connection.pragma("busy_timeout = 0");
-    try {
-      write();
-    } finally {
-      if (this.#connection.open) this.#connection.pragma(`busy_timeout = ${timeoutMs}`);
-    }
   }
 
   // A full disk can last for hours, with ten attempts a second.

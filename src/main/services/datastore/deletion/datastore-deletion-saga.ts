@@ -8,6 +8,7 @@ import {
   listKeptDatastoreFolders,
   releaseDatastoreFolder,
 } from "../../../database/vault/kept-datastore-folders.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { describeRunningImport } from "../../vault/deletion/vault-import-tasks.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
@@ -19,7 +20,6 @@ import { DatastoreSchedules } from "./datastore-schedules.ts";
 import type { DeletionOptions, ResumeDeletionOutcome } from "./deletion-records.ts";
 import { markDatastoreDeleting, readDeletionRetryCount, writeDeletionRetryCount } from "./deletion-state.ts";
 import { DeletionSweep, type DeletionSweepServices, type DeletionTarget } from "./deletion-sweep.ts";
-import { writeWithoutStalling } from "./write-without-stalling.ts";
 
 const REQUESTED_BY_USER = "user-delete";
 

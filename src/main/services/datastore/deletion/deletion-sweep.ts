@@ -10,6 +10,7 @@ import {
   recordDatastoreDeletion,
 } from "../../../database/storage/datastore-lifecycle.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
@@ -25,7 +26,6 @@ import {
   readDeletionState,
 } from "./deletion-state.ts";
 import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
-import { writeWithoutStalling } from "./write-without-stalling.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */
 const BATCH_BLOCKS = 200;
