@@ -100,32 +100,63 @@ describe("a conversation", () => {
     expect(find("c-m0")?.container).toBe("c");
   });
 
-  it("holds the answers of all branches, by their time", async () => {
-    const node = (id: string, parent: string | null, children: string[], create_time: number | null) => [
-      id,
-      { parent, children, message: rawMessage({ id, content: id, create_time }) },
-    ];
+  const node = (id: string, parent: string | null, children: string[], create_time: number | null) => [
+    id,
+    { parent, children, message: rawMessage({ id, content: id, create_time }) },
+  ];
+
+  it("holds the answers of all branches by their time, but none before its question", async () => {
     const mapping = Object.fromEntries([
       node("question", null, ["new answer", "old answer", "gone"], 5),
       node("old answer", "question", ["undated"], 6),
       node("new answer", "question", ["old answer"], 7.5),
       node("undated", "old answer", ["question"], null),
+      node("early", "new answer", [], 2),
       node("circle", "circle", ["circle"], 1),
     ]);
     const { blocks, find } = await importFiles({ "conversations.json": [{ id: "c", mapping }] });
     const turns = blocks.filter(({ container }) => container === "c");
-    expect(turns.map(({ source_uid, sequence, ctime }) => [source_uid, sequence, ctime])).toEqual([
-      ["undated", 0, 0],
-      ["question", 1, 5000],
-      ["old answer", 2, 6000],
-      ["new answer", 3, 7500],
+    const read = turns.map(({ source_uid, sequence, ctime, metadata }) => [
+      ...[source_uid, sequence, ctime, metadata.original.parent],
     ]);
-    const parents = turns.map(({ metadata }) => metadata.original.parent);
-    expect(parents).toEqual(["old answer", null, undefined, "question"]);
+    expect(read).toEqual([
+      ["circle", 0, 1000, undefined],
+      ["question", 1, 5000, null],
+      ["old answer", 2, 6000, undefined],
+      ["undated", 3, 0, undefined],
+      ["new answer", 4, 7500, "question"],
+      ["early", 5, 2000, undefined],
+    ]);
     expect(find("c")).toMatchObject({
       content: "Untitled Conversation",
-      metadata: { entity: { properties: { turn_count: 4 } } },
+      metadata: { entity: { properties: { turn_count: 6 } } },
     });
+  });
+
+  it.each([
+    [
+      "parents",
+      [node("q", null, [], 5), node("a", "q", [], null), node("q2", "a", [], 6), node("a2", "q", [], 7)],
+    ],
+    [
+      "children",
+      [
+        node("a", null, ["q2"], null),
+        node("q", null, ["a", "a2"], 5),
+        node("q2", null, [], 6),
+        node("a2", null, [], 7),
+      ],
+    ],
+  ])("is whole where its messages name only their %s", async (_, nodes) => {
+    const mapping = Object.fromEntries(nodes);
+    const { blocks } = await importFiles({ "conversations.json": [{ id: "c", mapping }] });
+    const turns = blocks.filter(({ container }) => container === "c");
+    expect(turns.map(({ source_uid, metadata }) => [source_uid, metadata.original.parent])).toEqual([
+      ["q", undefined],
+      ["a", undefined],
+      ["q2", undefined],
+      ["a2", "q"],
+    ]);
   });
 
   it("lays the text of a turn under its first line, code and quotes in lists too", async () => {

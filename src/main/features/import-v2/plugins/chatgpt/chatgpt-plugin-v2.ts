@@ -12,7 +12,6 @@ import { UnusableExportError } from "../ai-conversations/unusable-export-error.t
 import { extractChatGptAccountEntity } from "./account-entity.ts";
 import { AttachmentLinks } from "./attachment-links.ts";
 import { AttachmentScanner, type ChatGptFileRegistry } from "./attachment-scanner.ts";
-import { findBranchParents } from "./branch-parents.ts";
 import { extractChatGptConversationEntity } from "./conversation-entity.ts";
 import { ConversationFiles, selectConversationFiles } from "./conversation-files.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
@@ -221,9 +220,10 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       if (!id || !mapping) throw new Error("A conversation needs an id and a mapping");
       const messages = getConversationMessages(mapping);
       yield [this.buildConversationRootBlock(conversation, id, messages.length)];
-      const branchParents = findBranchParents(mapping, messages);
-      for (const [index, message] of messages.entries()) {
-        const placed = { ...message, parent: branchParents.get(message) };
+      for (const [index, { message, follows }] of messages.entries()) {
+        // Told only where a question was edited or an answer given anew.
+        const isNext = follows === (messages[index - 1]?.message ?? null);
+        const placed = { ...message, parent: isNext ? undefined : (follows?.id ?? null) };
         yield await messageBlocks.build(placed, id, index, context);
         this.#state.messagesProcessed += 1;
       }

@@ -63,7 +63,7 @@ export class ConversationFiles {
       const { id, create_time, mapping } = conversation;
       this.count += 1;
       if (id && mapping) {
-        const messages = getConversationMessages(mapping);
+        const messages = getConversationMessages(mapping).map(({ message }) => message);
         this.totalMessages += messages.length;
         this.messageNames.note(id, create_time || 0, messages);
       } else {
