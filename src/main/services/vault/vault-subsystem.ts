@@ -140,6 +140,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return this.#manifests.refresh(vaultId);
   }
 
+  /** From the user's wish on until the vault is gone, or stays after all. */
+  isBeingDeleted(vaultId: string): boolean {
+    return this.#deletionsInFlight.has(vaultId);
+  }
+
   async hasVault(vaultId: string): Promise<boolean> {
     return (await this.#vaultService.getVault(vaultId)) !== null;
   }

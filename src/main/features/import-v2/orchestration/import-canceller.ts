@@ -1,5 +1,6 @@
 import type { ImportCancellation } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { toVaultId } from "../../../database/vault-names.ts";
 import { claimCancellation } from "../pipeline/commit-race.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
@@ -15,7 +16,7 @@ export interface ImportCancellerParts {
   readonly announcer: Pick<ImportAnnouncer, "cancelled">;
   readonly power: Pick<ImportPower, "letSleep">;
   readonly executor: Pick<ImportWorkerExecutor, "cancel">;
-  readonly dispatcher: Pick<ImportDispatcher, "processQueue">;
+  readonly dispatcher: Pick<ImportDispatcher, "processQueue" | "settleVault">;
   readonly batches: Pick<PerFileBatches, "advanceBatch" | "dropWaitingFiles">;
 }
 
@@ -45,6 +46,17 @@ export class ImportCanceller {
     }
     if (!claimCancellation(active.commitRace)) return importIdOfBatch ? REQUESTED : TOO_LATE;
     return imports.queue.remove(active.importId) ? this.#cancelQueued(active) : this.#cancelRunning(active);
+  }
+
+  /** For who is about to delete the vault. Waits until nothing works on it, also for what is too late to cancel. */
+  async cancelImportsInto(vaultId: string): Promise<void> {
+    const { imports, batches, dispatcher } = this.#parts;
+    while (imports.isImportingInto(vaultId)) {
+      const ofVault = imports.list().filter(({ input }) => toVaultId(input.vaultId) === toVaultId(vaultId));
+      for (const { input } of ofVault) batches.dropWaitingFiles(input.metadata?.batchId ?? "");
+      for (const { importId } of ofVault) this.handleCancelImport(importId);
+      await dispatcher.settleVault(vaultId);
+    }
   }
 
   #cancelQueued(active: ActiveImport): ImportCancellation {

@@ -1,6 +1,7 @@
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import { type ImportTrigger, ImportTriggerSchema } from "../../../../../shared/imports/import-events.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { WritePriority } from "../../../services/vault/write-gate/vault-commit-gate.ts";
 import { CancellationToken } from "../framework/cancellation-token.ts";
@@ -29,7 +30,7 @@ export interface ImportDispatcherParts {
 /** Starts imports as long as there is room, and the waiting ones as soon as there is room again. */
 export class ImportDispatcher {
   readonly #parts: ImportDispatcherParts;
-  readonly #runs = new Set<Promise<void>>();
+  readonly #runs = new Map<ActiveImport, Promise<void>>();
   readonly #finishListeners: ((active: ActiveImport) => void | Promise<void>)[] = [];
   #isClosed = false;
 
@@ -84,8 +85,8 @@ export class ImportDispatcher {
     const run = executeImportPipeline(active)
       .catch((error) => logger.error("executeImportPipeline failed", { importId, error }))
       .then(() => this.onImportFinished(active))
-      .finally(() => this.#runs.delete(run));
-    this.#runs.add(run);
+      .finally(() => this.#runs.delete(active));
+    this.#runs.set(active, run);
   }
 
   async onImportFinished(active: ActiveImport): Promise<void> {
@@ -110,7 +111,13 @@ export class ImportDispatcher {
 
   /** Waits until all that still runs has come to its end. */
   async settle(): Promise<void> {
-    await Promise.all(this.#runs);
+    await Promise.all(this.#runs.values());
+  }
+
+  /** As `settle`, for the imports into one vault. */
+  async settleVault(vaultId: string): Promise<void> {
+    const runs = [...this.#runs].filter(([{ input }]) => toVaultId(input.vaultId) === toVaultId(vaultId));
+    await Promise.all(runs.map(([, run]) => run));
   }
 
   #hasFreeSlot(): boolean {

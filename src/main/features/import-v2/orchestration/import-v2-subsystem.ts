@@ -102,6 +102,11 @@ export class ImportV2Subsystem
     return this.#parts?.imports.isImportingInto(vaultId) ?? false;
   }
 
+  /** Cancels them, and waits until none works on the vault any more. */
+  async cancelImportsInto(vaultId: string): Promise<void> {
+    await this.#parts?.canceller.cancelImportsInto(vaultId);
+  }
+
   /** Settles what a sleep of the machine has suspended. */
   flushSuspendedOnQuit(): void {
     this.#parts?.power.settleSuspended();

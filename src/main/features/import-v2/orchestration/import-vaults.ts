@@ -1,6 +1,8 @@
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { VaultRecord } from "../../../database/context/execution-context-state.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { findService } from "../../../services/datastore/find-service.ts";
@@ -20,17 +22,23 @@ export function datastoreFolder({ path }: ImportVault, datastoreGuid: string): s
   return join(path, "datastores", datastoreGuid);
 }
 
-/** The active vault when no other is named. Fails for one that the active user may not use. */
+/**
+ * The active vault when no other is named. Fails for one that the active user may not use, and for one into which
+ * nothing can be imported now: a folder that is made anew would hide that the drive with the real one is missing.
+ */
 export async function openImportVault(vaultId?: string): Promise<ImportVault> {
   const contextService = findService(ServiceTokens.ContextInfra)?.contextService;
   const infrastructure = findService(ServiceTokens.DatabaseInfra);
   if (!contextService || !infrastructure) throw new Error("No active user context");
-  const wanted = vaultId || (await findService(ServiceTokens.VaultSubsystem)?.resolveActiveVaultId());
+  const vaults = findService(ServiceTokens.VaultSubsystem);
+  const wanted = vaultId || (await vaults?.resolveActiveVaultId());
   if (!wanted) throw new Error("No active vault selected");
   const id = toVaultId(wanted);
   const context = await contextService.getActiveUserContext(id);
   const vault = context.vaults.find((each) => toVaultId(each.id) === id);
   if (!vault) throw new Error(`No access to vault "${wanted}"`);
+  await requireVaultFolder(vault);
+  if (vaults?.isBeingDeleted(vault.id)) throw new Error(`The vault "${vault.name}" is being deleted.`);
   return {
     id: vault.id,
     path: vault.path,
@@ -38,4 +46,14 @@ export async function openImportVault(vaultId?: string): Promise<ImportVault> {
     userId: context.actorId,
     connect: () => new DatabaseAPI(context, infrastructure).vault(id),
   };
+}
+
+async function requireVaultFolder({ name, path }: Pick<VaultRecord, "name" | "path">): Promise<void> {
+  const isFolder = await stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+  if (isFolder) return;
+  const advice = "If it is on a drive that isn't connected, connect it and try again.";
+  throw new Error(`The folder of the vault "${name}" can't be found: ${path}. ${advice}`);
 }

@@ -2,6 +2,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
 import type { ActiveImport } from "./active-import.ts";
+import { openImportVault } from "./import-vaults.ts";
 
 const LONG_WAIT_MS = 1000;
 
@@ -17,6 +18,8 @@ export async function inVaultTurn<Result>(
   const acquiredAt = Date.now();
   queueMetadata.gateAcquiredAt = acquiredAt;
   try {
+    // It may have waited for hours, in which the vault was deleted or its drive unplugged.
+    await openImportVault(vaultId);
     return await work();
   } finally {
     getVaultCommitGate().release(vaultId);

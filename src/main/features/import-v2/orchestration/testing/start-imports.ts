@@ -50,6 +50,7 @@ export async function startImports(options: ImportOptions = {}) {
   bind(ServiceTokens.WorkerPoolSubsystem, workerPool);
   bind(ServiceTokens.VaultSubsystem, {
     getActiveVaultId: () => null,
+    isBeingDeleted: () => false,
     resolveActiveVaultId: async () => VAULT,
   });
   bind(ServiceTokens.DatastoreSubsystem, {

@@ -1,0 +1,56 @@
+import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
+import { importRequest, startImports, VAULT } from "./testing/start-imports.ts";
+
+const PATIENCE = { timeout: 20_000 };
+
+it("imports nothing into a vault whose folder is gone, and makes no new one", async () => {
+  const { imports, events, vaultPath } = await startImports();
+  await getVaultCommitGate().acquire(VAULT, "manual");
+  const waiting = await imports.handleStartImport(importRequest());
+  await expect.poll(() => imports.handleGetStatus(waiting)).toMatchObject({ waitingOnGate: true });
+  rmSync(vaultPath, { recursive: true });
+  const reason = expect.stringContaining(`The folder of the vault "Notes" can't be found: ${vaultPath}.`);
+  expect(await imports.handleStartImport(importRequest())).toMatchObject({
+    accepted: false,
+    message: reason,
+  });
+
+  getVaultCommitGate().release(VAULT);
+  await expect.poll(() => imports.isImportingInto(VAULT), PATIENCE).toBe(false);
+  expect(events.at(-1)?.[1]).toMatchObject({ importId: waiting.importId, error: { message: reason } });
+  expect(existsSync(vaultPath)).toBe(false);
+});
+
+it("ends everything that runs into a vault or waits to, before the vault is deleted", async () => {
+  const started = await startImports({ maxConcurrentImports: 1 });
+  const { imports, events, vault } = started;
+  const pages = Array.from({ length: 30_000 }, (_, id) => ({ id: `page-${id}`, title: `Page ${id}` }));
+  await imports.handleStartImport(importRequest({ source: { type: "data", data: { pages } } }));
+  const folder = tempFolder();
+  const files = ["a.json", "b.json", "c.json"].map((name) => ({ path: join(folder, name), name, size: 2 }));
+  for (const { path } of files) writeFileSync(path, "{}");
+  const batch = importRequest({
+    datastoreMode: "per-file",
+    perFileNames: ["A", "B", "C"],
+    source: { type: "files", files },
+  });
+  expect(await imports.handleStartImport(batch)).toMatchObject({ accepted: true });
+  const countBlocks = () => vault().get<{ count: number }>("SELECT COUNT(*) AS count FROM block")!.count;
+  await expect.poll(countBlocks, PATIENCE).toBeGreaterThan(0);
+
+  await imports.cancelImportsInto(VAULT);
+  expect(imports.isImportingInto(VAULT)).toBe(false);
+  expect(countBlocks()).toBe(0);
+  const told = events.map(([type]) => type).filter((type) => /:(?:started|cancelled|completed)$/.test(type));
+  // The running import and the first file of the batch. Nobody hears of the others.
+  expect(told.toSorted()).toEqual([
+    "import:v2:cancelled",
+    "import:v2:cancelled",
+    "import:v2:started",
+    "import:v2:started",
+  ]);
+});
