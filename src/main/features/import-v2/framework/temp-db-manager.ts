@@ -27,7 +27,7 @@ export class TempDbManager {
     const database = new TempDatabase({ importId, dbPath, debug: this.#debug });
     this.#databases.set(importId, database);
     try {
-      await mkdir(this.#tempDir, { recursive: true });
+      await mkdir(this.#tempDir, { recursive: true, mode: 0o700 });
       await database.initialize();
     } catch (error) {
       this.#databases.delete(importId);

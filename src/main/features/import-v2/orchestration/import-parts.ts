@@ -1,7 +1,9 @@
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { removeForgottenFiles } from "../../../core/platform/remove-forgotten-files.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import { findService } from "../../../services/datastore/find-service.ts";
+import { ImportFolders } from "../framework/import-folders.ts";
 import { TempDbManager } from "../framework/temp-db-manager.ts";
 import { ActiveImports } from "./active-imports.ts";
 import { ImportAnnouncer, type PublishEvent } from "./import-announcer.ts";
@@ -10,6 +12,7 @@ import { ImportDispatcher, type ImportLimits } from "./import-dispatcher.ts";
 import { ImportIntake } from "./import-intake.ts";
 import { ImportPipeline } from "./import-pipeline.ts";
 import { ImportPower } from "./import-power.ts";
+import { openImportVault } from "./import-vaults.ts";
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { PerFileBatches } from "./per-file-batches.ts";
 import { VaultRecovery } from "./recovery/vault-recovery.ts";
@@ -40,9 +43,10 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
   const tempDbs = new TempDbManager({ tempDir });
   const executor = new ImportWorkerExecutor(limits.maxConcurrentImports);
   followWorkers(executor, imports, logger);
-  void removeForgottenFiles(tempDir);
+  const folders = new ImportFolders(tempDir);
+  void folders.removeLeftovers().then(() => removeForgottenFiles(tempDir));
   const pipeline = new ImportPipeline({
-    ...{ logger, imports, announcer, executor, tempDbs, tempDir },
+    ...{ logger, imports, announcer, executor, tempDbs, folders },
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
     announceChange: (vaultId, datastoreId) => {
       const change = { vaultId, ids: [String(datastoreId)], operation: "update" } as const;
@@ -63,6 +67,7 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
     power,
     recovery: new VaultRecovery({
       ...{ logger, imports, publish },
+      removeLeftovers: (vaultId) => removeLeftovers(folders, vaultId, logger),
       getConnectionManager: () => {
         const infrastructure = findService(ServiceTokens.DatabaseInfra);
         if (!infrastructure) throw new Error("Database infrastructure unavailable");
@@ -82,6 +87,18 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
       await tempDbs.closeAll();
     },
   };
+}
+
+async function removeLeftovers(folders: ImportFolders, vaultId: string, logger: NamedLogger): Promise<void> {
+  try {
+    const { path } = await openImportVault(vaultId);
+    await folders.removeLeftovers(path);
+  } catch (error) {
+    logger.warn("Nobody could look for old temporary files in the vault", {
+      vaultId,
+      error: messageOf(error),
+    });
+  }
 }
 
 function followWorkers(executor: ImportWorkerExecutor, imports: ActiveImports, logger: NamedLogger): void {

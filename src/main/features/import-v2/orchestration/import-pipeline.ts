@@ -2,6 +2,7 @@ import type { MessagePort } from "node:worker_threads";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
+import type { ImportFolders } from "../framework/import-folders.ts";
 import type { TempDbManager } from "../framework/temp-db-manager.ts";
 import type { CommitGateAnswer } from "../pipeline/import-progress-messages.ts";
 import type { ImportWorkerSuccess } from "../pipeline/import-worker-result.ts";
@@ -31,7 +32,7 @@ export interface ImportPipelineParts {
   readonly announcer: Pick<ImportAnnouncer, "completed" | "failed">;
   readonly executor: Pick<ImportWorkerExecutor, "execute">;
   readonly tempDbs: Pick<TempDbManager, "create" | "close">;
-  readonly tempDir: string;
+  readonly folders: Pick<ImportFolders, "create" | "remove">;
   /** Whether anybody reads the temporary database of a finished import, and deletes it in the end. */
   readonly isTempDbNeeded: () => boolean;
   /** Has the window read the vault's datastores again. */
@@ -82,6 +83,15 @@ export class ImportPipeline {
   }
 
   async #runInWorker(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
+    const { folders } = this.#parts;
+    try {
+      return await this.#runInFolder(active, vault);
+    } finally {
+      await folders.remove(active.importId);
+    }
+  }
+
+  async #runInFolder(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
     const { executor, tempDbs } = this.#parts;
     const { importId, input: importInput, cancellationToken, commitRace } = active;
     await validateImportSourceAvailability(importInput);
@@ -114,10 +124,10 @@ export class ImportPipeline {
 
   /** The only place that holds the secrets of a web service, and only while the import runs. */
   async #buildExecutionContext(
-    { input }: ActiveImport,
+    { importId, input }: ActiveImport,
     { id, path, databasePath, userId }: ImportVault,
   ): Promise<ImportExecutionContext> {
-    const { tempDir } = this.#parts;
+    const tempDir = await this.#parts.folders.create(importId, path);
     const resolvedCredentials = await resolveCredentialsForPlugin(input);
     const referencedPath = referencedPathOf(input.source);
     const sourcePaths = referencedPath ? [referencedPath] : sourcePathsOf(input.source);

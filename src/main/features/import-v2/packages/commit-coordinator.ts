@@ -1,5 +1,4 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -123,7 +122,7 @@ export class CommitCoordinator {
   }
 
   async runPreflight(): Promise<void> {
-    const scratchDir = join(tmpdir(), `kestrune-preflight-${this.#context.importId}`);
+    const scratchDir = join(this.#context.fsApi.getTempDir(), `kestrune-preflight-${this.#context.importId}`);
     try {
       await runResourcePreflight({ newEventDir: this.#commit.newEventResourcesDir, scratchDir });
     } finally {

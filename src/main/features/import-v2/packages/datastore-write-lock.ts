@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
 import { link, open, readFile, rm } from "node:fs/promises";
-import { uptime } from "node:os";
 import { basename, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { z } from "zod";
@@ -8,6 +7,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import { isStillRunning, PROCESS_START_MS } from "../framework/is-still-running.ts";
 import { DATASTORE_EVENT_SCHEMA_VERSION } from "./datastore-trace-event.ts";
 import { appendDatastoreEvent } from "./event-trace.ts";
 import { faultInjector } from "./fault-injector.ts";
@@ -47,9 +47,6 @@ export class LockBusyError extends Error {
 }
 
 const UNREADABLE_LOCK_WAIT_MS = 100;
-
-/** The same in all threads, whatever happens to the clock later. */
-const PROCESS_START_MS = Math.floor(performance.timeOrigin);
 
 const claimedByThisThread = new Set<string>();
 
@@ -215,21 +212,7 @@ async function readLockHolder(path: string): Promise<DatastoreLockHolder | null 
 }
 
 function isRunning(holder: DatastoreLockHolder | null): boolean {
-  if (!holder) return false;
-  const acquiredAt = Date.parse(holder.acquiredAt);
-  // After a restart another program, or this one, can have the holder's number.
-  if (holder.pid === process.pid) return !(acquiredAt < PROCESS_START_MS);
-  const machineStart = Date.now() - uptime() * 1000;
-  return !(acquiredAt < machineStart) && isProcessAlive(holder.pid);
-}
-
-function isProcessAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return !hasErrorCode(error, "ESRCH");
-  }
+  return holder !== null && isStillRunning(holder.pid, Date.parse(holder.acquiredAt));
 }
 
 function lockPathOf(datastoreDir: string): string {

@@ -47,7 +47,8 @@ async function hashOf(sourcePath: string, { fsApi, logger }: Import): Promise<st
   }
 }
 
-function sizeOf(sourcePath: string, { fsApi }: Import): number {
+/** 0 for a file that can't be examined. */
+export function sizeOf(sourcePath: string, { fsApi }: Pick<PipelineContext, "fsApi">): number {
   try {
     fsApi.validateReadable(sourcePath);
     return statSync(fsApi.toPhysicalPath(sourcePath)).size;

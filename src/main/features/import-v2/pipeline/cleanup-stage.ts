@@ -9,13 +9,15 @@ import { acquireDatastoreLock } from "../packages/datastore-write-lock.ts";
 import type { EventPackage } from "../packages/event-package.ts";
 import { EventPackageManager } from "../packages/event-package-manager.ts";
 import { FaultInjectedError } from "../packages/fault-injector.ts";
+import { hasLostArchive } from "../packages/has-lost-archive.ts";
+import { hasLostAttachment } from "../packages/has-lost-attachment.ts";
+import { isWholePackage } from "../packages/newest-package.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
 import { TransactionCoordinator } from "../packages/transaction-coordinator.ts";
 import { waitForDatastoreLock } from "../packages/wait-for-datastore-lock.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
-import { hasIncompleteArchive } from "./has-incomplete-archive.ts";
 import { describeImportedDatastore, type ImportedDatastore, toEventContext } from "./imported-datastore.ts";
 import { highestEventSequence } from "./next-event-sequence.ts";
 import { reconcileCommittedBlockCount } from "./reconcile-committed-block-count.ts";
@@ -53,10 +55,21 @@ export class CleanupStage implements ContextPipelineStage {
 
   async execute(context: PipelineContext): Promise<void> {
     const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
-    const datastore = describeImportedDatastore(context, this.#dbClient);
+    const datastore = await this.#describeDatastore(context);
     if (await hasNothingToKeep(context, datastore)) await this.runZeroDiffShortCircuit(context, datastore);
     else await this.#commitEvent(context, datastore);
     await cleanupTemporaryResourceDirs(transformation?.temporaryResourceDirs ?? [], context);
+  }
+
+  /** When the newest package is lost, the next one tells of its changes too. */
+  async #describeDatastore(context: PipelineContext): Promise<ImportedDatastore> {
+    const datastore = describeImportedDatastore(context, this.#dbClient);
+    const { datastoreDir, datastoreGuid, isOlderOwed } = datastore;
+    const newest = highestEventSequence(this.#dbClient, datastoreGuid);
+    const isLost = newest > 0 && !(await isWholePackage(datastoreDir, newest));
+    if (!isLost) return datastore;
+    context.logger.warn("[CleanupStage] The newest event package is missing", { datastoreGuid, newest });
+    return { ...datastore, isOlderOwed: isOlderOwed || isLost };
   }
 
   /** An unchanged source leaves a record in the vault, but no package. */
@@ -170,9 +183,10 @@ async function hasNothingToKeep(
 ): Promise<boolean> {
   const stats = context.getStageMetadata<DiffMetadata>("diff")?.stats;
   if (!stats || stats.added + stats.modified + stats.deleted > 0 || isOlderOwed) return false;
-  // Who imports by hand may do so to repair the archive. A file that can never be read must not make every scheduled
-  // import write a package.
-  return context.input.importType !== "manual" || !(await hasIncompleteArchive(datastoreDir));
+  const { resources, sourceArchive } = context.getStageMetadata<TransformationMetadata>("transformation")!;
+  const isByHand = context.input.importType === "manual";
+  if (sourceArchive && (await hasLostArchive(datastoreDir, { isByHand }))) return false;
+  return !(resources && (await hasLostAttachment(resources.stream(), datastoreDir, context)));
 }
 
 function resolveCleanupImportType({ refs }: PipelineContext): string {

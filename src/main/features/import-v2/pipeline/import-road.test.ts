@@ -4,9 +4,11 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { BlockWriter } from "../blocks/block-writer.ts";
 import { EventPackageManager } from "../packages/event-package-manager.ts";
+import { hashNameOf } from "../packages/testing/datastore-folder.ts";
 import { parseCsvSync } from "../shared/csv.ts";
 import { expectSoundHistory } from "./testing/expect-sound-history.ts";
 import { contentsOf, NotesVault } from "./testing/notes-import.ts";
+import { readPackageHistory } from "./testing/package-history.ts";
 
 const OLD = [
   { id: "a", content: "Alpha", children: [{ id: "a1", content: "Alpha one" }] },
@@ -93,13 +95,49 @@ it("keeps a tree together whose top is missing in the source, even when children
   expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
 });
 
-it("completes the archive of an unchanged source when the user imports by hand", async () => {
-  const datastoreId = (await vault.import()).datastoreGuid!;
-  rmSync(datastoreFile(datastoreId, "events/1/data/notes.json"));
-  expect(await vault.import({ datastoreId, importType: "auto" })).toMatchObject({ eventSequence: null });
-  expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: 2 });
-  expect(readFileSync(datastoreFile(datastoreId, "events/2/data/notes.json"), "utf8")).toContain("Alpha");
-  expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: null });
+describe("an import of an unchanged source", () => {
+  const sun = hashNameOf("sun", ".png");
+
+  it.each([
+    ["an attachment", `events/1/resources/${sun}`, `events/2/resources/${sun}`],
+    ["all attachments", "events/1/resources", `events/2/resources/${sun}`],
+    ["a file of the archived source", "events/1/data/notes.json", "events/2/data/notes.json"],
+    ["the archived source", "events/1/data", "events/2/data/notes.json"],
+    ["the blocks of the newest package", "events/1/blocks.csv", "events/2/blocks.csv"],
+    ["the newest package", "events/1", "events/2/blocks.csv"],
+    ["all packages", "", "events/2/data/notes.json"],
+  ])("brings back %s, once", async (_, lost, restored) => {
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    rmSync(datastoreFile(datastoreId, lost), { recursive: true });
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: 2 });
+    expect(readFileSync(datastoreFile(datastoreId, restored), "utf8")).toBeTruthy();
+    for (const text of ["sun", "moon"]) {
+      const path = datastoreFile(datastoreId, `events/2/resources/${hashNameOf(text, ".png")}`);
+      expect(readFileSync(path, "utf8")).toBe(text);
+    }
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+  });
+
+  it("tells in the next package what the lost one told", async () => {
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    vault.writeSource(NEW, ["sun", "moon"]);
+    await vault.import({ datastoreId });
+    rmSync(datastoreFile(datastoreId, "events/2"), { recursive: true });
+    await vault.import({ datastoreId });
+    const history = await readPackageHistory(datastoreFile(datastoreId, ""));
+    expect(history).toEqual([
+      { sequence: 1, contents: contentsOf(OLD), contentsBefore: {} },
+      { sequence: 3, contents: contentsOf(NEW), contentsBefore: contentsOf(OLD) },
+    ]);
+  });
+
+  it("brings an attachment that could not be read before", async () => {
+    vault.writeSource(OLD, ["sun"]);
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    vault.writeSource(OLD, ["sun", "moon"]);
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: 2 });
+    await expectSoundHistory(vault, datastoreId, [contentsOf(OLD), contentsOf(OLD)], ["sun", "moon"]);
+  });
 });
 
 describe("an import that fails after its blocks were written", () => {
