@@ -29,7 +29,7 @@ export function updateBlock(context: WriteContext, row: WriteBlockRow): void {
   const assignments = names.map((name) => `${name} = ?`).join(", ");
   vault.run(`UPDATE block SET ${assignments} WHERE _id = ?`, ...Object.values(columns), rowId);
 
-  if (changed.has("content")) {
+  if ("annotations_text" in columns) {
     deleteBlockAnnotations(vault, rowId);
     insertBlockAnnotations(vault, typeIds, rowId, row.offset_content);
   }
@@ -47,8 +47,8 @@ export function updateBlock(context: WriteContext, row: WriteBlockRow): void {
 
 function changedColumns(context: WriteContext, row: WriteBlockRow, changed: ReadonlySet<string>): Columns {
   const columns: Columns = {};
-  if (changed.has("content")) {
-    columns.content = row.content;
+  if (changed.has("content")) columns.content = row.content;
+  if (changed.has("content") || row.offset_content) {
     const [text, blocks, marks] = annotationColumns(row);
     columns.annotations_text = text;
     columns.annotations_blocks = blocks;
@@ -76,8 +76,8 @@ function changedColumns(context: WriteContext, row: WriteBlockRow, changed: Read
 }
 
 function journalUpdate(context: WriteContext, row: WriteBlockRow, rowId: number, columns: Columns): void {
-  // The annotations follow from the content, so no change names them.
-  const annotations = "content" in columns ? storedAnnotations(context, rowId) : {};
+  // The annotations follow from the text and the metadata, so no change names them.
+  const annotations = "annotations_text" in columns ? storedAnnotations(context, rowId) : {};
   const changes = [
     ...row.changes,
     ...Object.entries(annotations).map(([property, oldValue]) => ({

@@ -21,16 +21,17 @@ interface TestBlock {
 }
 
 describe("the parsing stage", () => {
-  it("parses the blocks whose text is new", async () => {
+  it("parses the blocks whose text or metadata are new", async () => {
     const { parsed, metadata } = await parseBlocks([
       { uid: "added", content: "*a*" },
       { uid: "rewritten", diff: "modified", changed: "content" },
+      { uid: "illustrated", diff: "modified", changed: "metadata" },
       { uid: "moved", diff: "modified", changed: "container" },
       { uid: "same", diff: "unchanged" },
     ]);
-    expect([...parsed.keys()]).toEqual(["added", "rewritten"]);
+    expect([...parsed.keys()]).toEqual(["added", "rewritten", "illustrated"]);
     expect(parsed.get("added")).toMatchObject({ text: "\uFFFCa", marks: [{ type: "emphasis" }] });
-    expect(metadata).toMatchObject({ annotatedCount: 2, errorCount: 0, totalProcessed: 2 });
+    expect(metadata).toMatchObject({ annotatedCount: 3, errorCount: 0, totalProcessed: 3 });
   });
 
   it("gets through more blocks than fit one page", async () => {

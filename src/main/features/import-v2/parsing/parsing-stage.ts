@@ -10,13 +10,14 @@ import { ParsingStatistics } from "./parsing-statistics.ts";
 const PAGE_ROWS = 500;
 const PLAIN_TEXT_DATASOURCE = "plain-text";
 
+// What a text is annotated with depends on its metadata, too: a picture may come later than the message that shows it.
 // The order of the join keeps the pages in the order of the blocks, without sorting them.
 const SELECT_PAGE = `
   SELECT block.id FROM new_state AS block
   CROSS JOIN diff_result AS diff ON diff.source_uid = block.source_uid
   WHERE block.id > ? AND (
     diff.diff_type = 'added' OR diff.diff_type = 'modified'
-      AND EXISTS (SELECT 1 FROM json_each(diff.changes) WHERE value ->> 'property' = 'content')
+      AND EXISTS (SELECT 1 FROM json_each(diff.changes) WHERE value ->> 'property' IN ('content', 'metadata'))
   )
   ORDER BY block.id LIMIT ${PAGE_ROWS}`;
 const SELECT_BLOCK = "SELECT source_uid, content, metadata FROM new_state WHERE id = ?";
@@ -28,7 +29,7 @@ interface BlockRow {
   readonly metadata: string;
 }
 
-/** Gives each block whose text is new its annotated text. */
+/** Gives each block whose text or metadata are new its annotated text. */
 export class ParsingStage implements ContextPipelineStage {
   readonly name = "parsing";
   readonly requiresTables = ["new_state"];

@@ -34,6 +34,8 @@ export interface RootScan extends AttachmentRule {
 
 const IMAGE_EXTENSION = /\.(?:webp|png|jpe?g|gif)$/i;
 const DAT_EXTENSION = /\.dat$/i;
+/** Without an extension, or with one that anything may have. */
+const SAYS_NOTHING = /(?:\.dat|^[^.]+)$/i;
 const DOCUMENT_EXTENSION = /\.(?:json|txt|pdf|docx?|csv|mp[34]|wav|m4a)$/i;
 
 /** Whether only its content can tell what the file is. */
@@ -42,7 +44,12 @@ export function hasListedExtension(name: string): boolean {
 }
 
 export const folderRule = (type: ChatGptFileType): AttachmentRule => ({
-  identify: byExtension(type, type),
+  identify: (name, head) => {
+    const identity = byExtension(type, type)(name);
+    if (!SAYS_NOTHING.test(name)) return identity;
+    const { mimeType, originalName } = readContent(name, head);
+    return { ...identity, mimeType, originalName };
+  },
   referencePrefix: "chatgpt_resource",
 });
 
@@ -52,7 +59,7 @@ export const ROOT_SCANS: readonly RootScan[] = [
     subject: "root user uploads",
     // Newer documents are named like generated images.
     takes: (name) =>
-      (name.startsWith("file-") && !name.endsWith(".dat")) ||
+      (name.startsWith("file-") && !DAT_EXTENSION.test(name)) ||
       (name.startsWith("file_") && DOCUMENT_EXTENSION.test(name)),
     identify: byExtension(ChatGptFileType.USER_UPLOAD, "user_upload"),
     referencePrefix: "chatgpt_attachment",
@@ -65,7 +72,7 @@ export const ROOT_SCANS: readonly RootScan[] = [
   },
   {
     subject: "root sediment files",
-    takes: (name) => name.startsWith("file_") && DAT_EXTENSION.test(name),
+    takes: (name) => /^file[_-]/.test(name) && DAT_EXTENSION.test(name),
     identify: byContent({ audio: "audio", image: "dalle_dat", other: "system_gen" }, "isConvertedAudio"),
     referencePrefix: "chatgpt_attachment",
   },
@@ -78,7 +85,7 @@ export const ROOT_SCANS: readonly RootScan[] = [
   },
 ];
 
-function byExtension(type: ChatGptFileType, uidPrefix: string): AttachmentRule["identify"] {
+function byExtension(type: ChatGptFileType, uidPrefix: string): (name: string) => AttachmentIdentity {
   return (name) => ({
     type,
     uid: `${uidPrefix}-${name}`,
@@ -91,17 +98,22 @@ function byContent(
   uidPrefixes: Readonly<Record<"audio" | "image" | "other", string>>,
   audioFlag: "isAudio" | "isConvertedAudio",
 ): AttachmentRule["identify"] {
-  return (name, headBuffer) => {
-    const { resourceType, mimeType, canonicalName } = resolveResourceIdentity({
-      originalName: name,
-      declaredMimeType: "application/octet-stream",
-      headBuffer,
-    });
+  return (name, head) => {
+    const { resourceType, ...named } = readContent(name, head);
     const kind = resourceType === "audio" || resourceType === "image" ? resourceType : "other";
     const uid = `${uidPrefixes[kind]}-${name}`;
     const contentFlags = { [audioFlag]: kind === "audio", isImage: kind === "image" };
-    return { type: TYPE_OF_KIND[kind], uid, mimeType, originalName: canonicalName, contentFlags };
+    return { type: TYPE_OF_KIND[kind], uid, ...named, contentFlags };
   };
+}
+
+function readContent(name: string, headBuffer: Buffer) {
+  const { resourceType, mimeType, canonicalName } = resolveResourceIdentity({
+    originalName: name,
+    declaredMimeType: "application/octet-stream",
+    headBuffer,
+  });
+  return { resourceType, mimeType, originalName: canonicalName };
 }
 
 const TYPE_OF_KIND = {

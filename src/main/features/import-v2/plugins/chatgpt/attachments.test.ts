@@ -41,13 +41,14 @@ it("finds the files of an export wherever they lie, and tells their types", asyn
   const { logs, resources, named } = await importWithFiles([], {
     "dalle-generations/file-D1-x.webp": "a",
     "file-U1-notes.md": "b",
-    "file-U2-data.dat": "left out",
+    "file-U2.dat": PNG,
     "file_ab1.png": PNG,
     "file_ab2.DAT": WAV,
     file_ab3: PNG,
     "file_ab4-report.pdf": "%PDF-",
     "user-1/file-U3-list.csv": "c",
     "user-1/deeper/file-U4-list.csv": "left out",
+    [`${CONVERSATION}/audio/file_ab5.dat`]: WAV,
     [`${CONVERSATION}/audio/voice.wav`]: WAV,
     "11111111/audio/voice.mp3": "left out",
   });
@@ -56,13 +57,16 @@ it("finds the files of an export wherever they lie, and tells their types", asyn
     "chatgpt_attachment_user_upload-file-U1-notes.md",
     "chatgpt_attachment_user_upload-file_ab4-report.pdf",
     "chatgpt_dalle_dalle_root-file_ab1.png",
+    "chatgpt_attachment_dalle_dat-file-U2.dat",
     "chatgpt_attachment_audio-file_ab2.DAT",
     "chatgpt_attachment_system_noext-file-U1-notes.md",
     "chatgpt_attachment_dalle_noext-file_ab3",
     "chatgpt_resource_user_upload-file-U3-list.csv",
+    "chatgpt_resource_audio_recording-file_ab5.dat",
     "chatgpt_resource_audio_recording-voice.wav",
   ]);
   expect(named("file_ab2.DAT")).toMatchObject([{ mimeType: "audio/wav", originalName: "file_ab2.wav" }]);
+  expect(named("file_ab5.dat")).toMatchObject([{ mimeType: "audio/wav", originalName: "file_ab5.wav" }]);
   expect(named("file_ab3")).toMatchObject([{ resourceType: "image", originalName: "file_ab3.png" }]);
   expect(logs).toEqual(["[ChatGPT] Failed to read an attachment"]);
 });

@@ -39,6 +39,21 @@ it("brings an export into the vault, and finds nothing new in it the next time",
   });
 });
 
+it("shows a picture that comes with a later export", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "export");
+  const part = { content_type: "image_asset_pointer", asset_pointer: "file-service://file-U1" };
+  const question = { role: "user", content: { content_type: "multimodal_text", parts: ["My cat", part] } };
+  writeExport(path, { "conversations.json": [rawConversation("c", [question])] });
+  const { datastoreGuid } = await importInThread(vault, path);
+  const findShown = () =>
+    vault.client.db.all("SELECT 1 FROM block WHERE annotations_blocks LIKE '%res://%.png%'");
+  expect(findShown()).toEqual([]);
+  writeExport(path, { "file-U1.dat": Buffer.from("\x89PNG\r\n\x1a\n and more", "latin1") });
+  await importInThread(vault, path, datastoreGuid);
+  expect(findShown()).toHaveLength(1);
+});
+
 it("keeps the messages of a chat and of its copy apart, whatever the order of the export", async () => {
   const vault = await createTestVault();
   const path = join(vault.folder, "export");
