@@ -1,6 +1,6 @@
-import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { ImportRunEventType } from "../../../../../shared/channels/import.ts";
 import { PowerEventType } from "../../../../../shared/channels/power.ts";
 import type { ImportProgress } from "../../../../../shared/imports/import-events.ts";
@@ -13,6 +13,7 @@ import { rawConversation, writeExport } from "../plugins/chatgpt/testing/sample-
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { bind, importRequest, startImports, VAULT } from "./testing/start-imports.ts";
 
+const OTHER_VOLUME = "/dev/shm";
 const PATIENCE = { timeout: 20_000 };
 
 type Started = Awaited<ReturnType<typeof startImports>>;
@@ -56,6 +57,23 @@ it("brings a source into the vault and tells how far it has got", async () => {
   expect(invalidations).toEqual([{ vaultId: VAULT, ids: [String(datastore._id)], operation: "update" }]);
   await expect.poll(() => imports.isImportingInto(VAULT)).toBe(false);
   expect(readdirSync(tempDir)).toEqual([]);
+});
+
+it.skipIf(!existsSync(OTHER_VOLUME))("brings attachments into a vault on another drive", async () => {
+  const vaultPath = mkdtempSync(join(OTHER_VOLUME, "vault-"));
+  onTestFinished(() => rmSync(vaultPath, { recursive: true }));
+  const started = await startImports({}, vaultPath);
+  const path = tempFolder();
+  const parts = [{ content_type: "image_asset_pointer", asset_pointer: "sediment://file_ab1" }];
+  const question = { role: "user", content: { content_type: "multimodal_text", parts } };
+  const conversations = [rawConversation("c", [question])];
+  writeExport(path, { "conversations.json": conversations, "file_ab1.png": "pixels" });
+  const source = { type: "directory", path } as const;
+  const request = importRequest({ datasourceName: "chatgpt", source });
+  const { importId } = await started.imports.handleStartImport(request);
+  await expect.poll(() => typesOf(started, importId), PATIENCE).toContain("import:v2:operation-completed");
+  expect(globSync("datastores/*/events/1/resources/*.png", { cwd: vaultPath })).toHaveLength(1);
+  expect(readdirSync(join(vaultPath, ".import-staging"))).toEqual([]);
 });
 
 it("leaves nothing to be found of an import that is cancelled while it writes", async () => {

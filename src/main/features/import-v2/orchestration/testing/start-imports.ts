@@ -25,9 +25,8 @@ export const VAULT = "vault-1a";
 const WORKER_SCRIPTS = join(import.meta.dirname, "../../../../../workers");
 
 /** Starts the imports of a user with one vault, with real threads. */
-export async function startImports(options: ImportOptions = {}) {
+export async function startImports(options: ImportOptions = {}, vaultPath = tempFolder()) {
   const infrastructure = tempInfrastructure({}, VAULT);
-  const vaultPath = tempFolder();
   mkdirSync(join(vaultPath, "datastores"));
   const api = new DatabaseAPI(appContext(), infrastructure);
   await initializeVaultDatabase(api, VAULT);
