@@ -2,12 +2,13 @@ import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { VaultEventType, VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { addVault } from "../../database/testing/temp-actors-database.ts";
 import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
-import { startVaults } from "./testing/start-vaults.ts";
+import { bind, startVaults } from "./testing/start-vaults.ts";
 import { VaultDatabases } from "./vault-databases.ts";
 
 const TAKEN = "This location is already used by another vault.";
@@ -32,9 +33,9 @@ describe("a new vault", () => {
   });
 
   it("never lies in a place of another vault, however the path is written", async () => {
-    const { appDataPath, create } = await startVaults();
+    const { create } = await startVaults();
     const folder = tempFolder();
-    const { id } = await create("One", folder);
+    await create("One", folder);
     const link = join(tempFolder(), "link");
     symlinkSync(dirname(folder), link);
     const places = [
@@ -42,12 +43,26 @@ describe("a new vault", () => {
       `${folder}/sub/..`,
       join(folder, "datastores", "one"),
       folder.replace(dirname(folder), link),
-      join(appDataPath, "config", "vaults", id),
     ];
     for (const place of places) await expect(create("Two", place)).rejects.toThrow(TAKEN);
     await expect(create("Two", link)).rejects.toThrow("Symbolic links are not allowed as vault data paths");
     await expect(create("Two", "/etc/vault")).rejects.toThrow("SECURITY VIOLATION: write operation blocked");
     await expect(create("Two", "notes")).rejects.toThrow("Path must be absolute");
+  });
+
+  it("never mixes with the application's own files", async () => {
+    const { appDataPath, ask, create } = await startVaults();
+    const { id: vaultId, dataPath } = await create("One");
+    for (const name of ["", "config", "program/assets", "vaults-data", "vaults-data/vault-0"]) {
+      await expect(create("Two", join(appDataPath, name))).rejects.toThrow("belongs to Kestrune itself");
+    }
+    for (const place of ["/", dirname(appDataPath)]) {
+      await expect(create("Two", place)).rejects.toThrow("Kestrune keeps its own data inside this folder");
+    }
+    const move = (newPath: string) => ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath });
+    expect(await move("/")).toMatchObject({ success: false });
+    expect(await move(tempFolder())).toMatchObject({ success: true });
+    expect(await move(dataPath)).toMatchObject({ success: true });
   });
 });
 
@@ -205,6 +220,20 @@ describe("requests of the window", () => {
       success: false,
       error: `Not a folder: ${file}`,
     });
+  });
+
+  it("leave a vault where it is while something is imported into it", async () => {
+    const { ask, create, subsystem } = await startVaults();
+    const { id: vaultId, dataPath } = await create("One");
+    const answers = [false, true];
+    bind(ServiceTokens.ImportV2Subsystem, { isImportingInto: () => answers.shift() ?? true });
+    for (const _ of ["begun meanwhile", "running already"]) {
+      expect(await ask(VaultIpcChannel.UPDATE_VAULT_PATH, { vaultId, newPath: tempFolder() })).toMatchObject({
+        success: false,
+        error: expect.stringMatching(/^An import into this vault is still running/),
+      });
+    }
+    expect(await subsystem.getVaultService().getVaultDataPath(vaultId)).toBe(dataPath);
   });
 
   it("find a vault that was forgotten, and take it back", async () => {

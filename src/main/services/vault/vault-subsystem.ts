@@ -8,6 +8,7 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
@@ -22,6 +23,7 @@ import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
 import { DeletionNotes } from "./deletion/deletion-notes.ts";
 import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts";
 import { VaultManifests } from "./manifest/vault-manifests.ts";
+import { refuseApplicationFolders } from "./refuse-application-folders.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
 import { requireUsableFolder } from "./require-usable-folder.ts";
 import { scanOrphanedVaults } from "./scan/scan-orphaned-vaults.ts";
@@ -76,7 +78,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#databases = new VaultDatabases({
       vaults: vaultService,
       logger: this.#logger,
-      isImportingInto: (vaultId) => this.#resolve("ImportV2Subsystem")?.isImportingInto(vaultId) ?? false,
+      isImportingInto: (vaultId) => this.#isImportingInto(vaultId),
     });
     this.#activeVault = new ActiveVault({
       vaults: vaultService,
@@ -179,9 +181,12 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   async handleUpdateVaultDataPath({ vaultId, newPath }: UpdateVaultPathRequest): Promise<VaultChange> {
     try {
       const { dataPath } = await this.#getOwnVault(vaultId);
-      const path = await this.#validateLocation(newPath, dataPath);
+      this.#refuseDuringImport(vaultId);
+      const path = await this.#validateLocation(newPath, { id: vaultId, dataPath });
       await requireUsableFolder(path);
       await this.#databases.keepFoldersOf(vaultId, path);
+      // One may have begun meanwhile. Those that begin later find the new folder.
+      this.#refuseDuringImport(vaultId);
       await this.#vaultService.updateVaultDataPath(vaultId, path);
       void this.#manifests.refresh(vaultId);
       return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
@@ -211,6 +216,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       vectorInfra: this.#resolve("VectorInfrastructure"),
       workerPool: this.#resolve("WorkerPoolSubsystem"),
       schedulerCleanup: this.#resolve("SchedulerSubsystem"),
+      cancelImports: async () => {
+        await this.#resolve("ImportV2Subsystem")?.cancelImportsInto(vaultId);
+        // One that had just ended is described there.
+        await this.#manifests.whenSettled();
+      },
     });
     const { success, error, warnings, databaseDeleted, metadataDeleted } = result;
     if (this.#activeVault.id === vaultId) {
@@ -385,16 +395,33 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return this.#getOwnVault(vaultId).catch(() => undefined);
   }
 
-  async #validateLocation(rawPath: string, ownDataPath?: string): Promise<string> {
+  // Part of what it brings would end up in the old folder.
+  #refuseDuringImport(vaultId: string): void {
+    if (!this.#isImportingInto(vaultId)) return;
+    throw new Error(
+      "An import into this vault is still running. Wait until it has ended, or cancel it, and try again.",
+    );
+  }
+
+  #isImportingInto(vaultId: string): boolean {
+    return this.#resolve("ImportV2Subsystem")?.isImportingInto(vaultId) ?? false;
+  }
+
+  async #validateLocation(rawPath: string, vault?: Pick<VaultInfo, "id" | "dataPath">): Promise<string> {
     const path = await validateUserPathStrict(rawPath);
+    await refuseApplicationFolders(path, {
+      userData: this.#vaultService.config.appDataPath,
+      program: getPlatformShell().application.getAppPath(),
+      ...(vault && { ofVault: join(this.#vaultsDataPath, vault.id) }),
+    });
     // The register refuses the same path itself.
     const dataPaths = (await this.#vaultService.db.getVaultPaths()).filter(
-      (other) => other !== ownDataPath && other !== path,
+      (other) => other !== vault?.dataPath && other !== path,
     );
     const foldersBeingCleared = (await this.#deletionNotes.readAll()).flatMap(
       ({ files }) => files?.dataPath ?? [],
     );
-    await refuseForeignLocation(path, [this.#vaultsBasePath, ...dataPaths, ...foldersBeingCleared]);
+    await refuseForeignLocation(path, [...dataPaths, ...foldersBeingCleared]);
     return path;
   }
 

@@ -6,6 +6,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { bind, startVaults } from "../testing/start-vaults.ts";
+import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 
 const UUID = "0b3f9a52-6d5e-4c1f-9a77-3f1d2c4b5a69";
 
@@ -188,6 +189,28 @@ it("only one deletion of a vault runs at a time", async () => {
   expect(first).toMatchObject({ success: true });
   expect(second).toMatchObject({ success: false, error: "Deletion already in progress" });
   expect(await remove()).toMatchObject({ error: `Vault not found: ${vaultId}` });
+});
+
+it("whoever imports into the vault or waits to change it is done before anything goes", async () => {
+  const { create, subsystem } = await startVaults();
+  const { id: vaultId, databasePath } = await create("One");
+  const gate = getVaultCommitGate();
+  await gate.acquire(vaultId, "manual");
+  const cancelImportsInto = vi.fn(async () => {
+    expect(subsystem.isBeingDeleted(vaultId)).toBe(true);
+    expect(existsSync(databasePath)).toBe(true);
+  });
+  bind(ServiceTokens.ImportV2Subsystem, { cancelImportsInto, isImportingInto: () => true });
+  const deletion = subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+  await vi.waitFor(() => expect(gate.waitingCount(vaultId)).toBe(1));
+  expect(cancelImportsInto).toHaveBeenCalledExactlyOnceWith(vaultId);
+  expect(existsSync(databasePath)).toBe(true);
+  const late = gate.acquire(vaultId, "manual").then(() => subsystem.hasVault(vaultId));
+
+  gate.release(vaultId);
+  expect(await deletion).toMatchObject({ success: true });
+  expect(await late).toBe(false);
+  gate.release(vaultId);
 });
 
 describe("scheduled imports of the vault", () => {

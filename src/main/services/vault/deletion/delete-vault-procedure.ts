@@ -11,6 +11,7 @@ import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 import { DeletionNotes } from "./deletion-notes.ts";
 import { dropVaultVectorCollections } from "./drop-vault-vector-collections.ts";
 import { clearDataFolder, findVaultFiles, type VaultFiles } from "./vault-files.ts";
@@ -31,6 +32,8 @@ export interface VaultDeletionServices {
   readonly vectorInfra?: VectorInfrastructure;
   readonly workerPool?: WorkerPoolSubsystem;
   readonly schedulerCleanup?: SchedulerCleanup | null;
+  /** Ends what is being imported into the vault. Missing when the caller has seen to it. */
+  readonly cancelImports?: () => Promise<void>;
 }
 
 export interface DeleteVaultResult {
@@ -96,16 +99,8 @@ class VaultDeletion {
       const suspendedTaskIds = taskIds.filter((taskId) => scheduler.getTask(taskId)?.enabled);
       await this.#notes.write({ vaultId, suspendedTaskIds });
       this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
-
-      // Which files are whose is known only as long as there is a database.
-      const files = deleteFiles && dataPath ? await this.#findFiles(dataPath) : undefined;
-      await this.#closeConnections(databasePath);
-      if (deleteFiles) {
-        await this.#dropVectors();
-        await this.#notes.write({ vaultId, isDatabaseGoing: true, files });
-        await this.#deleteDatabase();
-      }
-      await this.#deleteRecord();
+      await this.#services.cancelImports?.();
+      const files = await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
       await this.#unregisterTasks(scheduler, taskIds);
       // There can be many files, so nobody waits for them.
       void clearDataFolder(vaultId, files, this.#logger).then(() => this.#notes.remove(vaultId));
@@ -117,6 +112,31 @@ class VaultDeletion {
     }
     this.#logger.info("Vault deletion complete", { vaultId, deleteFiles, warnings: this.#warnings.length });
     return this.#finish();
+  }
+
+  /** Whoever waits for his turn meanwhile finds no vault any more. */
+  async #whileNobodyWrites<Result>(work: () => Promise<Result>): Promise<Result> {
+    const gate = getVaultCommitGate();
+    await gate.acquire(this.#vaultId, "manual");
+    try {
+      return await work();
+    } finally {
+      gate.release(this.#vaultId);
+    }
+  }
+
+  /** Gives the files that are still to go. */
+  async #deleteData(databasePath: string, dataPath: string | undefined): Promise<VaultFiles | undefined> {
+    // Which files are whose is known only as long as there is a database.
+    const files = this.#deleteFiles && dataPath ? await this.#findFiles(dataPath) : undefined;
+    await this.#closeConnections(databasePath);
+    if (this.#deleteFiles) {
+      await this.#dropVectors();
+      await this.#notes.write({ vaultId: this.#vaultId, isDatabaseGoing: true, files });
+      await this.#deleteDatabase();
+    }
+    await this.#deleteRecord();
+    return files;
   }
 
   #finish(error?: string): DeleteVaultResult {

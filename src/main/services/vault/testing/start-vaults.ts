@@ -57,7 +57,8 @@ export async function startVaults() {
   const requests = new FakeRequestHub();
   /** A second start finds what the first has left behind. */
   const start = async (hub = new FakeRequestHub()) => {
-    providePlatformShell({ requests: hub } as unknown as Shell);
+    const application = { getAppPath: () => join(appDataPath, "program") };
+    providePlatformShell({ requests: hub, application } as unknown as Shell);
     const started = new VaultSubsystem(eventBus, vaults, appDataPath);
     await started.initialize();
     onTestFinished(async () => {
