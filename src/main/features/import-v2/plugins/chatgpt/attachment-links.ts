@@ -13,7 +13,10 @@ export interface DisplayReference {
   readonly originalName?: string;
 }
 
-const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([EntityType.Image, EntityType.File, EntityType.Pdf]);
+const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([
+  ...[EntityType.Image, EntityType.File, EntityType.Pdf],
+  ...[EntityType.Audio, EntityType.Video],
+]);
 
 /** Knows which file of an export belongs to which message. */
 export class AttachmentLinks {

@@ -2,6 +2,7 @@ import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import type { ChatGptMessage } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
+import { describeWebPage, findCitedPages } from "./web-pages.ts";
 
 type FoundCitation = Pick<EmbeddedEntity, "entity_subtype" | "placement" | "position_in_content"> & {
   readonly properties: EmbeddedEntity["entity_properties"];
@@ -26,34 +27,35 @@ function findSearchResults({ metadata }: ChatGptMessage): FoundCitation[] {
   const groups = metadata.search_result_groups ?? [];
   return groups
     .flatMap(({ entries, results }) => (entries?.length ? entries : results) ?? [])
-    .map(({ title, author, url, pub_date, domain, snippet }) => ({
+    .map((page) => ({
       entity_subtype: "article",
       placement: "appended",
       properties: {
-        title: title || "Untitled",
-        author: author || undefined,
-        source_url: url || undefined,
-        source_type: "article",
-        publication_date: pub_date || undefined,
-        publisher: domain || undefined,
+        ...describeWebPage(page),
+        author: page.author || undefined,
+        publisher: page.domain || undefined,
         tags: ["web-search", "chatgpt"],
-        notes: snippet || undefined,
       },
     }));
 }
 
 function findReferences({ metadata }: ChatGptMessage): FoundCitation[] {
-  return (metadata.content_references ?? []).map(({ matched_text, type, start_idx }) => ({
-    entity_subtype: "document",
-    placement: "inline",
-    position_in_content: start_idx,
-    properties: {
-      title: matched_text || "Inline Citation",
-      source_type: "other",
-      tags: ["inline-citation", "chatgpt"],
-      notes: `Type: ${type || "unknown"}`,
-    },
-  }));
+  return (metadata.content_references ?? []).flatMap((reference): FoundCitation[] => {
+    const { matched_text, type, start_idx } = reference;
+    const place = {
+      entity_subtype: "document",
+      placement: "inline",
+      position_in_content: start_idx,
+    } as const;
+    const tags = ["inline-citation", "chatgpt"];
+    const pages = findCitedPages(reference);
+    if (pages.length === 0) {
+      const title = matched_text || "Inline Citation";
+      const notes = `Type: ${type || "unknown"}`;
+      return [{ ...place, properties: { title, source_type: "other", tags, notes } }];
+    }
+    return pages.map(({ page }) => ({ ...place, properties: { ...describeWebPage(page), tags } }));
+  });
 }
 
 function findWebPages({ metadata }: ChatGptMessage): FoundCitation[] {

@@ -10,11 +10,17 @@ const texts = z.array(z.unknown()).nullish().catch(null);
 const listOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
   z.array(z.looseObject(fields)).nullish().catch(null);
 
+const RecordingSchema = z.looseObject({ asset_pointer: text, format: text, size_bytes: number });
+
 const ContentPartSchema = z.looseObject({
   content_type: text,
   text,
   language: text,
   asset_pointer: text,
+  /** Of a conversation by voice and camera. */
+  audio_asset_pointer: RecordingSchema.nullish().catch(null),
+  video_container_asset_pointer: text,
+  format: text,
   mime_type: text,
   width: number,
   height: number,
@@ -24,6 +30,23 @@ const ContentPartSchema = z.looseObject({
     .nullish()
     .catch(null),
 });
+
+const SearchReferenceSchema = z
+  .looseObject({ turn_index: number, ref_type: text, ref_index: number })
+  .nullish()
+  .catch(null);
+
+const webPageFields = {
+  title: text,
+  url: text,
+  pub_date: z.unknown().optional(),
+  snippet: text,
+  /** The name of the site. */
+  attribution: text,
+  refs: z.array(SearchReferenceSchema).nullish().catch(null),
+};
+
+const searchResultFields = { ...webPageFields, author: text, domain: text, ref_id: SearchReferenceSchema };
 
 const MessageMetadataSchema = z.looseObject({
   model_slug: text,
@@ -35,10 +58,17 @@ const MessageMetadataSchema = z.looseObject({
   is_user_system_message: z.unknown().optional(),
   is_visually_hidden_from_conversation: z.unknown().optional(),
   search_result_groups: listOf({
-    entries: listOf(searchResultFields()),
-    results: listOf(searchResultFields()),
+    entries: listOf(searchResultFields),
+    results: listOf(searchResultFields),
   }),
-  content_references: listOf({ matched_text: text, type: text, start_idx: number }),
+  content_references: listOf({
+    ...webPageFields,
+    matched_text: text,
+    type: text,
+    start_idx: number,
+    items: listOf({ ...webPageFields, supporting_websites: listOf(webPageFields) }),
+    sources: listOf(webPageFields),
+  }),
   citations: listOf({
     start_ix: number,
     metadata: z
@@ -46,19 +76,13 @@ const MessageMetadataSchema = z.looseObject({
       .nullish()
       .catch(null),
   }),
+  /** What a run of code gave back. */
+  aggregate_result: z
+    .looseObject({ messages: listOf({ image_url: text, width: number, height: number }) })
+    .nullish()
+    .catch(null),
   attachments: listOf({ id: text, name: text, mimeType: text, size: number, width: number, height: number }),
 });
-
-function searchResultFields() {
-  return {
-    title: text,
-    author: text,
-    url: text,
-    pub_date: z.unknown().optional(),
-    domain: text,
-    snippet: text,
-  };
-}
 
 const MessageSchema = z.looseObject({
   id: z.string().nonempty(),
@@ -107,6 +131,7 @@ const ConversationSchema = z.looseObject({
 export type ContentPart = z.infer<typeof ContentPartSchema>;
 export type ChatGptMessage = z.infer<typeof MessageSchema>;
 export type MessageMetadata = ChatGptMessage["metadata"];
+export type WebPageRecord = z.infer<z.ZodObject<typeof webPageFields, z.core.$loose>>;
 export type ChatGptConversation = z.infer<typeof ConversationSchema>;
 export type ConversationMapping = NonNullable<ChatGptConversation["mapping"]>;
 

@@ -3,6 +3,7 @@ import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { buildAttachmentIndex, type MessageAttachment, parseAssetPointer } from "./asset-pointer.ts";
 import type { ChatGptMessage } from "./export-records.ts";
+import { getMimeTypeFromExtension } from "./get-mime-type-from-extension.ts";
 import {
   type AssetPart,
   hasDalleMetadata,
@@ -10,6 +11,8 @@ import {
   isFilePart,
   isImageAssetPart,
   type MessagePart,
+  plotsOf,
+  recordingsOf,
 } from "./message-parts.ts";
 
 interface FoundAsset {
@@ -26,26 +29,67 @@ type ListedAsset = Pick<FoundAsset, "attachment" | "properties"> & {
 };
 
 export function extractChatGptImageEntities(message: ChatGptMessage): EmbeddedEntity[] {
-  return findAssets(message, isImageAssetPart).map(({ part, position, attachment, properties }, index) => {
-    const dalle = hasDalleMetadata(part) ? describeGeneration(part, message) : undefined;
-    return {
-      component_id: `image-${index}`,
-      entity_type: EntityType.Image,
-      entity_subtype: "chatgpt-attachment",
-      entity_variant: dalle && (dalle.edit_op ? "dalle-edited" : "dalle-generation"),
-      entity_properties: {
-        ...properties,
-        mime_type: attachment?.mimeType ?? null,
-        dimensions: dimensionsOf(part) ?? dimensionsOf(attachment) ?? null,
-        ...(dalle && { dalle }),
-      },
-      relationship: "inline_media",
-      placement: "inline",
-      role: "media",
-      position_in_content: position,
-      source: "metadata",
-    };
-  });
+  const images = findAssets(message, isImageAssetPart).map(
+    ({ part, position, attachment, properties }, index) => {
+      const dalle = hasDalleMetadata(part) ? describeGeneration(part, message) : undefined;
+      return {
+        component_id: `image-${index}`,
+        entity_type: EntityType.Image,
+        entity_subtype: "chatgpt-attachment",
+        entity_variant: dalle && (dalle.edit_op ? "dalle-edited" : "dalle-generation"),
+        entity_properties: {
+          ...properties,
+          mime_type: attachment?.mimeType ?? null,
+          dimensions: dimensionsOf(part) ?? dimensionsOf(attachment) ?? null,
+          ...(dalle && { dalle }),
+        },
+        relationship: "inline_media",
+        placement: "inline",
+        role: "media",
+        position_in_content: position,
+        source: "metadata",
+      } as const;
+    },
+  );
+  return [...images, ...findPlots(message, images.length)];
+}
+
+/** What code has drawn stands nowhere in the content. */
+function findPlots({ metadata }: ChatGptMessage, firstNumber: number): EmbeddedEntity[] {
+  return plotsOf(metadata).map((plot, index) => ({
+    component_id: `image-${firstNumber + index}`,
+    entity_type: EntityType.Image,
+    entity_subtype: "chatgpt-attachment",
+    entity_variant: "code-output",
+    entity_properties: { ...describePointer(plot.image_url), dimensions: dimensionsOf(plot) ?? null },
+    relationship: "inline_media",
+    placement: "appended",
+    role: "media",
+    source: "metadata",
+  }));
+}
+
+/** What was said aloud, and what the camera saw meanwhile. */
+export function extractChatGptRecordingEntities({ content }: ChatGptMessage): EmbeddedEntity[] {
+  return recordingsOf(content.parts).map(({ pointer, type, sizeBytes, format }, index) => ({
+    component_id: `recording-${index}`,
+    entity_type: type,
+    entity_subtype: "chatgpt-attachment",
+    entity_properties: {
+      ...describePointer(pointer),
+      size_bytes: sizeBytes ?? null,
+      mime_type: format ? getMimeTypeFromExtension(format) : null,
+    },
+    relationship: "attachment",
+    placement: "appended",
+    role: "attachment",
+    source: "metadata",
+  }));
+}
+
+function describePointer(asset_pointer: string) {
+  const { assetId, scheme } = parseAssetPointer(asset_pointer);
+  return { asset_id: assetId, asset_pointer, asset_scheme: scheme };
 }
 
 export function extractChatGptFileEntities(message: ChatGptMessage): EmbeddedEntity[] {

@@ -1,5 +1,5 @@
 import type { ChatGptMessage } from "./export-records.ts";
-import { objectPartsOf } from "./message-parts.ts";
+import { objectPartsOf, plotsOf } from "./message-parts.ts";
 import { ChatGptMessageVariant, classifyChatGptMessage } from "./message-variant.ts";
 
 const HIDDEN_VARIANTS: ReadonlySet<ChatGptMessageVariant> = new Set([
@@ -14,7 +14,10 @@ export function shouldDisplayMessage(message: ChatGptMessage): boolean {
   const { author, content, metadata, recipient } = message;
   if (metadata.is_visually_hidden_from_conversation) return false;
   if (author.role === "tool") {
-    return objectPartsOf(content.parts).some(({ content_type }) => content_type === "image_asset_pointer");
+    const hasImage = objectPartsOf(content.parts).some(
+      ({ content_type }) => content_type === "image_asset_pointer",
+    );
+    return hasImage || plotsOf(metadata).length > 0;
   }
   const isForTool = author.role === "assistant" && !!recipient && recipient !== "all";
   return !isForTool && !HIDDEN_VARIANTS.has(classifyChatGptMessage(message));

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../libs/parse-record.ts";
+import { parseAssetPointer } from "./asset-pointer.ts";
 import type { ChatGptMessage, ContentPart, MessageMetadata } from "./export-records.ts";
 
 export type MessageParts = ChatGptMessage["content"]["parts"];
@@ -35,6 +36,34 @@ export function isFilePart(part: MessagePart): part is AssetPart {
 
 export function isAssetPart(part: MessagePart): part is AssetPart {
   return isObjectPart(part) && typeof part.asset_pointer === "string";
+}
+
+/** The pictures that code has drawn. */
+export function plotsOf({ aggregate_result }: MessageMetadata) {
+  return (aggregate_result?.messages ?? []).flatMap((output) => {
+    const { image_url } = output;
+    return image_url && parseAssetPointer(image_url).assetId ? [{ ...output, image_url }] : [];
+  });
+}
+
+export interface Recording {
+  readonly type: "Audio" | "Video";
+  readonly pointer: string;
+  readonly sizeBytes?: number | null | undefined;
+  readonly format?: string | null | undefined;
+}
+
+export function recordingsOf(parts: MessageParts): Recording[] {
+  return objectPartsOf(parts).flatMap((part) => {
+    const sound = part.content_type === "audio_asset_pointer" ? part : part.audio_asset_pointer;
+    const recordings = [
+      { type: "Audio", pointer: sound?.asset_pointer, sizeBytes: sound?.size_bytes, format: sound?.format },
+      { type: "Video", pointer: part.video_container_asset_pointer },
+    ] as const;
+    return recordings.flatMap(({ pointer, ...recording }) =>
+      pointer && parseAssetPointer(pointer).assetId ? [{ ...recording, pointer }] : [],
+    );
+  });
 }
 
 /** Whatever its "dalle" entry holds. */

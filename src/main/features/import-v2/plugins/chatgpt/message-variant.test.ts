@@ -43,6 +43,14 @@ it.each<[string, boolean, RawMessage]>([
   ["tool-web-search-results", false, { role: "tool", name: "web.run", metadata: { citations: [{}] } }],
   ["tool-dalle-result", true, { role: "tool", name: "image_gen", content: pictures }],
   ["tool-code-execution", false, { role: "tool", name: "code_interpreter" }],
+  [
+    "tool-code-execution",
+    true,
+    {
+      ...{ role: "tool", name: "python" },
+      metadata: { aggregate_result: { messages: [{ image_url: "file-service://file-1" }] } },
+    },
+  ],
   ["tool-file-search", false, { role: "tool", name: "myfiles_browser" }],
   ["tool-canvas", false, { role: "tool", name: "canmore.create_textdoc" }],
   ["tool-generic", false, { role: "tool" }],

@@ -57,6 +57,40 @@ describe("what is embedded in a message", () => {
     ]);
   });
 
+  it("tells where the web pages are to which the text refers", () => {
+    const page = (name: string, fields = {}) => ({ title: name, url: `https://${name}.example`, ...fields });
+    const refs = [{ turn_index: 1, ref_type: "search", ref_index: 4 }];
+    const matched_text = "\uE200cite\uE202turn0search2\uE202turn0search0\uE201";
+    const metadata = {
+      search_result_groups: [{ entries: [page("found", { ref_id: refs[0] }), { url: null }] }],
+      content_references: [
+        {
+          ...{ type: "grouped_webpages", matched_text, start_idx: 3 },
+          items: [page("first", { attribution: "First", supporting_websites: [page("second")] })],
+        },
+        { type: "sources_footnote", matched_text: " ", sources: [page("third")] },
+      ],
+    };
+    const components = componentsOf({
+      content: `Tea ${matched_text} citeturn1search4turn9search9`,
+      metadata,
+    });
+    const told = components?.map(({ component_id, entity_properties }) => [
+      ...[component_id, entity_properties.title, entity_properties.source_url],
+    ]);
+    expect(told).toEqual([
+      ["citation-0", "found", "https://found.example"],
+      ["citation-1", "Untitled", undefined],
+      ["citation-2", "first", "https://first.example"],
+      ["citation-3", "second", "https://second.example"],
+      ["citation-4", "third", "https://third.example"],
+      ["cite-turn0search2", "first", "https://first.example"],
+      ["cite-turn0search0", "second", "https://second.example"],
+      ["cite-turn1search4", "found", "https://found.example"],
+      ["cite-turn9search9", "Web Search Citation (turn 9, result 9)", undefined],
+    ]);
+  });
+
   it("describes images and files by their attachments", () => {
     const dalle = { gen_id: "g1", edit_op: "inpainting" };
     const parts = [
@@ -90,6 +124,35 @@ describe("what is embedded in a message", () => {
       },
     ]);
   });
+});
+
+it("finds the plots of a program and what was said aloud", () => {
+  const images = [
+    { image_url: "file-service://file-P1", width: 2, height: 3 },
+    { image_url: null },
+    { text: "1" },
+  ];
+  const parts = [
+    { content_type: "audio_asset_pointer", asset_pointer: "sediment://file_1", format: "wav", size_bytes: 5 },
+    {
+      content_type: "real_time_user_audio_video_asset_pointer",
+      audio_asset_pointer: { asset_pointer: "sediment://file_2" },
+      video_container_asset_pointer: "sediment://file_3",
+    },
+  ];
+  const metadata = { aggregate_result: { messages: images } };
+  expect(componentsOf({ content: { content_type: "multimodal_text", parts }, metadata })).toMatchObject([
+    {
+      ...{ component_id: "image-0", entity_type: "Image" },
+      entity_properties: { asset_id: "file-P1", dimensions: { width: 2, height: 3 } },
+    },
+    {
+      entity_type: "Audio",
+      entity_properties: { asset_id: "file_1", mime_type: "audio/wav", size_bytes: 5 },
+    },
+    { entity_type: "Audio", entity_properties: { asset_id: "file_2" } },
+    { entity_type: "Video", entity_properties: { asset_id: "file_3" } },
+  ]);
 });
 
 it.each<[string, string, RawMessage]>([
