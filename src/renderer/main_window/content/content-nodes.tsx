@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
 import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts";
+import { Citation } from "./links/citation.tsx";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
 import { BlockReference } from "./links/internal-link.tsx";
 import { Media } from "./media/media.tsx";
@@ -282,10 +283,10 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ],
   [
     "citation_marker",
-    ({ children }, key) => (
-      <span key={key} className="content-citation">
+    ({ attributes, children }, key) => (
+      <Citation key={key} citations={attributes.citations}>
         {show(children)}
-      </span>
+      </Citation>
     ),
   ],
 ]);
