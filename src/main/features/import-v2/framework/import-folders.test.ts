@@ -41,9 +41,9 @@ it("removes what killed imports have left, and nothing else", async () => {
     }
   }
   const folders = new ImportFolders(tempDir);
+  await folders.removeLeftovers([vaultPath]);
   const running = await folders.create("running", vaultPath);
-  await folders.removeLeftovers();
-  await folders.removeLeftovers(vaultPath);
+  await folders.removeLeftovers([vaultPath]);
   expect(existsSync(running)).toBe(true);
   await folders.remove("running");
   expect([readdirSync(tempDir), readdirSync(staging)]).toEqual([others, others]);

@@ -28,6 +28,8 @@ export class ImportFolders {
     const name = `import-${importId}.${process.pid}`;
     const usual = join(this.#tempDir, name);
     const besidePackages = join(stagingFolder(vaultPath), name);
+    // The drive may have been away at the start.
+    await this.#removeLeftoversIn(stagingFolder(vaultPath));
     await mkdir(this.#tempDir, { recursive: true, mode: USER_ONLY });
     this.#folders.set(importId, besidePackages);
     const isInVault = await createIn(vaultPath, besidePackages);
@@ -45,13 +47,16 @@ export class ImportFolders {
   }
 
   /** Removes the folders of imports whose process was killed. Never fails. */
-  async removeLeftovers(vaultPath?: string): Promise<void> {
-    const parent = vaultPath === undefined ? this.#tempDir : stagingFolder(vaultPath);
-    const running = new Set(this.#folders.values());
+  async removeLeftovers(vaultPaths: readonly string[]): Promise<void> {
+    for (const parent of [this.#tempDir, ...vaultPaths.map(stagingFolder)])
+      await this.#removeLeftoversIn(parent);
+  }
+
+  async #removeLeftoversIn(parent: string): Promise<void> {
     for (const name of await readdir(parent).catch(() => [])) {
       const folder = join(parent, name);
       const pid = FOLDER_NAME.exec(name)?.[1];
-      if (pid === undefined || running.has(folder)) continue;
+      if (pid === undefined || [...this.#folders.values()].includes(folder)) continue;
       const found = await stat(folder).catch(() => undefined);
       if (found?.isDirectory() && !isStillRunning(Number(pid), found.ctimeMs)) await removeFolder(folder);
     }

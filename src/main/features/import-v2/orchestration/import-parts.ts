@@ -12,7 +12,6 @@ import { ImportDispatcher, type ImportLimits } from "./import-dispatcher.ts";
 import { ImportIntake } from "./import-intake.ts";
 import { ImportPipeline } from "./import-pipeline.ts";
 import { ImportPower } from "./import-power.ts";
-import { openImportVault } from "./import-vaults.ts";
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { PerFileBatches } from "./per-file-batches.ts";
 import { VaultRecovery } from "./recovery/vault-recovery.ts";
@@ -44,7 +43,7 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
   const executor = new ImportWorkerExecutor(limits.maxConcurrentImports);
   followWorkers(executor, imports, logger);
   const folders = new ImportFolders(tempDir);
-  void folders.removeLeftovers().then(() => removeForgottenFiles(tempDir));
+  void removeLeftovers(folders, logger).then(() => removeForgottenFiles(tempDir));
   const pipeline = new ImportPipeline({
     ...{ logger, imports, announcer, executor, tempDbs, folders },
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
@@ -67,7 +66,6 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
     power,
     recovery: new VaultRecovery({
       ...{ logger, imports, publish },
-      removeLeftovers: (vaultId) => removeLeftovers(folders, vaultId, logger),
       getConnectionManager: () => {
         const infrastructure = findService(ServiceTokens.DatabaseInfra);
         if (!infrastructure) throw new Error("Database infrastructure unavailable");
@@ -89,15 +87,13 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
   };
 }
 
-async function removeLeftovers(folders: ImportFolders, vaultId: string, logger: NamedLogger): Promise<void> {
+/** Imports may have been killed in any vault. */
+async function removeLeftovers(folders: ImportFolders, logger: NamedLogger): Promise<void> {
   try {
-    const { path } = await openImportVault(vaultId);
-    await folders.removeLeftovers(path);
+    const context = await findService(ServiceTokens.ContextInfra)?.contextService.getActiveUserContext();
+    await folders.removeLeftovers(context?.vaults.map(({ path }) => path) ?? []);
   } catch (error) {
-    logger.warn("Nobody could look for old temporary files in the vault", {
-      vaultId,
-      error: messageOf(error),
-    });
+    logger.warn("Temporary files of earlier imports may be left", { error: messageOf(error) });
   }
 }
 

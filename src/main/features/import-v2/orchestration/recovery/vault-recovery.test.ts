@@ -34,7 +34,6 @@ beforeEach(async () => {
   recovery = new VaultRecovery({
     logger: OTelLoggerFactory.getLogger("test"),
     imports: { listAll: () => active },
-    removeLeftovers: async () => {},
     publish: (type, payload) => void told.push({ type, ...payload }),
     getConnectionManager: () => ({
       getConnection: () => vault,

@@ -17,8 +17,6 @@ export interface VaultRecoveryParts {
   readonly logger: NamedLogger;
   readonly imports: Pick<ActiveImports, "listAll">;
   readonly publish: PublishEvent;
-  /** Deletes the temporary files that killed imports have left in a vault. Never fails. */
-  readonly removeLeftovers: (vaultId: string) => Promise<void>;
   readonly getConnectionManager: () => Pick<ConnectionManager, "getConnection" | "getRawConnection">;
 }
 
@@ -39,9 +37,8 @@ export class VaultRecovery {
     const failedScans = this.#failedScanCounts.get(vaultId) ?? 0;
     if (this.#scannedVaults.has(vaultId) || failedScans >= RECOVERY_RETRY_CAP) return;
     this.#scannedVaults.add(vaultId);
-    const { logger, removeLeftovers } = this.#parts;
+    const { logger } = this.#parts;
     try {
-      await removeLeftovers(vaultId);
       const result = await this.#scan(vaultId);
       this.#failedScanCounts.delete(vaultId);
       const metric = "recovery.scan.completed";
