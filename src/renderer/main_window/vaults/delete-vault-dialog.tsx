@@ -4,6 +4,7 @@ import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { rememberVault } from "./removed-vaults.ts";
+import { RunningImports, useRunningImports } from "./running-imports.tsx";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { deleteVault, hideVault, refetchVaults } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
@@ -11,6 +12,7 @@ import { useSourceCount } from "./vault-size.ts";
 export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   const [deleteFiles, setDeleteFiles] = useState(false);
   const { data: sourceCount } = useSourceCount(vault.id);
+  const importCount = useRunningImports(vault.id);
   const remove = async () => {
     await deleteVault({ vaultId: vault.id, deleteFiles });
     if (!deleteFiles) rememberVault(vault);
@@ -45,6 +47,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
           and so do the exports from which you imported.
         </Choice>
       </RadioGroup.Root>
+      <RunningImports count={importCount}>Both choices cancel that first.</RunningImports>
     </ConfirmDialog>
   );
 }

@@ -6,6 +6,7 @@ import { FormDialog } from "../primitives/form-dialog.tsx";
 import { FolderField } from "./folder-field.tsx";
 import { FolderPath } from "./folder-path.tsx";
 import { holdsVaultFiles, openFolder } from "./folders.ts";
+import { RunningImports, useRunningImports } from "./running-imports.tsx";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { setVaultFolder } from "./vault-requests.ts";
@@ -21,6 +22,7 @@ interface VaultFolderDialogProps {
 export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
   const [folder, setFolder] = useState<string | null>(null);
   const { data: sourceCount = 0 } = useSourceCount(vault.id);
+  const importCount = useRunningImports(vault.id);
   const { data: isMoved } = useQuery({
     queryKey: ["folder-holds-vault", folder],
     queryFn: () => holdsVaultFiles(folder!),
@@ -39,31 +41,47 @@ export function VaultFolderDialog({ vault, opens }: VaultFolderDialogProps) {
       title={opens ? `Where is “${vault.name}” now?` : `Move the folder of “${vault.name}”`}
       submitLabel={isWithoutFiles ? "Use this folder anyway" : "Use this folder"}
       values={folder}
-      isReady={folder !== null}
+      isReady={folder !== null && importCount === 0}
       failure="The folder could not be changed."
       onSubmit={save}
       onClose={closeVaultDialog}
     >
-      {!opens && (
-        <div>
-          <p className="font-medium">First move everything in this folder to its new place</p>
-          <button
-            type="button"
-            onClick={() => openFolder(vault.dataPath)}
-            className="mt-1 flex max-w-full rounded text-text-link underline underline-offset-2"
+      {importCount > 0 ? (
+        <RunningImports count={importCount}>
+          Move its folder when that has ended, or cancel it under Imports.
+        </RunningImports>
+      ) : (
+        <>
+          {!opens && (
+            <div>
+              <p className="font-medium">First move everything in this folder to its new place</p>
+              <button
+                type="button"
+                onClick={() => openFolder(vault.dataPath)}
+                className="mt-1 flex max-w-full rounded text-text-link underline underline-offset-2"
+              >
+                <FolderPath path={vault.dataPath} />
+              </button>
+            </div>
+          )}
+          <FolderField
+            label={opens ? "Its folder" : "Then choose the new place"}
+            autoFocus
+            onChoose={setFolder}
           >
-            <FolderPath path={vault.dataPath} />
-          </button>
-        </div>
-      )}
-      <FolderField label={opens ? "Its folder" : "Then choose the new place"} autoFocus onChoose={setFolder}>
-        {folder ? <FolderPath path={folder} /> : <span className="text-text-tertiary">Not chosen yet</span>}
-      </FolderField>
-      {isWithoutFiles && (
-        <p role="status" className="rounded-lg bg-warning p-3 text-warning-foreground">
-          The vault’s files are not in this folder. Until they are, its attachments and originals can’t be
-          shown.
-        </p>
+            {folder ? (
+              <FolderPath path={folder} />
+            ) : (
+              <span className="text-text-tertiary">Not chosen yet</span>
+            )}
+          </FolderField>
+          {isWithoutFiles && (
+            <p role="status" className="rounded-lg bg-warning p-3 text-warning-foreground">
+              The vault’s files are not in this folder. Until they are, its attachments and originals can’t be
+              shown.
+            </p>
+          )}
+        </>
       )}
     </FormDialog>
   );
