@@ -21,7 +21,7 @@ export function Citation({ citations, children }: CitationProps) {
       {known.size === 0
         ? children
         : [...known].map((url) => (
-            <AddressLink key={url} url={url}>
+            <AddressLink key={url} url={url} className="content-site">
               {siteOf(url)}
             </AddressLink>
           ))}

@@ -1,5 +1,6 @@
 import type { BranchPath, Fork } from "./branch-tree.ts";
 import type { DocumentRow, Speaker } from "./document-row.ts";
+import type { WebSources } from "./web-sources.ts";
 
 /** The rows of a document that are known, by their place in it. */
 export type LoadedRows = readonly (DocumentRow | undefined)[];
@@ -85,6 +86,8 @@ class Arranger implements Arrangement {
   #closedEnd = 0;
   #shown: PlacedRow | null = null;
   #speaking: PlacedRow | null = null;
+  /** The last who spoke at a known time. */
+  #dated: DocumentRow | null = null;
   /** Of the branch that begins, until its first speaker is shown. */
   #fork: Fork | null = null;
 
@@ -125,6 +128,7 @@ class Arranger implements Arrangement {
     this.#asides.clear();
     this.#shown = null;
     this.#speaking = null;
+    this.#dated = null;
     this.#fork = null;
   }
 
@@ -188,7 +192,8 @@ class Arranger implements Arrangement {
       place.isAnotherAnswer ||
       !isSame(before?.speaker, row.speaker) ||
       isLater(before, row);
-    place.hasDate = dayOf(before ?? this.#rows[0]) !== dayOf(row);
+    place.hasDate = dayOf(this.#dated ?? this.#rows[0]) !== dayOf(row);
+    if (row.time !== null) this.#dated = row;
     this.#speaking = place;
   }
 }
@@ -197,6 +202,12 @@ class Arranger implements Arrangement {
 export function showsText({ row, hasChildren, repeatsTitle }: PlacedRow): boolean {
   const isRepeated = hasChildren && (row.speaker !== null || row.aside !== null);
   return row.hasText && !isRepeated && !repeatsTitle;
+}
+
+/** They stand below all that a turn says. */
+export function sourcesBelow({ row, turn, isTurnEnd }: PlacedRow): WebSources | null {
+  const owner = row.aside ? row : isTurnEnd && turn;
+  return owner && owner.sources.list.length > 0 ? owner.sources : null;
 }
 
 /** The reader can close what lies below it. */
@@ -211,7 +222,9 @@ function isClosed(place: PlacedRow): boolean {
 }
 
 function isEmpty(place: PlacedRow): boolean {
-  return place.row.depth > 0 && !place.hasChildren && !showsText(place) && place.row.attachments.length === 0;
+  const { depth, attachments, sources } = place.row;
+  const hasMore = place.hasChildren || attachments.length > 0 || sources.list.length > 0;
+  return depth > 0 && !hasMore && !showsText(place);
 }
 
 function isAround({ row: { id, depth } }: PlacedRow, row: DocumentRow): boolean {

@@ -1,10 +1,12 @@
 import { ChevronRight } from "lucide-react";
+import { CitedPagesContext } from "../../content/links/citation.tsx";
 import { Attachments } from "../../content/media/attachments.tsx";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
-import { type Asides, isFoldable, type PlacedRow, showsText } from "./arrange-rows.ts";
+import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { BranchStepper } from "./branch-stepper.tsx";
 import { LongContent } from "./long-content.tsx";
+import { SourceList } from "./source-list.tsx";
 
 interface DocumentBlockProps {
   readonly place: PlacedRow;
@@ -22,6 +24,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
   const isShown = !row.aside || isOpen;
+  const sources = sourcesBelow(place);
   return (
     <div className="group/block relative" style={{ marginLeft: `${indent * 1.5}rem` }}>
       {isFoldable(place) && !place.repeatsTitle && <FoldButton place={place} onToggle={onToggle} />}
@@ -57,10 +60,13 @@ export function DocumentBlock(props: DocumentBlockProps) {
                   isMarked && "bg-highlight/45",
                 )}
               >
-                <LongContent row={row} highlight={highlight} />
+                <CitedPagesContext value={(turn ?? row).sources.byKey}>
+                  <LongContent row={row} highlight={highlight} />
+                </CitedPagesContext>
               </div>
             </div>
           )}
+          {sources && <SourceList sources={sources} title={row.aside ? undefined : "Sources"} />}
         </div>
       )}
     </div>

@@ -1,5 +1,6 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
+import { readWebSources, type WebSources } from "./web-sources.ts";
 
 /** What of a stored block its reader needs. */
 export interface DocumentRow {
@@ -14,6 +15,8 @@ export interface DocumentRow {
   readonly hasText: boolean;
   /** Files that belong to it but stand nowhere in its text. */
   readonly attachments: readonly Fields[];
+  /** The web pages on which it rests. */
+  readonly sources: WebSources;
   /** The text as its source wrote it, mostly Markdown. */
   readonly source: string;
   /** Milliseconds since the epoch, where the source knows it. */
@@ -53,8 +56,8 @@ export interface Speaker {
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Stands for a turn that has no text of its own. */
-const NO_TEXT = /^<\w+_message>$/;
+/** Stands for a turn that has no text of its own: such as a picture, or what a search found. */
+const NO_TEXT = /^<(?:\w+_message|(?:web_search|dalle_generation|code_execution|tool): [^<>\n]*)>$/;
 
 /** What they say frames the conversation. */
 const SILENT_ROLES: readonly string[] = ["system", "user-system"];
@@ -101,6 +104,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     content,
     hasText: !NO_TEXT.test(block.content) && (withoutMarkers(content.text) !== "" || hasInlineFile(content)),
     attachments,
+    sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source: metadata.format === "enml" ? withoutMarkers(content.text) : readSource(block.content, metadata),
     time: block.ctime || null,
     textType: textOf(metadata.blockType),

@@ -5,8 +5,11 @@ import type { RenderedNodeData } from "./rendered-node-data.ts";
 
 const MARKED_CITATIONS = /\uE200cite\uE202([^\uE200\uE201]*)\uE201/g;
 const BARE_CITATIONS = /cite((?:turn\d+search\d+)+)/g;
+/** Of older texts and of long reports: a page by its number, and mostly the lines in it. */
+const NUMBERED_PAGE = /【((\d+)†(?:source|L\d+(?:-L\d+)?))】/g;
 const MARKUP_CHARACTERS = /[\uE200-\uE202]/g;
-const CITATION = /turn(\d+)search(\d+)/g;
+/** Of a search, or of another way to the web, such as "turn0news3". */
+const CITATION = /turn(\d+)[a-z]+(\d+)/g;
 
 export interface ChatgptCitationMarkerPassOptions {
   /** When false, only the numbers of the results stay in the text. */
@@ -44,6 +47,14 @@ export function chatgptCitationMarkerPass({
     findAndReplace(tree, [
       [MARKED_CITATIONS, replace],
       [BARE_CITATIONS, replace],
+      [
+        NUMBERED_PAGE,
+        (match: string, citationKey: string, page: string) =>
+          toCitationMarker(
+            [{ turnIndex: 0, searchIndex: Number.parseInt(page, 10) - 1, citationKey }],
+            preserveOriginal && match,
+          ),
+      ],
     ]);
 }
 

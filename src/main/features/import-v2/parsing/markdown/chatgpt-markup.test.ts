@@ -30,6 +30,15 @@ describe("the markup of ChatGPT messages", () => {
     ]);
   });
 
+  it("also refers to news and to numbered pages", () => {
+    expect(inlineNodes(`${marked("cite", "turn0news3")} and 【13†source】【2†L5-L9】`)).toMatchObject([
+      { value: "[4]", citations: [{ citationKey: "turn0news3" }] },
+      { value: " and " },
+      { value: "[13]", citations: [{ citationKey: "13†source" }] },
+      { value: "[2]", citations: [{ citationKey: "2†L5-L9" }] },
+    ]);
+  });
+
   it("is also known without the private characters", () => {
     expect(inlineNodes("By entity['person','Ann',0] citeturn0search1turn0search4")).toMatchObject([
       { value: "By " },
@@ -42,7 +51,8 @@ describe("the markup of ChatGPT messages", () => {
   it.each([
     marked("entity", '["person"," ",0]'),
     marked("entity", '["person","Ann","x"]'),
-    marked("cite", "turn0news3"),
+    marked("cite", "nothing"),
+    "【4:0†report.pdf】",
   ])("stays text when it says nothing: %j", (text) => {
     expect(inlineNodes(text)).toMatchObject([{ type: "text", value: text }]);
   });

@@ -2,7 +2,7 @@ import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import type { ChatGptMessage } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
-import { describeWebPage, findCitedPages } from "./web-pages.ts";
+import { describePage, findCitedPages, findOldMarks, keyOf } from "./web-pages.ts";
 
 type FoundCitation = Pick<EmbeddedEntity, "entity_subtype" | "placement" | "position_in_content"> & {
   readonly properties: EmbeddedEntity["entity_properties"];
@@ -31,7 +31,7 @@ function findSearchResults({ metadata }: ChatGptMessage): FoundCitation[] {
       entity_subtype: "article",
       placement: "appended",
       properties: {
-        ...describeWebPage(page),
+        ...describePage({ page, key: keyOf(page.ref_id) }),
         author: page.author || undefined,
         publisher: page.domain || undefined,
         tags: ["web-search", "chatgpt"],
@@ -54,12 +54,13 @@ function findReferences({ metadata }: ChatGptMessage): FoundCitation[] {
       const notes = `Type: ${type || "unknown"}`;
       return [{ ...place, properties: { title, source_type: "other", tags, notes } }];
     }
-    return pages.map(({ page }) => ({ ...place, properties: { ...describeWebPage(page), tags } }));
+    return pages.map((page) => ({ ...place, properties: { ...describePage(page), tags } }));
   });
 }
 
-function findWebPages({ metadata }: ChatGptMessage): FoundCitation[] {
-  return (metadata.citations ?? []).flatMap(({ start_ix, metadata: page }) => {
+function findWebPages(message: ChatGptMessage): FoundCitation[] {
+  const marks = findOldMarks(message);
+  return (message.metadata.citations ?? []).flatMap(({ start_ix, metadata: page }, index) => {
     if (page?.type !== "webpage") return [];
     return {
       entity_subtype: "article",
@@ -72,6 +73,7 @@ function findWebPages({ metadata }: ChatGptMessage): FoundCitation[] {
         publication_date: page.pub_date || undefined,
         tags: ["direct-citation", "chatgpt"],
         notes: page.text || undefined,
+        citation_key: marks[index],
       },
     };
   });

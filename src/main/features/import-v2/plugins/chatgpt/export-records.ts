@@ -43,10 +43,11 @@ const webPageFields = {
   snippet: text,
   /** The name of the site. */
   attribution: text,
+  ref_id: SearchReferenceSchema,
   refs: z.array(SearchReferenceSchema).nullish().catch(null),
 };
 
-const searchResultFields = { ...webPageFields, author: text, domain: text, ref_id: SearchReferenceSchema };
+const searchResultFields = { ...webPageFields, author: text, domain: text };
 
 const MessageMetadataSchema = z.looseObject({
   model_slug: text,

@@ -1,10 +1,9 @@
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { ChatGptMarkup } from "./chatgpt-markup.ts";
-import type { ChatGptMessage, WebPageRecord } from "./export-records.ts";
+import type { ChatGptMessage } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { textPartsOf } from "./message-parts.ts";
-import { indexCitedPages } from "./web-pages.ts";
 
 const { START, END, SEPARATOR } = ChatGptMarkup;
 
@@ -48,9 +47,7 @@ export function extractChatGptEntityReferences({ content }: ChatGptMessage): Emb
 }
 
 /** The results of web searches that the text refers to, each of them once. */
-export function extractChatGptWebSearchCitations(message: ChatGptMessage): EmbeddedEntity[] {
-  const { content, create_time } = message;
-  const pages = indexCitedPages(message);
+export function extractChatGptWebSearchCitations({ content, create_time }: ChatGptMessage): EmbeddedEntity[] {
   const accessed_at = exportTime(create_time).toISOString();
   const bodies = textPartsOf(content.parts).flatMap((text) => [
     ...text.matchAll(MARKED_CITATIONS),
@@ -69,17 +66,12 @@ export function extractChatGptWebSearchCitations(message: ChatGptMessage): Embed
     entity_properties: {
       title: `Web Search Citation (turn ${citation.turn}, result ${citation.result})`,
       source_type: "article",
-      ...namePage(pages.get(referenceOf(citation))),
       accessed_at,
       tags: ["chatgpt-web-search", "inline-citation"],
       notes: `Raw reference: ${referenceOf(citation)}`,
     },
     ...INLINE_CITATION,
   }));
-}
-
-function namePage(page: WebPageRecord | undefined) {
-  return page && { ...(page.title && { title: page.title }), source_url: page.url };
 }
 
 function referenceOf({ turn, result }: { readonly turn: number; readonly result: number }): string {

@@ -1,9 +1,14 @@
 import { describe, expect, it } from "vitest";
+import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { message, type RawMessage } from "./testing/sample-export.ts";
 import { extractTurnEntity } from "./turn-entity.ts";
 
 const describeTurn = (fields: RawMessage) => extractTurnEntity(message(fields), "c1");
 const componentsOf = (fields: RawMessage) => describeTurn(fields).component_entities;
+
+const pageOf = ({ entity_properties: page }: EmbeddedEntity) => [
+  ...[page.title, page.source_url, page.citation_key],
+];
 
 describe("what is embedded in a message", () => {
   it("counts the code of parts and fences together", () => {
@@ -71,23 +76,23 @@ describe("what is embedded in a message", () => {
         { type: "sources_footnote", matched_text: " ", sources: [page("third")] },
       ],
     };
-    const components = componentsOf({
-      content: `Tea ${matched_text} citeturn1search4turn9search9`,
-      metadata,
-    });
-    const told = components?.map(({ component_id, entity_properties }) => [
-      ...[component_id, entity_properties.title, entity_properties.source_url],
+    expect(componentsOf({ metadata })?.map(pageOf)).toEqual([
+      ["found", "https://found.example", "turn1search4"],
+      ["Untitled", undefined, undefined],
+      ["first", "https://first.example", "turn0search2"],
+      ["second", "https://second.example", "turn0search0"],
+      ["third", "https://third.example", undefined],
     ]);
-    expect(told).toEqual([
-      ["citation-0", "found", "https://found.example"],
-      ["citation-1", "Untitled", undefined],
-      ["citation-2", "first", "https://first.example"],
-      ["citation-3", "second", "https://second.example"],
-      ["citation-4", "third", "https://third.example"],
-      ["cite-turn0search2", "first", "https://first.example"],
-      ["cite-turn0search0", "second", "https://second.example"],
-      ["cite-turn1search4", "found", "https://found.example"],
-      ["cite-turn9search9", "Web Search Citation (turn 9, result 9)", undefined],
+  });
+
+  it("knows the older marks of web pages", () => {
+    const citations = ["a", "b"].map((title) => ({
+      metadata: { type: "webpage", title, url: "https://a.example" },
+    }));
+    const content = "One 【13†source】 and two 【2†source】";
+    expect(componentsOf({ content, metadata: { citations } })?.map(pageOf)).toEqual([
+      ["a", "https://a.example", "13†source"],
+      ["b", "https://a.example", "2†source"],
     ]);
   });
 

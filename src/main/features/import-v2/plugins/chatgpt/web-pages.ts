@@ -1,5 +1,7 @@
 import type { ChatGptMessage, MessageMetadata, WebPageRecord } from "./export-records.ts";
+import { textPartsOf } from "./message-parts.ts";
 
+/** A web page on which a message rests. */
 export interface CitedPage {
   readonly page: WebPageRecord;
   /** By which the text names it, such as "turn0search1". */
@@ -8,28 +10,35 @@ export interface CitedPage {
 
 type ContentReference = NonNullable<MessageMetadata["content_references"]>[number];
 
-const KEY = /turn\d+[a-z]+\d+/g;
+const KEYS = /turn\d+[a-z]+\d+|\d+†[^【】]+/g;
+/** As in "【13†source】". */
+const NUMBERED_PAGES = /(?<=【)\d+†[^【】]+(?=】)/g;
 
-/** The web pages behind a reference of the text, in the order in which it names them. */
+/** The pages behind a reference of the text, in the order in which it names them. */
 export function findCitedPages(reference: ContentReference): CitedPage[] {
-  const pages = [reference, ...(reference.items ?? []).flatMap(withSupporting), ...(reference.sources ?? [])];
-  const named = reference.matched_text?.match(KEY) ?? [];
-  return pages
+  const items = (reference.items ?? []).flatMap((item) => [item, ...(item.supporting_websites ?? [])]);
+  const keys = reference.matched_text?.match(KEYS) ?? [];
+  return [reference, ...items, ...(reference.sources ?? [])]
     .filter(({ url }) => url)
-    .map((page, index) => ({ page, key: keyOf(page.refs?.[0]) ?? named[index] }));
+    .map((page, index) => ({ page, key: keyOf(page.refs?.[0]) ?? keys[index] }));
 }
 
-/** The web pages that a message names, by the keys in its text. */
-export function indexCitedPages({ metadata }: ChatGptMessage): ReadonlyMap<string, WebPageRecord> {
-  const found = (metadata.search_result_groups ?? []).flatMap(({ entries }) =>
-    (entries ?? []).map((page) => ({ page, key: keyOf(page.ref_id) })),
-  );
-  const cited = (metadata.content_references ?? []).flatMap(findCitedPages);
-  return new Map([...found, ...cited].flatMap(({ key, page }) => (key && page.url ? [[key, page]] : [])));
+/** Older texts name each of their pages by a mark, in the order of the citations. */
+export function findOldMarks({ content, metadata }: ChatGptMessage): readonly string[] {
+  const marks = textPartsOf(content.parts).flatMap((text) => text.match(NUMBERED_PAGES) ?? []);
+  return marks.length === metadata.citations?.length ? marks : [];
 }
 
-/** A web page as the source of what a message says. */
-export function describeWebPage({ title, url, pub_date, attribution, snippet }: WebPageRecord) {
+export function keyOf(reference: WebPageRecord["ref_id"]): string | undefined {
+  const { turn_index: turn, ref_type: type, ref_index: index } = reference ?? {};
+  return typeof turn === "number" && type && typeof index === "number"
+    ? `turn${turn}${type}${index}`
+    : undefined;
+}
+
+/** A page as the source of what a message says. */
+export function describePage({ page, key }: CitedPage) {
+  const { title, url, pub_date, attribution, snippet } = page;
   return {
     title: title || "Untitled",
     source_url: url || undefined,
@@ -37,17 +46,6 @@ export function describeWebPage({ title, url, pub_date, attribution, snippet }: 
     publication_date: pub_date || undefined,
     publisher: attribution || undefined,
     notes: snippet || undefined,
+    citation_key: key,
   };
-}
-
-const withSupporting = (item: NonNullable<ContentReference["items"]>[number]): WebPageRecord[] => [
-  item,
-  ...(item.supporting_websites ?? []),
-];
-
-function keyOf(reference: NonNullable<WebPageRecord["refs"]>[number] | null | undefined): string | undefined {
-  const { turn_index: turn, ref_type: type, ref_index: index } = reference ?? {};
-  return typeof turn === "number" && type && typeof index === "number"
-    ? `turn${turn}${type}${index}`
-    : undefined;
 }
