@@ -58,7 +58,7 @@ const CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
         chatgptEntityReferencePass({ preserveOriginal: false }),
         chatgptCitationMarkerPass({ preserveOriginal: false }),
       ],
-      markup: /entity|cite/,
+      markup: /entity|cite|†/,
       preprocess: protectEntityReferences,
     },
   ],
