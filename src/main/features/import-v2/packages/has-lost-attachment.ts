@@ -16,45 +16,50 @@ export async function hasLostAttachment(
   datastoreDir: string,
   context: Import,
 ): Promise<boolean> {
-  let stored: StoredAttachments | undefined;
+  let stored: ReadonlySet<string> | undefined;
+  let described: ReadonlySet<string> | undefined;
   for await (const reference of references) {
     context.cancellationToken.throwIfCancelled();
-    stored ??= await listStoredAttachments(datastoreDir);
-    if (isKnown(reference, stored, context)) continue;
-    // Reads the whole file. One that can't be read now must not have every import write a package.
-    const { sha256: _, ...unidentified } = reference;
+    const { sha256, ...unidentified } = reference;
+    stored ??= await listStoredNames(datastoreDir);
+    if (sha256 !== undefined) {
+      if (stored.has(hashFilenameOf(sha256, reference.originalName))) continue;
+    } else {
+      // To compute the hashes of all attachments would take long at each import.
+      described ??= await describeStored(datastoreDir, stored);
+      const sizeBytes = reference.sizeBytes || sizeOf(reference.sourcePath, context);
+      if (described.has(describe({ originalName: reference.originalName, sizeBytes }))) continue;
+    }
+    // Reads the whole file: one that can't be read must not have every import write a package.
     const { isIdentified, hashFilename } = await identifyResource(unidentified, context);
-    if (isIdentified && isStorable(hashFilename) && !stored.names.has(hashFilename)) return true;
+    if (isIdentified && isStorable(hashFilename) && !stored.has(hashFilename)) return true;
   }
   return false;
 }
 
-interface StoredAttachments {
-  readonly names: ReadonlySet<string>;
-  /** With the names that they had in the source, and their sizes. */
-  readonly descriptions: ReadonlySet<string>;
-}
-
-async function listStoredAttachments(datastoreDir: string): Promise<StoredAttachments> {
+async function listStoredNames(datastoreDir: string): Promise<ReadonlySet<string>> {
   const names = new Set<string>();
   for (const sequence of await listEventSequences(datastoreDir)) {
     for (const name of await listFolder(eventResourcesFolder(datastoreDir, sequence))) names.add(name);
   }
-  // Without an index, the files are told apart by their bytes.
+  return names;
+}
+
+/** Without an index, the files are told apart by their bytes. */
+async function describeStored(
+  datastoreDir: string,
+  stored: ReadonlySet<string>,
+): Promise<ReadonlySet<string>> {
   const index = await loadResourceIndex(resourceIndexPath(datastoreDir)).catch(() => undefined);
-  const present = Object.entries(index?.entries ?? {}).filter(([name]) => names.has(name));
-  return { names, descriptions: new Set(present.map(([, entry]) => describe(entry))) };
+  const entries = Object.entries(index?.entries ?? {}).filter(([name]) => stored.has(name));
+  return new Set(entries.map(([, entry]) => describe(entry)));
 }
 
-/** Not every importer knows the hashes, and to compute them all would take long at each import. */
-function isKnown(reference: ResourceReference, stored: StoredAttachments, context: Import): boolean {
-  const { sha256, originalName, sourcePath } = reference;
-  if (sha256 !== undefined) return stored.names.has(hashFilenameOf(sha256, originalName));
-  const sizeBytes = reference.sizeBytes || sizeOf(sourcePath, context);
-  return stored.descriptions.has(describe({ originalName, sizeBytes }));
-}
-
-function describe({ originalName, sizeBytes }: Pick<ResourceIndexEntry, "originalName" | "sizeBytes">) {
+/** The name that a file had in the source, and its size. */
+function describe({
+  originalName,
+  sizeBytes,
+}: Pick<ResourceIndexEntry, "originalName" | "sizeBytes">): string {
   return `${sizeBytes} ${originalName}`;
 }
 

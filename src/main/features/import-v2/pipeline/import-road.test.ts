@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -116,6 +116,22 @@ describe("an import of an unchanged source", () => {
       expect(readFileSync(path, "utf8")).toBe(text);
     }
     expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+  });
+
+  it("writes no package for an attachment that can't be read", async () => {
+    mkdirSync(join(vault.folder, "source/folder.png"));
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
+  });
+
+  it("completes an archive that may never have been whole when the user imports by hand", async () => {
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    for (const name of ["notes.json", "source-manifest.json"]) {
+      rmSync(datastoreFile(datastoreId, `events/1/data/${name}`));
+    }
+    expect(await vault.import({ datastoreId, importType: "auto" })).toMatchObject({ eventSequence: null });
+    expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: 2 });
+    expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: null });
   });
 
   it("tells in the next package what the lost one told", async () => {
