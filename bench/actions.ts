@@ -12,6 +12,7 @@ import { createUserExecutionContext } from "../src/main/database/context/permiss
 import { initializeDatabaseInfrastructure } from "../src/main/database/initialize-database-infrastructure.ts";
 import { ActionRegistry } from "../src/main/services/action-registry/action-registry.ts";
 import { ReceiptStore } from "../src/main/services/receipts/receipt-store.ts";
+import { fixedReceiptDatabase } from "../src/main/services/receipts/testing/fixed-receipt-database.ts";
 
 const CALLS = 10_000;
 const ROUNDS = 15;
@@ -29,7 +30,7 @@ const user = createUserExecutionContext(new InMemoryContextPersistence(), bus, {
   userId: "user-1",
   vaults: [{ id: "vault-1", name: "Home", path: folder }],
 });
-const store = new ReceiptStore(connection);
+const store = new ReceiptStore(fixedReceiptDatabase(connection));
 const registry = new ActionRegistry(bus, () => store);
 const doNothing = async () => ({});
 registry.register({

@@ -12,6 +12,8 @@ const FAULTS: Record<string, string> = {
   SQLITE_READONLY: "the file cannot be written",
 };
 
+const FILE_FAULT = /^SQLITE_(?:BUSY|LOCKED|FULL|IOERR|NOMEM|READONLY|CANTOPEN|PERM|CORRUPT|NOTADB)/;
+
 /** What is wrong, in plain words where the trouble lies with the database's file. */
 export function describeFailure(error: unknown): string {
   const fault = faultOf(error);
@@ -24,6 +26,20 @@ export function nameFaultyFile(error: unknown, path: string): unknown {
   const named = new Database.SqliteError(`${path}: ${describeFailure(error)}`, error.code);
   named.cause = error;
   return named;
+}
+
+/** Whether the file itself is damaged, so that no further attempt with it can succeed. */
+export function isDamagedFileError(error: unknown): boolean {
+  for (let current = error; current instanceof Error; current = current.cause) {
+    if (!(current instanceof Database.SqliteError)) continue;
+    if (/^SQLITE_(CORRUPT|NOTADB)/.test(current.code)) return true;
+  }
+  return false;
+}
+
+/** Whether the trouble lies with the file and not with what was to be written: the same rows can succeed later. */
+export function isFileFault(error: unknown): boolean {
+  return error instanceof Error && "code" in error && FILE_FAULT.test(String(error.code));
 }
 
 function faultOf(error: unknown): string | undefined {

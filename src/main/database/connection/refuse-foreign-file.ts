@@ -10,6 +10,11 @@ const FIRST_TABLES: Readonly<Record<string, string>> = {
   "memory.db": "agent_threads",
 };
 
+/** The file is another program's. */
+export class ForeignFileError extends Error {
+  override readonly name = "ForeignFileError";
+}
+
 /**
  * Fails where the file has tables, but not those of this database: it belongs to another program. The file stays as
  * it was to the last byte, which it would not once it is opened for use.
@@ -19,7 +24,9 @@ export function refuseForeignFile(path: string, database: string): void {
   if (!firstTable || !existsSync(path)) return;
   const tables = readTableNames(path);
   if (tables.length === 0 || tables.includes(firstTable)) return;
-  throw new Error(`the file holds other tables (${tables[0]}) than expected and was left as it was`);
+  throw new ForeignFileError(
+    `the file holds other tables (${tables[0]}) than expected and was left as it was`,
+  );
 }
 
 function readTableNames(path: string): string[] {

@@ -12,6 +12,8 @@ export interface MigrationResult {
   readonly migrationsApplied: readonly number[];
   readonly success: boolean;
   readonly error?: string;
+  /** What the message was taken from. */
+  readonly cause?: unknown;
 }
 
 /** Brings application databases to the newest version of their schema. A file keeps its version in itself. */
@@ -77,6 +79,7 @@ export class MigrationManager {
         ...resultAt(migrationsApplied.at(-1) ?? previousVersion),
         success: false,
         error: messageOf(error),
+        cause: error,
       };
     }
   }

@@ -1,10 +1,11 @@
 import type { RawBuilder } from "kysely";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { ReadOnlyQuery } from "./read-only-query.ts";
 
-const WORKER = new URL("../../../workers/read-only-query-worker.ts", import.meta.url).href;
+const WORKER = locateWorkerScript("read-only-query-worker.ts");
 const MAX_THREADS = 4;
 const IDLE_TIMEOUT_MS = 60_000;
 

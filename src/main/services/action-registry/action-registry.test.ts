@@ -11,6 +11,7 @@ import {
   userContext,
 } from "../../database/testing/test-contexts.ts";
 import { ReceiptStore } from "../receipts/receipt-store.ts";
+import { fixedReceiptDatabase } from "../receipts/testing/fixed-receipt-database.ts";
 import type { ActionDefinition } from "./action-definition.ts";
 import { type ActionInvokeOptions, ActionRegistry } from "./action-registry.ts";
 import type { HITLApprovalRequest, HITLApprovalResponse } from "./hitl-adapter.ts";
@@ -356,7 +357,7 @@ describe("ActionRegistry", () => {
 describe("the receipts of an ActionRegistry", () => {
   async function rowsAfter(work: () => Promise<unknown>) {
     const { connection } = await applicationDatabase("agent-receipts");
-    registry = new ActionRegistry(undefined, () => new ReceiptStore(connection));
+    registry = new ActionRegistry(undefined, () => new ReceiptStore(fixedReceiptDatabase(connection)));
     registry.setHITLAdapter({ requestApproval });
     await work();
     return connection.all("SELECT * FROM action_invocations ORDER BY rowid");

@@ -1,8 +1,9 @@
 import type Database from "better-sqlite3";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 
-const WORKER = new URL("../../../workers/checkpoint-worker.ts", import.meta.url).href;
+const WORKER = locateWorkerScript("checkpoint-worker.ts");
 const CHECK_INTERVAL_MS = 250;
 const CHANGES_PER_CHECKPOINT = 10_000;
 const IDLE_TIMEOUT_MS = 10_000;

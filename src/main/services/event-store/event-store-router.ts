@@ -2,6 +2,7 @@ import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-
 import type { BusEvent } from "../../core/event-bus/bus-event.ts";
 import type { EventRouter } from "../../core/event-bus/event-router.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import type { EventStoreRow } from "./event-store-row.ts";
 import type { EventStoreWriter } from "./event-store-writer.ts";
 import { mapToStoreEvent } from "./map-to-store-event.ts";
 import { isLifecycleType } from "./operation-step.ts";
@@ -77,10 +78,20 @@ export class EventStoreRouter implements EventRouter {
 
   /** Writes all that is left. To be called while the connection is still open. */
   dispose(): void {
+    this.#stop();
+    this.#writer.close();
+  }
+
+  /** Ends without writing, and gives what is left. */
+  takeUnwritten(): EventStoreRow[] {
+    this.#stop();
+    return this.#writer.takePending();
+  }
+
+  #stop(): void {
     this.clearFlushTimer();
     clearImmediate(this.#nextTurn);
     this.#bufferWaiting(this.#waiting.length);
-    this.#writer.close();
   }
 
   #store(event: BusEvent, domainType: string): void {

@@ -10,24 +10,43 @@ import { parseEventStoreRow } from "./parse-event-store-row.ts";
 /** Answers what the window asks about stored events. */
 export class EventStoreSubsystem extends SubSystemBaseClass<typeof eventStoreChannelConfig> {
   readonly #connect: () => Database.Database;
+  readonly #onFailure: ((error: unknown) => void) | undefined;
 
-  constructor(eventBus: CentralEventBus, connect: () => Database.Database) {
+  constructor(
+    eventBus: CentralEventBus,
+    connect: () => Database.Database,
+    onFailure?: (error: unknown) => void,
+  ) {
     super(eventBus, { subsystemName: "event-store", channelConfig: eventStoreChannelConfig });
     this.#connect = connect;
+    this.#onFailure = onFailure;
   }
 
   override async initialize(): Promise<void> {
     await super.initialize();
     this.onIpcEvent(EventStoreIpcChannel.EVENTSTORE_QUERY_EVENTS, (request) =>
-      new EventStoreQuery(this.#connect()).query(request),
+      this.#read((connection) => new EventStoreQuery(connection).query(request)),
     );
-    this.onIpcEvent(EventStoreIpcChannel.EVENTSTORE_GET_OPERATION, ({ correlationId }) => ({
-      operation: new EventStoreReader(this.#connect()).getOperation(correlationId),
-    }));
-    this.onIpcEvent(EventStoreIpcChannel.EVENTSTORE_GET_EVENTS_BY_CORRELATION, ({ correlationId }) => ({
-      events: new EventStoreReader(this.#connect())
-        .getEventsByCorrelation(correlationId)
-        .map(parseEventStoreRow),
-    }));
+    this.onIpcEvent(EventStoreIpcChannel.EVENTSTORE_GET_OPERATION, ({ correlationId }) =>
+      this.#read((connection) => ({
+        operation: new EventStoreReader(connection).getOperation(correlationId),
+      })),
+    );
+    this.onIpcEvent(EventStoreIpcChannel.EVENTSTORE_GET_EVENTS_BY_CORRELATION, ({ correlationId }) =>
+      this.#read((connection) => ({
+        events: new EventStoreReader(connection)
+          .getEventsByCorrelation(correlationId)
+          .map(parseEventStoreRow),
+      })),
+    );
+  }
+
+  #read<Answer>(read: (connection: Database.Database) => Answer): Answer {
+    try {
+      return read(this.#connect());
+    } catch (error) {
+      this.#onFailure?.(error);
+      throw error;
+    }
   }
 }

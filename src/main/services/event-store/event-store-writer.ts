@@ -2,6 +2,7 @@ import type Database from "better-sqlite3";
 import { toJsonText } from "../../../../shared/logging/json-text.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
+import { isFileFault } from "../../database/connection/file-fault.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { maskSecrets } from "../../libs/mask-secrets.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -23,9 +24,6 @@ const REPLACE_DATA = "UPDATE events SET data = ? WHERE seq = ?";
 /** Nobody knows an event's number before it is stored. */
 const UNKNOWN_SEQ = -1;
 
-/** The trouble lies with the file and not with what was to be written: the same rows can succeed later. */
-const FILE_FAULT = /^SQLITE_(?:BUSY|LOCKED|FULL|IOERR|NOMEM|READONLY|CANTOPEN|PERM|CORRUPT|NOTADB)/;
-
 interface LargePayload {
   readonly payload: PlainRecord;
   readonly json: string;
@@ -37,6 +35,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.event-store.writer
 export class EventStoreWriter {
   readonly #connection: Database.Database;
   readonly #redactors: RedactorRegistry | undefined;
+  readonly #onFileFault: ((error: unknown) => void) | undefined;
   readonly #insertEvent: Database.Statement;
   readonly #insertBlob: Database.Statement | undefined;
   readonly #replaceData: Database.Statement;
@@ -47,9 +46,14 @@ export class EventStoreWriter {
   #isFailing = false;
   #isClosed = false;
 
-  constructor(connection: Database.Database, redactors?: RedactorRegistry) {
+  constructor(
+    connection: Database.Database,
+    redactors?: RedactorRegistry,
+    onFileFault?: (error: unknown) => void,
+  ) {
     this.#connection = connection;
     this.#redactors = redactors;
+    this.#onFileFault = onFileFault;
     this.#insertEvent = connection.prepare(INSERT_EVENT);
     this.#insertBlob = prepareIfPossible(connection, INSERT_BLOB);
     this.#replaceData = connection.prepare(REPLACE_DATA);
@@ -92,7 +96,13 @@ export class EventStoreWriter {
     } catch (error) {
       this.#pending = [...batch, ...this.#pending];
       this.#reportDelay(error, count);
+      this.#onFileFault?.(error);
     }
+  }
+
+  /** Gives what is buffered away, to be written elsewhere. */
+  takePending(): EventStoreRow[] {
+    return this.#pending.splice(0);
   }
 
   /** Writes one event at once, before all that is buffered. */
@@ -201,10 +211,6 @@ function parseJson(data: string): unknown {
   } catch {
     return data;
   }
-}
-
-function isFileFault(error: unknown): boolean {
-  return error instanceof Error && "code" in error && FILE_FAULT.test(String(error.code));
 }
 
 // Publishers fill some fields with lists or records, which SQLite can't take.

@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { expect, it, vi } from "vitest";
 import { DataGridEventType } from "../../../../shared/channels/data-grid.ts";
+import { DatabaseEventType } from "../../../../shared/channels/database.ts";
 import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
@@ -25,7 +26,7 @@ it("keeps the history of imports, answers the window's questions about it and le
   container.rebind(ServiceTokens.DatabaseInfra, infrastructure, { type: "singleton" });
   container.rebind(ServiceTokens.CentralEventBus, bus, { type: "singleton" });
   container.rebind(ServiceTokens.RedactorRegistry, new RedactorRegistry(), { type: "singleton" });
-  const stop = await startEventStore(container);
+  const recorder = await startEventStore(container);
   const invalidated = vi.fn();
   bus.subscribe(DataGridEventType.CACHE_INVALIDATE, invalidated);
 
@@ -53,8 +54,8 @@ it("keeps the history of imports, answers the window's questions about it and le
     data: { events: events.slice(0, 1), totalCount: 2, hasMore: true },
   });
 
-  await stop?.();
-  await stop?.();
+  await recorder?.stop();
+  await recorder?.stop();
   await connectionManager.closeAllConnections();
   expect(readdirSync(connectionManager.getDatabasePath("."))).toEqual([EVENT_STORE_DATABASE]);
 });
@@ -79,4 +80,36 @@ it("has lost nothing but the last moment when the application is killed", { time
   await connectionManager.closeAllConnections();
   expect(stored.length).toBeGreaterThanOrEqual(lastNamed);
   expect(stored.map(({ n }) => n)).toEqual(stored.map((_, index) => index + 1));
+});
+
+it("goes on in a new file when the old one is found damaged, and loses nothing of what comes meanwhile", async () => {
+  const infrastructure = tempInfrastructure();
+  const { connectionManager } = infrastructure;
+  const container = DIContainer.getInstance();
+  const bus = new CentralEventBus();
+  const told = vi.fn();
+  bus.subscribe(DatabaseEventType.REPLACED, told);
+  container.rebind(ServiceTokens.DatabaseInfra, infrastructure, { type: "singleton" });
+  container.rebind(ServiceTokens.CentralEventBus, bus, { type: "singleton" });
+  container.rebind(ServiceTokens.RedactorRegistry, new RedactorRegistry(), { type: "singleton" });
+  const recorder = await startEventStore(container);
+  const old = connectionManager.getRawConnection(EVENT_STORE_DATABASE);
+  old.pragma("wal_checkpoint(TRUNCATE)");
+  old.pragma("shrink_memory");
+  writeFileSync(old.name, Buffer.alloc(200_000, "x"));
+
+  const importIds = Array.from({ length: 30 }, (_, index) => `import-${index}`);
+  for (const importId of importIds) {
+    const type = ImportRunEventType.IMPORT_STARTED;
+    bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: { importId } }));
+    await new Promise(setImmediate);
+  }
+  const stored = () =>
+    connectionManager
+      .getConnection(EVENT_STORE_DATABASE)
+      .all<{ correlation: string }>("SELECT correlation FROM events ORDER BY seq")
+      .map(({ correlation }) => correlation);
+  await vi.waitFor(() => expect(stored()).toEqual(importIds));
+  expect(told).toHaveBeenCalledOnce();
+  await recorder?.stop();
 });

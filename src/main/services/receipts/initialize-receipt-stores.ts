@@ -1,6 +1,7 @@
 import type { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { ReplaceableDatabase } from "../../database/replaceable-database.ts";
 import { ReceiptStore } from "./receipt-store.ts";
 
 const DATABASE = "agent-receipts.db";
@@ -11,11 +12,15 @@ export async function initializeReceiptStores(
   logger: NamedLogger,
 ): Promise<ReceiptStore | undefined> {
   try {
-    const { migrationManager, connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);
-    const { success, error } = await migrationManager.migrate(DATABASE, "agent-receipts");
-    if (!success) logger.warn("The receipts database is not up to date", { error });
     const eventBus = container.resolve(ServiceTokens.CentralEventBus);
-    const store = new ReceiptStore(connectionManager.getConnection(DATABASE), eventBus);
+    const database = new ReplaceableDatabase(container.resolve(ServiceTokens.DatabaseInfra), eventBus, {
+      database: DATABASE,
+      schemaType: "agent-receipts",
+      content: "The record of actions",
+    });
+    // Another program may only lock it for now.
+    await database.open().catch((error) => logger.warn("The receipts database is not up to date", { error }));
+    const store = new ReceiptStore(database, eventBus);
     container.rebind(ServiceTokens.ReceiptStore, store, { type: "singleton" });
     logger.info("Agent receipt store initialized", { path: DATABASE });
     return store;

@@ -3,6 +3,7 @@ import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { applicationDatabase } from "../../database/testing/application-database.ts";
 import { ReceiptStore } from "./receipt-store.ts";
 import type { RunRecord, StepReceipt } from "./run-record.ts";
+import { fixedReceiptDatabase } from "./testing/fixed-receipt-database.ts";
 
 const step = (stepIndex: number, details: Partial<StepReceipt> = {}): StepReceipt => ({
   stepIndex,
@@ -34,7 +35,7 @@ async function openStore() {
   const events: unknown[] = [];
   bus.subscribe("agent.receipt.persisted", ({ data }) => events.push(data));
   const { connection } = await applicationDatabase("agent-receipts");
-  return { store: new ReceiptStore(connection, bus), connection, events };
+  return { store: new ReceiptStore(fixedReceiptDatabase(connection), bus), connection, events };
 }
 
 describe("ReceiptStore", () => {

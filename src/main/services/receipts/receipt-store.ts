@@ -13,6 +13,7 @@ import {
   toStepRow,
 } from "./receipt-rows.ts";
 import { type ReceiptSummary, toReceiptSummary } from "./receipt-summary.ts";
+import { type ReceiptDatabase, ReceiptWriter } from "./receipt-writer.ts";
 import { Run } from "./run.ts";
 import type { RunRecord, StepReceipt } from "./run-record.ts";
 
@@ -52,44 +53,61 @@ const VERSION_FIELDS = [
 
 /** Keeps for good what runs and single invocations did. Nothing is changed afterwards. */
 export class ReceiptStore {
-  readonly #connection: QueryConnection;
+  readonly #database: ReceiptDatabase;
   readonly #eventBus: CentralEventBus | undefined;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.receipts");
+  readonly #writer: ReceiptWriter;
 
-  constructor(connection: QueryConnection, eventBus?: CentralEventBus) {
-    this.#connection = connection;
+  constructor(database: ReceiptDatabase, eventBus?: CentralEventBus) {
+    this.#database = database;
     this.#eventBus = eventBus;
+    this.#writer = new ReceiptWriter(database, this.#logger);
   }
 
   /** Stores a run with its steps. A later attempt at the same run adds to it; the same attempt fails. */
   async save(record: RunRecord): Promise<void> {
-    this.#connection.transaction(() => {
-      const earlier = this.#readRun(record.runId);
-      if (earlier && record.startedAt > earlier.started_at) this.#addAttempt(earlier, record);
-      else this.#insertRun(record);
+    this.#writer.write({
+      work: (connection) =>
+        connection.transaction(() => {
+          const earlier = readRun(connection, record.runId);
+          if (earlier && record.startedAt > earlier.started_at) addAttempt(connection, earlier, record);
+          else insertRun(connection, record);
+        }),
+      afterwards: () => this.#announce(record),
     });
-    this.#announce(record);
   }
 
   async saveStandaloneInvocation(step: StepReceipt): Promise<void> {
-    this.#connection.run(INSERT_STEP, toStepRow(step, null));
+    const row = toStepRow(step, null);
+    this.#writer.write({ work: (connection) => void connection.run(INSERT_STEP, row) });
+  }
+
+  /** Writes what still waits. To be called before the databases close. */
+  close(): Promise<void> {
+    return this.#writer.close();
   }
 
   async get(runId: string): Promise<Run | undefined> {
-    const row = this.#readRun(runId);
-    if (!row) return undefined;
-    const steps = this.#connection.all<StepRow>(
-      "SELECT * FROM action_invocations WHERE run_id = ? ORDER BY step_index",
-      runId,
-    );
-    return Run.from(toRunRecord(row, steps));
+    return this.#read((connection) => {
+      const row = readRun(connection, runId);
+      if (!row) return undefined;
+      const steps = connection.all<StepRow>(
+        "SELECT * FROM action_invocations WHERE run_id = ? ORDER BY step_index",
+        runId,
+      );
+      return Run.from(toRunRecord(row, steps));
+    });
   }
 
   async getRunHeader(runId: string): Promise<RunHeader | undefined> {
-    const row = this.#connection.get<
-      Pick<RunRow, "vault_id" | "actor_id"> & { actor_type: RunRecord["actor"]["type"] }
-    >("SELECT vault_id, actor_id, actor_type FROM agent_run_receipts WHERE run_id = ?", runId);
-    return row && { runId, vaultId: row.vault_id, actor: { id: row.actor_id, type: row.actor_type } };
+    const row = this.#read((connection) => readRun(connection, runId));
+    return (
+      row && {
+        runId,
+        vaultId: row.vault_id,
+        actor: { id: row.actor_id, type: row.actor_type as RunRecord["actor"]["type"] },
+      }
+    );
   }
 
   async getByInvocationId(
@@ -104,9 +122,11 @@ export class ReceiptStore {
   async getAllByInvocationId(
     invocationId: string,
   ): Promise<{ readonly runId: string; readonly steps: readonly StepReceipt[] } | undefined> {
-    const rows = this.#connection.all<StepRow>(
-      "SELECT * FROM action_invocations WHERE invocation_id = ? AND run_id IS NOT NULL ORDER BY step_index",
-      invocationId,
+    const rows = this.#read((connection) =>
+      connection.all<StepRow>(
+        "SELECT * FROM action_invocations WHERE invocation_id = ? AND run_id IS NOT NULL ORDER BY step_index",
+        invocationId,
+      ),
     );
     const runId = rows[0]?.run_id;
     if (!runId) return undefined;
@@ -114,63 +134,38 @@ export class ReceiptStore {
   }
 
   async getSummary(runId: string): Promise<ReceiptSummary | undefined> {
-    const row = this.#readRun(runId);
+    const row = this.#read((connection) => readRun(connection, runId));
     return row && toReceiptSummary(toRunRecord(row, []));
   }
 
   /** The newest runs first. */
   async query({ actorId, status, since, limit }: ReceiptQuery = {}): Promise<Run[]> {
-    let query = this.#connection.compose
-      .selectFrom("agent_run_receipts")
-      .selectAll()
-      .orderBy("started_at", "desc");
-    if (actorId !== undefined) query = query.where("actor_id", "=", actorId);
-    if (status !== undefined) query = query.where("status", "=", status);
-    if (since !== undefined) query = query.where("started_at", ">=", since);
-    if (limit !== undefined) query = query.limit(limit);
-    const rows = this.#connection.all<RunRow>(query);
-    if (rows.length === 0) return [];
-    const steps = this.#connection.all<StepRow>(
-      "SELECT * FROM action_invocations WHERE run_id IN (SELECT value FROM json_each(?)) ORDER BY step_index",
-      JSON.stringify(rows.map((row) => row.run_id)),
-    );
-    const stepsByRun = Map.groupBy(steps, (step) => step.run_id);
-    return rows.map((row) => Run.from(toRunRecord(row, stepsByRun.get(row.run_id) ?? [])));
+    return this.#read((connection) => {
+      let query = connection.compose
+        .selectFrom("agent_run_receipts")
+        .selectAll()
+        .orderBy("started_at", "desc");
+      if (actorId !== undefined) query = query.where("actor_id", "=", actorId);
+      if (status !== undefined) query = query.where("status", "=", status);
+      if (since !== undefined) query = query.where("started_at", ">=", since);
+      if (limit !== undefined) query = query.limit(limit);
+      const rows = connection.all<RunRow>(query);
+      if (rows.length === 0) return [];
+      const steps = connection.all<StepRow>(
+        "SELECT * FROM action_invocations WHERE run_id IN (SELECT value FROM json_each(?)) ORDER BY step_index",
+        JSON.stringify(rows.map((row) => row.run_id)),
+      );
+      const stepsByRun = Map.groupBy(steps, (step) => step.run_id);
+      return rows.map((row) => Run.from(toRunRecord(row, stepsByRun.get(row.run_id) ?? [])));
+    });
   }
 
-  #readRun(runId: string): RunRow | undefined {
-    return this.#connection.get<RunRow>("SELECT * FROM agent_run_receipts WHERE run_id = ?", runId);
-  }
-
-  #insertRun(record: RunRecord): void {
-    this.#connection.run(INSERT_RUN, toRunRow(record));
-    this.#insertSteps(record, 0);
-  }
-
-  // What a run did before it was tried again, or went on after an answer, has still been done.
-  #addAttempt(earlier: RunRow, attempt: RunRecord): void {
-    const before = toRunRecord(earlier, []);
-    const changes = [...(before.changes ?? []), ...(attempt.changes ?? [])];
-    const total: RunRecord = {
-      ...before,
-      ...attempt,
-      cost: before.cost + attempt.cost,
-      duration: before.duration + attempt.duration,
-      stepCount: before.stepCount + attempt.stepCount,
-      changes: changes.length > 0 ? changes : undefined,
-    };
-    const { next } = this.#connection.get<{ next: number }>(
-      "SELECT ifnull(max(step_index) + 1, 0) AS next FROM action_invocations WHERE run_id = ?",
-      attempt.runId,
-    )!;
-    this.#connection.run(UPDATE_RUN, toRunRow(total));
-    this.#insertSteps(attempt, next);
-  }
-
-  #insertSteps({ runId, steps }: RunRecord, firstIndex: number): void {
-    for (const step of steps) {
-      const stepIndex = firstIndex + step.stepIndex;
-      this.#connection.run(INSERT_STEP, toStepRow({ ...step, stepIndex }, runId));
+  #read<Result>(read: (connection: QueryConnection) => Result): Result {
+    try {
+      return read(this.#database.connect());
+    } catch (error) {
+      this.#writer.replaceIfDamaged(error);
+      throw error;
     }
   }
 
@@ -202,6 +197,42 @@ export class ReceiptStore {
     } catch (error) {
       this.#logger.warn("Failed to publish agent.receipt.persisted", { runId, error: messageOf(error) });
     }
+  }
+}
+
+function readRun(connection: QueryConnection, runId: string): RunRow | undefined {
+  return connection.get<RunRow>("SELECT * FROM agent_run_receipts WHERE run_id = ?", runId);
+}
+
+function insertRun(connection: QueryConnection, record: RunRecord): void {
+  connection.run(INSERT_RUN, toRunRow(record));
+  insertSteps(connection, record, 0);
+}
+
+// What a run did before it was tried again, or went on after an answer, has still been done.
+function addAttempt(connection: QueryConnection, earlier: RunRow, attempt: RunRecord): void {
+  const before = toRunRecord(earlier, []);
+  const changes = [...(before.changes ?? []), ...(attempt.changes ?? [])];
+  const total: RunRecord = {
+    ...before,
+    ...attempt,
+    cost: before.cost + attempt.cost,
+    duration: before.duration + attempt.duration,
+    stepCount: before.stepCount + attempt.stepCount,
+    changes: changes.length > 0 ? changes : undefined,
+  };
+  const { next } = connection.get<{ next: number }>(
+    "SELECT ifnull(max(step_index) + 1, 0) AS next FROM action_invocations WHERE run_id = ?",
+    attempt.runId,
+  )!;
+  connection.run(UPDATE_RUN, toRunRow(total));
+  insertSteps(connection, attempt, next);
+}
+
+function insertSteps(connection: QueryConnection, { runId, steps }: RunRecord, firstIndex: number): void {
+  for (const step of steps) {
+    const stepIndex = firstIndex + step.stepIndex;
+    connection.run(INSERT_STEP, toStepRow({ ...step, stepIndex }, runId));
   }
 }
 

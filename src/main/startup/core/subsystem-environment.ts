@@ -6,6 +6,7 @@ import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
+import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
@@ -83,20 +84,23 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
   {
     name: "EventStoreSubsystem",
     create: () =>
-      new EventStoreSubsystem(bus(), () =>
-        resolve(ServiceTokens.DatabaseInfra).connectionManager.getRawConnection(EVENT_STORE_DATABASE),
+      new EventStoreSubsystem(
+        bus(),
+        () => resolve(ServiceTokens.DatabaseInfra).connectionManager.getRawConnection(EVENT_STORE_DATABASE),
+        (error) => eventRecorder?.replaceIfDamaged(error),
       ),
   },
 ];
 
 const running = new Map<string, Subsystem>();
-let stopRecording: (() => Promise<void>) | undefined;
+let eventRecorder: EventRecorder | undefined;
 
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
   barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
-  await initializeReceiptStores(container, logger);
+  const receipts = await initializeReceiptStores(container, logger);
+  if (receipts) barrier.stopLast("receipts", () => receipts.close());
   await recordEvents();
   await startScheduler();
   for (const line of SUBSYSTEMS) {
@@ -121,8 +125,9 @@ async function shutdownSubsystemEnvironment(): Promise<void> {
 
 // Each subsystem that starts later registers its events, and finds nowhere to do so if this comes after it.
 async function recordEvents(): Promise<void> {
-  stopRecording ??= await startEventStore(container);
-  if (stopRecording) getRuntimeShutdownBarrier().stopLast("event-store", stopRecording);
+  eventRecorder ??= await startEventStore(container);
+  const recorder = eventRecorder;
+  if (recorder) getRuntimeShutdownBarrier().stopLast("event-store", () => recorder.stop());
 }
 
 // It is bound with the core services, and has a place of its own in the shutdown.

@@ -1,14 +1,14 @@
 import { EventEmitter } from "node:events";
-import { join } from "node:path";
 import { Piscina } from "piscina";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 import type {
   MigrationPipelinePayload,
   MigrationPipelineResult,
 } from "../../database/vault/migrations/migration-pipeline.ts";
 import { messageOf } from "../../libs/message-of.ts";
 
-const WORKER_SCRIPT = "src/workers/vault-migration-worker.ts";
+const WORKER_SCRIPT = "vault-migration-worker.ts";
 const IDLE_TIMEOUT_MS = 30_000;
 const RESOURCE_LIMITS = { maxOldGenerationSizeMb: 1024, maxYoungGenerationSizeMb: 256 };
 
@@ -79,7 +79,7 @@ export class MigrationWorkerPool extends EventEmitter<MigrationWorkerNotices> {
   }
 
   #start(): Piscina {
-    this.#workerPath ??= join(applicationFolder(), WORKER_SCRIPT);
+    this.#workerPath ??= locateWorkerScript(WORKER_SCRIPT, applicationFolder());
     this.#threads ??= new Piscina({
       minThreads: 0,
       maxThreads: this.#maxThreads,

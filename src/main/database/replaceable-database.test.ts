@@ -1,0 +1,60 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import Database from "better-sqlite3";
+import { expect, it, vi } from "vitest";
+import { ReplaceableDatabase } from "./replaceable-database.ts";
+import { tempInfrastructure } from "./testing/temp-infrastructure.ts";
+
+const OPTIONS = { database: "eventstore.db", schemaType: "eventstore", content: "The history" };
+
+function openInFolder() {
+  const infrastructure = tempInfrastructure();
+  const publish = vi.fn();
+  const database = new ReplaceableDatabase(infrastructure, { publish }, OPTIONS);
+  const path = infrastructure.connectionManager.getDatabasePath(OPTIONS.database);
+  return { database, path, publish, infrastructure };
+}
+
+function execute(path: string, sql: string): void {
+  const file = new Database(path);
+  file.exec(sql);
+  file.close();
+}
+
+it.each<[string, (path: string) => void]>([
+  ["The history was empty.", (path) => writeFileSync(path, "")],
+  ["The history was damaged.", (path) => writeFileSync(path, "no database at all ".repeat(500))],
+  [
+    "The history was damaged.",
+    (path) => {
+      execute(path, "CREATE TABLE events (id TEXT); PRAGMA user_version = 1");
+      const bytes = readFileSync(path);
+      writeFileSync(path, bytes.fill("x", 100, 4096));
+    },
+  ],
+  [
+    "The history came from a newer version of Kestrune.",
+    (path) => execute(path, "CREATE TABLE events (id TEXT); PRAGMA user_version = 999"),
+  ],
+  ["The history was another program’s file.", (path) => execute(path, "CREATE TABLE songs (id TEXT)")],
+])("tells that “%s” and goes on with a new file", async (fault, spoil) => {
+  const { database, path, publish } = openInFolder();
+  spoil(path);
+  const spoilt = readFileSync(path);
+  expect((await database.open()).all("SELECT * FROM events")).toEqual([]);
+  const { keptPath, message } = publish.mock.calls[0]![0].data;
+  expect(message).toBe(`${fault} Kestrune has begun a new one and kept the old file: ${keptPath}`);
+  expect(readFileSync(keptPath).equals(spoilt) || fault.includes("newer")).toBe(true);
+});
+
+it("keeps a sound file, and one that is only locked", async () => {
+  const { database, path, publish, infrastructure } = openInFolder();
+  const connection = await database.open();
+  expect(await database.open()).toBe(connection);
+  await infrastructure.connectionManager.closeConnection(OPTIONS.database);
+  const other = new Database(path);
+  other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+  await expect(database.open()).rejects.toThrow("another program is using the file");
+  other.close();
+  expect(existsSync(path)).toBe(true);
+  expect(publish).not.toHaveBeenCalled();
+});

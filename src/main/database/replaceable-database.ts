@@ -1,0 +1,122 @@
+import { existsSync, statSync } from "node:fs";
+import { DatabaseEventType, type ReplacedDatabase } from "../../../shared/channels/database.ts";
+import { createBusEvent } from "../core/event-bus/bus-event.ts";
+import type { CentralEventBus } from "../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
+import { isDamagedFileError } from "./connection/file-fault.ts";
+import type { QueryConnection } from "./connection/query-connection.ts";
+import { ForeignFileError } from "./connection/refuse-foreign-file.ts";
+import type { DatabaseInfrastructure } from "./database-infrastructure.ts";
+import type { MigrationResult } from "./migration/migration-manager.ts";
+import { setAsideDatabase } from "./set-aside-database.ts";
+
+export interface ReplaceableDatabaseOptions {
+  readonly database: string;
+  readonly schemaType: string;
+  /** What it holds, as the beginning of a sentence: "The history of activities". */
+  readonly content: string;
+}
+
+const DAMAGED = "was damaged";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.database.replaceable");
+
+/**
+ * An application database that only tells of the past. Where its file can't be used any more, it is set aside, the user
+ * is told and a new one takes its place.
+ */
+export class ReplaceableDatabase {
+  readonly #infrastructure: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">;
+  readonly #eventBus: Pick<CentralEventBus, "publish">;
+  readonly #options: ReplaceableDatabaseOptions;
+  /** A disk that spoils the new file too would otherwise be filled with one after the other. */
+  #wasReplacedInUse = false;
+
+  constructor(
+    infrastructure: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">,
+    eventBus: Pick<CentralEventBus, "publish">,
+    options: ReplaceableDatabaseOptions,
+  ) {
+    this.#infrastructure = infrastructure;
+    this.#eventBus = eventBus;
+    this.#options = options;
+  }
+
+  /** The connection to the database in its newest form. */
+  async open(): Promise<QueryConnection> {
+    if (this.#isEmptyFile()) return this.#replace("was empty");
+    const result = await this.#migrate();
+    const fault = this.#findFault(result);
+    if (fault) return this.#replace(fault);
+    if (!result.success) throw new Error(result.error, { cause: result.cause });
+    return this.connect();
+  }
+
+  /** To be called anew for each use. */
+  connect(): QueryConnection {
+    return this.#infrastructure.connectionManager.getConnection(this.#options.database);
+  }
+
+  /** Whether an error that was met in use tells that only a new file helps, and there may be one. */
+  needsReplacement(error: unknown): boolean {
+    return !this.#wasReplacedInUse && isDamagedFileError(error);
+  }
+
+  async replaceInUse(): Promise<QueryConnection> {
+    this.#wasReplacedInUse = true;
+    return this.#replace(DAMAGED);
+  }
+
+  get #path(): string {
+    return this.#infrastructure.connectionManager.getDatabasePath(this.#options.database);
+  }
+
+  // SQLite gives a new file its first page before anything else can happen to it.
+  #isEmptyFile(): boolean {
+    return existsSync(this.#path) && statSync(this.#path).size === 0;
+  }
+
+  #migrate(): Promise<MigrationResult> {
+    const { database, schemaType } = this.#options;
+    return this.#infrastructure.migrationManager.migrate(database, schemaType);
+  }
+
+  #findFault({ success, currentVersion, cause }: MigrationResult): string | undefined {
+    const { migrationManager } = this.#infrastructure;
+    if (success) {
+      const isNewer = currentVersion > migrationManager.getLatestVersion(this.#options.schemaType);
+      return isNewer ? "came from a newer version of Kestrune" : undefined;
+    }
+    if (isDamagedFileError(cause)) return DAMAGED;
+    const isForeign = cause instanceof Error && cause.cause instanceof ForeignFileError;
+    return isForeign ? "was another program’s file" : undefined;
+  }
+
+  async #replace(fault: string): Promise<QueryConnection> {
+    const { database, content } = this.#options;
+    this.#infrastructure.connectionManager.refreshConnection(database);
+    const keptPath = setAsideDatabase(this.#path);
+    logger.error("A database could not be used any more and was set aside", { database, fault, keptPath });
+    const { success, error, cause } = await this.#migrate();
+    if (!success) throw new Error(error, { cause });
+    const message = `${content} ${fault}. Kestrune has begun a new one and kept the old file: ${keptPath}`;
+    announceReplacedDatabase(this.#eventBus, { database, keptPath, message });
+    return this.connect();
+  }
+}
+
+/** Tells the user. It stays among the window's notifications. */
+export function announceReplacedDatabase(
+  eventBus: Pick<CentralEventBus, "publish">,
+  data: ReplacedDatabase,
+): void {
+  eventBus.publish(
+    createBusEvent({
+      type: DatabaseEventType.REPLACED,
+      category: "SYSTEM",
+      severity: "error",
+      data,
+      metadata: { source: "database", rendererChannel: DatabaseEventType.REPLACED },
+    }),
+  );
+}
