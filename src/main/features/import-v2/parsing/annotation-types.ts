@@ -28,6 +28,10 @@ export const ANNOTATION_TYPES = {
   CODE_INLINE: "code_inline",
   MEDIA: "media",
   HIGHLIGHT: "highlight",
+  SUPERSCRIPT: "superscript",
+  SUBSCRIPT: "subscript",
+  /** Covers a formula in LaTeX with the signs around it. */
+  FORMULA: "formula",
   HARDBREAK: "hardbreak",
   DATE: "date",
   FOOTNOTE: "footnote",

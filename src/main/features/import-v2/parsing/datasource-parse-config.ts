@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
+import { unprotectPass } from "../shared/markdown/protected-text.ts";
 import { chatgptCitationMarkerPass } from "./markdown/chatgpt-citation-marker-pass.ts";
 import {
   chatgptEntityReferencePass,
@@ -10,7 +11,6 @@ import { claudeThinkingPass } from "./markdown/claude-thinking-pass.ts";
 import { claudeToolUsePass } from "./markdown/claude-tool-use-pass.ts";
 import type { MarkdownPass } from "./markdown/markdown-pass.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
-import { unprotectPass } from "./markdown/protected-text.ts";
 import type { ParsedTree, TreeType } from "./parsed-tree.ts";
 
 /** How the text of a data source's blocks is parsed. */

@@ -47,6 +47,30 @@ describe("the parsing of a block", () => {
     ]);
   });
 
+  it.each([
+    "List<String>, __init__ and C:\\_work",
+    "why does <input type=text> not keep focus",
+    "1) one\n  * two\n> *three* &amp; \\(x\\)",
+  ])("shows what a person typed as it was typed: %j", (text) => {
+    const typed = { processed_data: { blockType: "user_text" } };
+    expect(kestruneBlockParser(text, "chatgpt", typed)).toMatchObject({ text: `\uFFFC${text}`, marks: [] });
+  });
+
+  it("shows code that a person typed as code", () => {
+    const typed = { processed_data: { author_role: "user" } };
+    expect(kestruneBlockParser("Why?\n```js\n<b>\n```", "chatgpt", typed)).toMatchObject({
+      text: "\uFFFCWhy?\uFFFC<b>",
+      blocks: [{ type: "paragraph" }, { type: "fence", attributes: { info: "js" } }],
+    });
+  });
+
+  it("marks formulas", () => {
+    expect(kestruneBlockParser("So \\( a_1*b*c \\).", "chatgpt")).toMatchObject({
+      text: "\uFFFCSo \\( a_1*b*c \\).",
+      marks: [{ type: "formula", range: "[4..17)" }],
+    });
+  });
+
   it("leaves the text of messages from the phone as it is", () => {
     expect(kestruneBlockParser("a\r\n*b*", "imessage").text).toBe("\uFFFCa\r\n*b*");
     expect(kestruneBlockParser("a\r\n*b*", "pdf").text).toBe("\uFFFCa\n*b*");

@@ -3,6 +3,7 @@ import type { OffsetContent } from "../framework/offset-content.ts";
 import { ASTWalker } from "./ast-walker.ts";
 import { augmentTreeWithMetadataMedia } from "./augment-tree-with-metadata-media.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
+import { buildTypedTextTree, isTypedText } from "./build-typed-text-tree.ts";
 import { ContentParser } from "./content-parser.ts";
 import { prepareBlockText } from "./prepare-block-text.ts";
 import { resolveMediaAnnotations } from "./resolve-media-annotations.ts";
@@ -17,7 +18,9 @@ export function kestruneBlockParser(
 ): OffsetContent {
   // Markers in a text message stand for its attachments.
   const text = datasource === "imessage" ? content : prepareBlockText(content);
-  const { ast } = ContentParser.parseByDatasource(text, datasource, metadata).parsing;
+  const ast = isTypedText(metadata)
+    ? buildTypedTextTree(text)
+    : ContentParser.parseByDatasource(text, datasource, metadata).parsing.ast;
   if (process.env.NODE_ENV !== "production") validateAstEntities(ast, metadata);
   const tree = augmentTreeWithMetadataMedia(ast, metadata);
   const walked = new ASTWalker({ content: text, metadata }).walk(tree);

@@ -21,9 +21,12 @@ import {
 } from "./transformers/markdown/text-blocks.ts";
 import {
   Emphasis_Mark,
+  Formula_Mark,
   InlineCode_Mark,
   Link_Mark,
   Strong_Mark,
+  Subscript_Mark,
+  Superscript_Mark,
 } from "./transformers/markdown/text-marks.ts";
 
 const MARKDOWN_TRANSFORMERS = [
@@ -41,6 +44,9 @@ const MARKDOWN_TRANSFORMERS = [
   Emphasis_Mark,
   Link_Mark,
   InlineCode_Mark,
+  Superscript_Mark,
+  Subscript_Mark,
+  Formula_Mark,
   Audio_Object,
   File_Object,
   Image_Object,

@@ -1,7 +1,7 @@
 import type { Literal } from "mdast";
 import { findAndReplace } from "mdast-util-find-and-replace";
+import { protectText } from "../../shared/markdown/protected-text.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
-import { protectText } from "./protected-text.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";
 
 /** A category and a name, each in quotes of one kind, and a number. */

@@ -25,7 +25,7 @@ describe("the sections of Claude messages", () => {
     const code = "<thinking>\nx\n</thinking>";
     expect(topNodes(`\`\`\`\n${code}\n\`\`\`\n\n\`<thinking>\` </thinking>`)).toMatchObject([
       { type: "code", value: code },
-      { type: "paragraph", children: [{ type: "inlineCode" }, { value: " " }, { type: "html" }] },
+      { type: "paragraph", children: [{ type: "inlineCode" }, { value: " " }, { value: "</thinking>" }] },
     ]);
   });
 

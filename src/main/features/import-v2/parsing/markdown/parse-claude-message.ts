@@ -1,13 +1,13 @@
 import type { Code } from "mdast";
 import { visit } from "unist-util-visit";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import { protectText, unprotectPass } from "../../shared/markdown/protected-text.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import { ARTIFACT_TAG_NAMES } from "./claude-artifact-pass.ts";
 import { THINKING_TAG_NAMES } from "./claude-thinking-pass.ts";
 import { TOOL_USE_TAG_NAMES } from "./claude-tool-use-pass.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import { markdownTree, parseMarkdown } from "./parse-markdown.ts";
-import { protectText, unprotectPass } from "./protected-text.ts";
 import { openingTagPattern, sectionFinder } from "./tagged-sections.ts";
 
 const TAG_NAMES = [...THINKING_TAG_NAMES, ...ARTIFACT_TAG_NAMES, ...TOOL_USE_TAG_NAMES];

@@ -18,6 +18,37 @@ describe("a markdown tree for annotated text", () => {
     expect(parseMarkdown(text).children.map(({ type }) => type)).toEqual(types);
   });
 
+  it.each([
+    ["A List<String> of <b> and </i>", ["A List", "<String>", " of ", "<b>", " and ", "</i>"]],
+    [
+      "why does <input type=text> lose it<!-- ? -->",
+      ["why does ", "<input type=text>", " lose it", "<!-- ? -->"],
+    ],
+    ["one<br>two", ["one", "\n", "two"]],
+    ["<span>one <u>two</u></span>", ["one ", "two"]],
+  ])("keeps tags that format nothing: %s", (text, values) => {
+    expect(parseMarkdown(text).children).toMatchObject([{ children: values.map((value) => ({ value })) }]);
+  });
+
+  it("formats what stands between tags", () => {
+    const text =
+      'H<sub>2</sub>O <b>is *<i>wet</i>*</b>, <code>a_b</code> <a href="https://a.example">there</a>';
+    expect(parseMarkdown(text).children).toMatchObject([
+      {
+        children: [
+          { value: "H" },
+          { type: "subscript", children: [{ value: "2" }] },
+          { value: "O " },
+          { type: "strong", children: [{ value: "is " }, { children: [{ type: "emphasis" }] }] },
+          { value: ", " },
+          { type: "inlineCode", value: "a_b" },
+          { value: " " },
+          { type: "link", url: "https://a.example", children: [{ value: "there" }] },
+        ],
+      },
+    ]);
+  });
+
   it("tells list items their place", () => {
     expect(parseMarkdown("3. a\n4. b\n   - c").children[0]).toMatchObject({
       children: [

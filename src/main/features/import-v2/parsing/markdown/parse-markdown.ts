@@ -4,8 +4,11 @@ import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { frontmatter } from "micromark-extension-frontmatter";
 import { gfm } from "micromark-extension-gfm";
+import { formulaPass, protectFormulas } from "../../shared/markdown/formulas.ts";
+import { gfmSyntax } from "../../shared/markdown/gfm-syntax.ts";
 import { hasTooMuchMarkup } from "../../shared/markdown/has-too-much-markup.ts";
 import { recogniseCallouts } from "../../shared/markdown/transform-markdown-tree.ts";
+import { formatByTags } from "./format-by-tags.ts";
 import { keepLostText } from "./keep-lost-text.ts";
 import { listNumberingPass } from "./list-numbering-pass.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
@@ -20,15 +23,21 @@ const GFM_WITH_FRONT_MATTER: Options = {
   extensions: [gfm(), frontmatter()],
   mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown()],
 };
+const GFM_OF_LONG_TEXT: Options = { ...GFM, extensions: [gfmSyntax()] };
+const LONG_TEXT_CHARACTERS = 30_000;
 
 export function parseMarkdown(text: string, flavor = "gfm", passes: readonly MarkdownPass[] = []): Root {
-  const plain = plainParagraphs(text);
-  const tree = plain ?? markdownTree(text, flavor);
+  const source = protectFormulas(text);
+  const hasFormulas = source !== text;
+  const plain = hasFormulas ? undefined : plainParagraphs(text);
+  const tree = plain ?? markdownTree(source, flavor);
+  if (hasFormulas) formulaPass(tree);
   for (const pass of passes) pass(tree);
   if (!plain) {
     if (text.includes("[!")) recogniseCallouts(tree);
     listNumberingPass(tree);
     keepLostText(tree);
+    formatByTags(tree);
   }
   return tree;
 }
@@ -40,5 +49,6 @@ export function markdownTree(text: string, flavor = "gfm"): Root {
   }
   if (flavor !== "gfm") return fromMarkdown(text);
   if (text.startsWith("---")) return fromMarkdown(text, GFM_WITH_FRONT_MATTER);
-  return fromMarkdown(text, GFM_MARKUP.test(text) ? GFM : undefined);
+  if (!GFM_MARKUP.test(text)) return fromMarkdown(text);
+  return fromMarkdown(text, text.length > LONG_TEXT_CHARACTERS ? GFM_OF_LONG_TEXT : GFM);
 }

@@ -1,6 +1,7 @@
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { blockifyMarkdown } from "../../shared/markdown/blockify-markdown.ts";
-import type { MarkdownBlock } from "../../shared/markdown/markdown-walk.ts";
+import { blockifyTypedText } from "../../shared/markdown/blockify-typed-text.ts";
+import type { BlockifyMarkdownOptions, MarkdownBlock } from "../../shared/markdown/markdown-walk.ts";
 import { ChatShapes } from "../../shared/vocabulary/shapes.ts";
 
 export interface TurnText {
@@ -18,11 +19,11 @@ export interface TurnText {
   readonly mtime: Date;
 }
 
-/** Cuts the markdown that somebody said in a conversation into blocks. */
+/** Cuts what somebody said in a conversation into blocks. Assistants write markdown, people what they mean. */
 export async function blockifyTurnText(turn: TurnText): Promise<PluginBlockOutput[]> {
   const { text, datasource, role, container, noteId, noteTitle, notePath, ctime, mtime } = turn;
   if (text.trim() === "") return [];
-  const { blocks } = await blockifyMarkdown(text, noteTitle, notePath, {
+  const options: BlockifyMarkdownOptions = {
     flavor: "gfm",
     includeFileRoot: false,
     includeDefinitions: true,
@@ -35,7 +36,11 @@ export async function blockifyTurnText(turn: TurnText): Promise<PluginBlockOutpu
     },
     defaultCtime: ctime,
     defaultMtime: mtime,
-  });
+  };
+  const blocks =
+    role === "user"
+      ? blockifyTypedText(text, options)
+      : (await blockifyMarkdown(text, noteTitle, notePath, options)).blocks;
   return withoutQuoted(blocks).map((block, index) => ({
     ...block,
     container,

@@ -195,7 +195,7 @@ describe("a text that was made by no writer", () => {
   it.each([
     ["quotes in quotes", `${"> ".repeat(300)}deep`],
     ["more of them than the stack bears", `${"> ".repeat(4000)}deep`],
-    ["marks without end", "*a* ".repeat(6000)],
+    ["marks without end", "*a*, ".repeat(6000).trim()],
   ])("stays one block: %s", async (_, text) => {
     const warn = vi.spyOn(console, "warn").mockReturnValue();
     expect(outline(await blockify(text))).toEqual([`paragraph: ${text}`]);

@@ -1,11 +1,15 @@
 import { blockifyNode } from "./blockify-node.ts";
 import { blockifyRootChildren } from "./blockify-root-children.ts";
+import { blockifyTypedText } from "./blockify-typed-text.ts";
 import { computeBlockStats, type MarkdownBlockStats } from "./compute-block-stats.ts";
 import { hasTooMuchMarkup } from "./has-too-much-markup.ts";
 import { createFileRootBlock } from "./leaf-blocks.ts";
 import { MarkdownSource } from "./markdown-source.ts";
-import { type BlockifyMarkdownOptions, createBlock, type MarkdownBlock, startWalk } from "./markdown-walk.ts";
+import { type BlockifyMarkdownOptions, type MarkdownBlock, startWalk } from "./markdown-walk.ts";
 import { flattenListItems, mergeHtmlRuns, recogniseCallouts } from "./transform-markdown-tree.ts";
+
+/** The tree of a text can take five hundred times its length. What is longer than some books was printed by a program. */
+const MAX_CHARACTERS = 2_000_000;
 
 /** Cuts a markdown text into blocks that are nested as a reader sees them, parents first. */
 export async function blockifyMarkdown(
@@ -21,14 +25,14 @@ export async function blockifyMarkdown(
 
 function blockifyText(markdown: string, options: BlockifyMarkdownOptions): MarkdownBlock[] {
   try {
-    if (hasTooMuchMarkup(markdown)) throw new RangeError("The text has too much markup");
+    if (markdown.length > MAX_CHARACTERS || hasTooMuchMarkup(markdown))
+      throw new RangeError("The text has too much markup");
     return blockifySource(new MarkdownSource(markdown), options);
   } catch (error) {
     // The parser, too, has no other word for a text that is nested too deeply.
     if (!(error instanceof RangeError)) throw error;
-    console.warn("A markdown text can't be cut into blocks and is kept as one:", error.message);
-    const state = startWalk(new MarkdownSource(""), options.stableIdContext.noteId);
-    return [createBlock("paragraph", { content: markdown }, state, options)];
+    console.warn("A markdown text is only cut into its paragraphs:", error.message);
+    return blockifyTypedText(markdown, options);
   }
 }
 

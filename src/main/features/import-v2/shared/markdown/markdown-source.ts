@@ -3,7 +3,9 @@ import { fromMarkdown, type Token } from "mdast-util-from-markdown";
 import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { frontmatter } from "micromark-extension-frontmatter";
-import { gfm } from "micromark-extension-gfm";
+import { protectFormulas, unprotectFormulas } from "./formulas.ts";
+import { gfmSyntax } from "./gfm-syntax.ts";
+import { unprotectPass } from "./protected-text.ts";
 
 interface Range {
   readonly start: number;
@@ -36,10 +38,12 @@ export class MarkdownSource {
       listItemIndent: noteContainer,
       linePrefix: noteIndentation,
     };
-    this.tree = fromMarkdown(this.#text, {
-      extensions: [gfm(), frontmatter(["yaml"])],
+    const text = protectFormulas(this.#text);
+    this.tree = fromMarkdown(text, {
+      extensions: [gfmSyntax(), frontmatter(["yaml"])],
       mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(["yaml"]), { enter }],
     });
+    if (text !== this.#text) unprotectPass(this.tree, unprotectFormulas);
   }
 
   /** What was written for a node, as it would read outside of its outermost quotes and list items. */

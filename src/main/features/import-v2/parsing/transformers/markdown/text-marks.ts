@@ -34,3 +34,15 @@ export class Link_Mark extends inlineAnnotation({
   accepts: "link",
   attributes: (node: LinkNode) => ({ url: node.url ?? "", title: node.title || undefined }),
 }) {}
+
+export class Superscript_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.SUPERSCRIPT,
+  accepts: "superscript",
+}) {}
+
+export class Subscript_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.SUBSCRIPT,
+  accepts: "subscript",
+}) {}
+
+export class Formula_Mark extends inlineAnnotation({ type: ANNOTATION_TYPES.FORMULA, accepts: "formula" }) {}

@@ -11,7 +11,7 @@ const STAND_INS = Array.from(MARKUP, (character, index) =>
 ).join("");
 const TEXT_FIELDS = ["value", "url", "title", "alt", "lang", "meta", "label", "identifier"] as const;
 
-/** The text in a form that a markdown parser leaves in one piece. */
+/** The text in a form that a markdown parser leaves in one piece, with each character at its place. */
 export function protectText(text: string): string {
   return text.replace(/[!-/:-@[-`{-~\n\r]/g, (character) => STAND_INS[MARKUP.indexOf(character)]!);
 }
@@ -21,12 +21,12 @@ export function unprotectText(text: string): string {
 }
 
 /** Gives the nodes of a tree their text as it was before it was protected. */
-export function unprotectPass(tree: Root): void {
+export function unprotectPass(tree: Root, unprotect = unprotectText): void {
   visit(tree, (node) => {
     const fields = node as Partial<Record<(typeof TEXT_FIELDS)[number], unknown>>;
     for (const name of TEXT_FIELDS) {
       const text = fields[name];
-      if (typeof text === "string") fields[name] = unprotectText(text);
+      if (typeof text === "string") fields[name] = unprotect(text);
     }
   });
 }

@@ -1,0 +1,58 @@
+/** A paragraph of a text that is no markdown but for its fenced code, or such code with its fences. */
+export interface TypedPart {
+  readonly text: string;
+  /** Of code, the word behind its fence. */
+  readonly language: string | null;
+  /** A blank line stands before it. */
+  readonly isApart: boolean;
+}
+
+/** As many as can be handled one by one; the paragraphs of a longer text are taken together. */
+const MAX_PARTS = 2000;
+/** A long paragraph is cut at the end of a line. */
+const MAX_PART_LENGTH = 50_000;
+const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})\s*(\S*)/;
+
+/** Cuts what a person or a program wrote, without a change to any of its lines. */
+export function cutTypedText(text: string): TypedPart[] {
+  const parts: TypedPart[] = [];
+  const leastLength = text.length / MAX_PARTS;
+  let start: number | null = null;
+  let fence: { readonly marks: string; readonly language: string } | null = null;
+  let isApart = false;
+
+  const endPart = (end: number) => {
+    if (start === null) return;
+    const part = text.slice(start, end).trimEnd();
+    parts.push({ text: part, language: fence?.language ?? null, isApart });
+    [start, fence, isApart] = [null, null, false];
+  };
+
+  for (let lineStart = 0, next = 0; lineStart < text.length; lineStart = next) {
+    const lineEnd = text.indexOf("\n", lineStart);
+    next = lineEnd < 0 ? text.length : lineEnd + 1;
+    const line = text.slice(lineStart, next).trimEnd();
+    if (fence) {
+      if (closes(line, fence.marks)) endPart(next);
+      continue;
+    }
+    const [, marks, language = ""] = FENCE.exec(line) ?? [];
+    if (marks) {
+      endPart(lineStart);
+      [start, fence] = [lineStart, { marks, language }];
+    } else if (line !== "") {
+      if (start !== null && next - start > MAX_PART_LENGTH) endPart(lineStart);
+      start ??= lineStart;
+    } else if (start === null || lineStart - start >= leastLength) {
+      endPart(lineStart);
+      isApart = parts.length > 0;
+    }
+  }
+  endPart(text.length);
+  return parts;
+}
+
+function closes(line: string, fence: string): boolean {
+  const marks = line.trimStart();
+  return marks.length >= fence.length && marks === fence[0]!.repeat(marks.length);
+}
