@@ -19,7 +19,7 @@ export function Video({ file, address, onUnreadable, ref }: ShownMediaProps) {
 }
 
 export const Sound = ({ file, address, onUnreadable, ref }: ShownMediaProps) => (
-  <figure className="flex max-w-md flex-col gap-1.5">
+  <figure className="flex w-md max-w-full flex-col gap-1.5">
     {/* biome-ignore lint/a11y/useMediaCaption: people's own recordings come without captions */}
     <audio
       ref={ref}

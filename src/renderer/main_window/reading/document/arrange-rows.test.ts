@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { arrangeRows, showsText } from "./arrange-rows.ts";
+import { arrangeRows, showsText, sourcesBelow } from "./arrange-rows.ts";
 import type { DocumentRow } from "./document-row.ts";
 import { storedRows, THOUGHTS, turn } from "./testing/stored-rows.ts";
 
@@ -42,6 +42,36 @@ it("tells who speaks, shows each text once, and leaves closed what tools do", ()
     ...["Assistant again:", "Yes, daily."],
   ]);
   expect(show(CONVERSATION, [5]).lines).toEqual(expect.arrayContaining(["Let me look", "12 results"]));
+});
+
+it("lists the web pages of a search in its place, and those of an answer below all of its text", () => {
+  const page = (source_url: string, placement: string, fields = {}) => ({
+    ...{ entity_type: "Citation", placement },
+    entity_properties: { title: "Tides", source_url, ...fields },
+  });
+  const found = [page("https://a.example", "appended"), page("https://b.example", "appended")];
+  const cited = page("https://b.example?utm_source=chatgpt.com", "inline", { citation_key: "turn0search1" });
+  const rows = storedRows([
+    [0, "Ferries"],
+    [1, "When is high tide?", turn("user")],
+    [1, "<web_search: tool_request>", turn("tool", ["web-search"], HIDDEN)],
+    [
+      1,
+      "<web_search: 1_groups, 2_results>",
+      turn("tool", ["web-search"], { ...HIDDEN, component_entities: found }),
+    ],
+    [1, "At noon.", turn("assistant", [], { component_entities: [...found, cited] })],
+    [2, "At noon."],
+    [2, "Hurry."],
+    [1, "Thanks", turn("user")],
+  ]);
+  const { places, hidden } = arrangeRows(rows, { chosen: new Map([[4, true]]), sizes: new Map() });
+  expect([...hidden]).toEqual([0, 0, 1, 0, 0, 0, 0, 0]);
+  expect(showsText(places[3]!)).toBe(false);
+  const listed = places.map((place) => sourcesBelow(place!)?.list.map(({ url }) => url));
+  const [a, b] = ["https://a.example", "https://b.example"];
+  expect(listed).toEqual([undefined, undefined, undefined, [a, b], undefined, undefined, [b, a], undefined]);
+  expect(rows[4]!.sources.byKey.get("turn0search1")).toBe(b);
 });
 
 it("leaves out other branches, and tells of them where the shown one begins to speak", () => {

@@ -56,8 +56,12 @@ export interface Speaker {
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Stands for a turn that has no text of its own: such as a picture, or what a search found. */
-const NO_TEXT = /^<(?:\w+_message|(?:web_search|dalle_generation|code_execution|tool): [^<>\n]*)>$/;
+/** Stand for what has no text of its own: such as a picture, or what a search found. */
+const NO_TEXT = [
+  /^<(?:\w+_message|(?:web_search|dalle_generation|code_execution|tool): [^<>\n]*)>$/,
+  // A program that draws names its figures.
+  /^```\n(?:<Figure size [^<>\n]*>\s*)+```$/,
+];
 
 /** What they say frames the conversation. */
 const SILENT_ROLES: readonly string[] = ["system", "user-system"];
@@ -102,7 +106,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     line: block.sort_path.split("/").map((part) => Number(part.split(":")[1])),
     key: block.sort_path,
     content,
-    hasText: !NO_TEXT.test(block.content) && (withoutMarkers(content.text) !== "" || hasInlineFile(content)),
+    hasText:
+      !NO_TEXT.some((pattern) => pattern.test(block.content)) &&
+      (withoutMarkers(content.text) !== "" || hasInlineFile(content)),
     attachments,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source: metadata.format === "enml" ? withoutMarkers(content.text) : readSource(block.content, metadata),

@@ -16,7 +16,7 @@ export function SourceList({ sources, title }: { sources: WebSources; title?: st
     setOpen(true);
   };
   return (
-    <div className="pt-2 pb-2 text-sm">
+    <div className={title ? "pt-4 text-sm" : "pb-3 text-sm"}>
       {title && <p className="text-xs font-medium text-text-tertiary">{title}</p>}
       <ul>
         {(isCut ? list.slice(0, FIRST_SOURCES) : list).map((source) => (
