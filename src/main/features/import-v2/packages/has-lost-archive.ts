@@ -8,7 +8,7 @@ import { isCommittedEvent } from "./is-committed-event.ts";
 import { type SourceManifest, SourceManifestContentSchema } from "./source-manifest.ts";
 
 /**
- * Whether the newest archive of a datastore's source has lost something. Who imports by hand may do so to complete it:
+ * Whether the newest archive of a datastore's source has lost something that an import can bring again. Who imports by hand may do so to complete it:
  * then it also counts what never could be archived. That must not make every scheduled import write a package.
  */
 export async function hasLostArchive(
@@ -28,7 +28,7 @@ export async function hasLostArchive(
     // To parse a datastore anew takes no source.
     if (isByHand && (await readRecord(folder, "metadata.json"))?.importType !== "reparse") return true;
   }
-  return false;
+  return isByHand;
 }
 
 async function isIncomplete(

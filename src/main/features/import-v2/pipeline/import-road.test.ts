@@ -134,6 +134,15 @@ describe("an import of an unchanged source", () => {
     expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: null });
   });
 
+  it("brings back an archive of which only a package without a source is left", async () => {
+    vault.writeSource(OLD);
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    await vault.import({ datastoreId, forceReparse: true, source: { type: "data", data: {} } });
+    rmSync(datastoreFile(datastoreId, "events/1"), { recursive: true });
+    expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: 3 });
+    expect(readFileSync(datastoreFile(datastoreId, "events/3/data/notes.json"), "utf8")).toBeTruthy();
+  });
+
   it("tells in the next package what the lost one told", async () => {
     const datastoreId = (await vault.import()).datastoreGuid!;
     vault.writeSource(NEW, ["sun", "moon"]);
