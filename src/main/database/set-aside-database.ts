@@ -13,12 +13,14 @@ export function setAsideDatabase(path: string, now = new Date()): string {
   return keptPath;
 }
 
-/** The file that was set aside last, if there is one. */
-export function findSetAsideDatabase(path: string): string | undefined {
+/** Every file that was set aside for this database, with the logs beside them. The newest database comes last. */
+export function listSetAsideDatabases(path: string): string[] {
+  const folder = dirname(path);
   const prefix = basename(path) + SET_ASIDE;
-  const names = readdirSync(dirname(path)).filter(
-    (name) => name.startsWith(prefix) && !name.endsWith("-wal"),
-  );
-  const newest = names.sort().at(-1);
-  return newest && join(dirname(path), newest);
+  const names = existsSync(folder) ? readdirSync(folder).filter((name) => name.startsWith(prefix)) : [];
+  return names.sort().map((name) => join(folder, name));
+}
+
+export function findNewestSetAsideDatabase(path: string): string | undefined {
+  return listSetAsideDatabases(path).findLast((file) => !/-(wal|shm)$/.test(file));
 }

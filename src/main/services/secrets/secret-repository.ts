@@ -1,10 +1,15 @@
+import { existsSync, statSync } from "node:fs";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
+import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
+import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { errorTypeOf } from "../../libs/error-type-of.ts";
-import { shownScope } from "./secret-scope.ts";
+import { type LostSecrets, salvageSecrets } from "./salvage-secrets.ts";
+import { getServiceFromScope, isOfSignInProgress, shownScope } from "./secret-scope.ts";
 
 /** What is known of a stored secret without decrypting it. */
 export interface SecretMetadata {
@@ -56,6 +61,8 @@ export class SecretRepository {
   readonly serviceName = "SecretRepository";
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.secrets.repository");
   #connection: QueryConnection | undefined;
+  /** A disk that spoils the new file too would otherwise be filled with one after the other. */
+  #wasReplaced = false;
 
   constructor() {
     this.#logger.info("SecretRepository initialized without opening secrets.db");
@@ -63,7 +70,7 @@ export class SecretRepository {
 
   get db(): QueryConnection {
     // Clearing the user's data closes every connection to the file, this one too.
-    if (!this.#connection?.raw.open) this.#connection = this.#open();
+    if (!this.#connection?.raw.open) this.#connection = this.#openSound();
     return this.#connection;
   }
 
@@ -157,6 +164,38 @@ export class SecretRepository {
     }
   }
 
+  #openSound(): QueryConnection {
+    const path = connectionManager().getDatabasePath(DATABASE);
+    // SQLite gives a new file its first page before anything else can happen to it.
+    const isEmpty = existsSync(path) && statSync(path).size === 0;
+    try {
+      return isEmpty && !this.#wasReplaced ? this.#replace() : this.#open();
+    } catch (error) {
+      if (this.#wasReplaced || !isDamagedFileError(error)) throw error;
+      return this.#replace();
+    }
+  }
+
+  /** Goes on with a new file and whatever can still be read, and tells which keys must be entered again. */
+  #replace(): QueryConnection {
+    this.#wasReplaced = true;
+    connectionManager().refreshConnection(DATABASE);
+    const keptPath = setAsideDatabase(connectionManager().getDatabasePath(DATABASE));
+    const connection = this.#open();
+    const lost = salvageSecrets(keptPath, connection);
+    this.#logger.error("The damaged secrets database was set aside", {
+      keptPath,
+      lost: lost.scopes.map(shownScope),
+      mayHaveMore: lost.mayHaveMore,
+    });
+    announceReplacedDatabase(DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus), {
+      database: DATABASE,
+      keptPath,
+      message: tellLoss(lost, keptPath),
+    });
+    return connection;
+  }
+
   #open(): QueryConnection {
     const connection = connectionManager().getConnection(DATABASE);
     this.ensureSchema(connection);
@@ -169,6 +208,10 @@ export class SecretRepository {
     try {
       return work(db);
     } catch (error) {
+      if (!this.#wasReplaced && isDamagedFileError(error)) {
+        this.#connection = this.#replace();
+        return this.#attempt(failure, work);
+      }
       this.#logFailure(failure, error);
       throw new Error(failure);
     }
@@ -181,6 +224,21 @@ export class SecretRepository {
 
 function connectionManager(): ConnectionManager {
   return DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra).connectionManager;
+}
+
+function tellLoss({ scopes, mayHaveMore }: LostSecrets, keptPath: string): string {
+  const services = [
+    ...new Set(scopes.filter((scope) => !isOfSignInProgress(scope)).map(getServiceFromScope)),
+  ];
+  const named = services.length > 0 && `Enter these again: ${services.join(", ")}.`;
+  const advice = mayHaveMore
+    ? [named, "Where a key or a sign-in is missing, enter it again under Settings."]
+    : [named || "All of them were saved into a new one."];
+  return [
+    "The file with your keys and sign-ins was damaged.",
+    ...advice.filter(Boolean),
+    `The old file is kept: ${keptPath}`,
+  ].join(" ");
 }
 
 function toMetadata(row: SecretRow): SecretMetadata {

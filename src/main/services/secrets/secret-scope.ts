@@ -12,3 +12,8 @@ export function getServiceFromScope(scope: string): string {
 export function shownScope(scope: string): string {
   return scope.replace(/(?<=^oauth:(?:state|pkce):).+/s, "[redacted]");
 }
+
+/** Such secrets last for minutes, and nobody enters them. */
+export function isOfSignInProgress(scope: string): boolean {
+  return /^oauth:(?:state|pkce):/.test(scope);
+}

@@ -4,10 +4,10 @@ import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
 import { fillEarlyVault } from "../../database/vault/migrations/testing/early-vault.ts";
 import { earlyVault, openVault } from "../../database/vault/migrations/testing/open-vault.ts";
+import { readDatabase, vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { actorsDatabasePath } from "../migration/detect-vault-migrations.ts";
-import { readDatabase, vaultDatabasePath } from "../migration/probe-vault-database.ts";
 
 const SLOW = { timeout: 120_000 };
 

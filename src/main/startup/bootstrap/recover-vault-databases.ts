@@ -2,16 +2,17 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { DatabaseAPI } from "../../database/database-api.ts";
+import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { keepDatastoreFolders, listDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
-import { vaultDatabaseNames } from "../../database/vault-names.ts";
-import { messageOf } from "../../libs/message-of.ts";
 import {
   findOldestMigrationBackup,
   isSoundDatabase,
   putBackupInPlace,
-} from "../migration/migration-backup-files.ts";
-import { probeVaultDatabase, vaultDatabasePath } from "../migration/probe-vault-database.ts";
+} from "../../database/vault/migration-backup-files.ts";
+import { probeVaultDatabase, vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import { bootstrapLogger } from "./bootstrap-logger.ts";
 import { defaultVaultDataPath, markVaultOpened } from "./first-launch.ts";
 
@@ -60,6 +61,11 @@ async function recoverVaultDatabase(
   bootstrapLogger.warn(texts.found, { vaultId, vaultName, dbPath });
   const loss = { vaultName, dbPath, dataPath };
   try {
+    // What nobody can read here may still be worth something to others.
+    if (state === "uninitialized" && vault.last_accessed_at) {
+      await api.infra.connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+      setAsideDatabase(dbPath);
+    }
     if (dataPath === defaultVaultDataPath(appDataPath, vaultId)) await mkdir(dataPath, { recursive: true });
     const backupPath = findOldestMigrationBackup(dbPath);
     if (backupPath) {

@@ -2,6 +2,7 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
@@ -16,6 +17,7 @@ import { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts
 import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import { UserService } from "../../services/users/user-service.ts";
 import { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
+import { VaultRepairSubsystem } from "../../services/vault-repair/vault-repair-subsystem.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 
 interface Subsystem {
@@ -64,6 +66,15 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
       return new VaultSubsystem(bus(), vaultService, vaultService.config.appDataPath);
     },
+  },
+  {
+    name: "VaultRepairSubsystem",
+    create: () =>
+      new VaultRepairSubsystem(bus(), {
+        vaults: resolve(ServiceTokens.FileSystemInfra).vaultService,
+        connections: resolve(ServiceTokens.DatabaseInfra).connectionManager,
+        application: getPlatformShell().application,
+      }),
   },
   {
     name: "DataGridQuerySubsystem",

@@ -4,9 +4,9 @@ import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { readDatabase } from "../../database/vault/probe-vault-database.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { MigrationBackupService } from "./migration-backup-service.ts";
-import { readDatabase } from "./probe-vault-database.ts";
 
 /** A database whose rows are in its write-ahead log only. */
 function openDatabase(): { database: Database.Database; dbPath: string } {

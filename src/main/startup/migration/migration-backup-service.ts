@@ -3,7 +3,11 @@ import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
-import { firstMigrationBackupPath, migrationBackupPath, putBackupInPlace } from "./migration-backup-files.ts";
+import {
+  firstMigrationBackupPath,
+  migrationBackupPath,
+  putBackupInPlace,
+} from "../../database/vault/migration-backup-files.ts";
 
 export interface BackupRecord {
   readonly dbPath: string;

@@ -7,6 +7,11 @@ import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { fillEarlyVault } from "../../database/vault/migrations/testing/early-vault.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
+import {
+  probeVaultDatabase,
+  readDatabase,
+  vaultDatabasePath,
+} from "../../database/vault/probe-vault-database.ts";
 import { STORED_INDEXES } from "../../database/vault/schema/outdated-vault-indexes.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { ensureActorsDatabase } from "../bootstrap/ensure-actors-database.ts";
@@ -14,7 +19,6 @@ import { tempUserData } from "../bootstrap/testing/temp-user-data.ts";
 import { provideTestShell } from "../bootstrap/testing/test-shell.ts";
 import { MigrationPipelineStep } from "./migration-pipeline-step.ts";
 import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
-import { probeVaultDatabase, readDatabase, vaultDatabasePath } from "./probe-vault-database.ts";
 
 const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 

@@ -1,7 +1,11 @@
 import { existsSync } from "node:fs";
+import {
+  probeVaultDatabase,
+  readDatabase,
+  vaultDatabasePath,
+} from "../../database/vault/probe-vault-database.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { probeVaultDatabase, readDatabase, vaultDatabasePath } from "./probe-vault-database.ts";
 
 export interface VaultScanResult {
   readonly vaultId: string;

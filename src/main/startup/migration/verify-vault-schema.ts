@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import Database from "better-sqlite3";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { QueryConnection } from "../../database/connection/query-connection.ts";
+import { readDatabase } from "../../database/vault/probe-vault-database.ts";
 import {
   createBlockFts,
   createVaultIndexes,
@@ -10,7 +11,6 @@ import {
 } from "../../database/vault/schema/create-vault-schema.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { actorsDatabasePath } from "./detect-vault-migrations.ts";
-import { readDatabase } from "./probe-vault-database.ts";
 import { isHealthy, scanVaultDatabases } from "./scan-vault-databases.ts";
 
 export interface ExpectedVaultSchema {

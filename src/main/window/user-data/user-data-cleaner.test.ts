@@ -6,6 +6,7 @@ import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { addRow } from "../../database/testing/add-row.ts";
 import { AppStorageAdapter } from "../../filesystem/adapters/app-storage-adapter.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
@@ -27,7 +28,10 @@ let installation: Awaited<ReturnType<typeof startVaults>>;
 const cleaner = new UserDataCleaner();
 const clear = (...categories: string[]) => cleaner.clearUserData({ categories });
 const inConfig = (...path: string[]) => join(installation.appDataPath, "config", ...path);
-const databases = () => readdirSync(inConfig("database")).filter((name) => !name.startsWith("actors.db"));
+const databases = () => {
+  const names = readdirSync(inConfig("database")).filter((name) => !name.startsWith("actors.db"));
+  return [...new Set(names.map((name) => name.replace(/\.damaged-.*/, "")))];
+};
 const actors = () => installation.api.get("actors.db");
 
 function write(path: string): void {
@@ -46,6 +50,9 @@ beforeEach(async () => {
   const run = () => installation.api.infra.connectionManager.closeAllConnections();
   bind(ServiceTokens.RuntimeShutdownBarrier, { run });
   for (const name of DATABASES) write(inConfig("database", name));
+  // An earlier one that was damaged.
+  setAsideDatabase(inConfig("database", "secrets.db"));
+  write(inConfig("database", "secrets.db"));
 });
 afterEach(() => void vi.unstubAllEnvs());
 

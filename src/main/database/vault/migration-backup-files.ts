@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { copyFile, open, rename, rm } from "node:fs/promises";
-import { passesQuickCheck } from "../../database/vault/passes-quick-check.ts";
+import { passesQuickCheck } from "./passes-quick-check.ts";
 
 export function migrationBackupPath(dbPath: string): string {
   return `${dbPath}.migration-backup`;

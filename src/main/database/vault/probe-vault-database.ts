@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { completeSchema } from "../../database/vault/migrations/steps/completion-steps.ts";
+import { completeSchema } from "./migrations/steps/completion-steps.ts";
 import {
   findOutdatedVaultIndexes,
   STORED_INDEXES,
   type StoredIndex,
-} from "../../database/vault/schema/outdated-vault-indexes.ts";
-import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
+} from "./schema/outdated-vault-indexes.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "./schema/vault-schema-version.ts";
 
 const BUSY_TIMEOUT_MS = 5000;
 

@@ -1,0 +1,5 @@
+/** What the window asks about a vault that seems to be empty or can't be read. */
+export const VaultRepairIpcChannel = {
+  EXAMINE: "vault-repair:examine",
+  PUT_BACKUP_BACK: "vault-repair:put-backup-back",
+} as const;

@@ -1,0 +1,82 @@
+import { stat } from "node:fs/promises";
+import { Piscina } from "piscina";
+import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
+import type { ShellApplication } from "../../../shell/api/application.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
+import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
+import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
+import { findNewestSetAsideDatabase, setAsideDatabase } from "../../database/set-aside-database.ts";
+import type { VaultFileState } from "../../database/vault/examine-vault-file.ts";
+import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
+import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { type VaultCondition, vaultRepairChannelConfig } from "./vault-repair-channel-config.ts";
+
+export interface VaultRepairParts {
+  readonly vaults: Pick<VaultService, "getVaultInfo">;
+  readonly connections: Pick<ConnectionManager, "closeConnection">;
+  readonly application: Pick<ShellApplication, "relaunch" | "quit">;
+}
+
+const IDLE_TIMEOUT_MS = 10_000;
+
+/** Tells whether a vault's database is damaged, and puts a copy in its place. Nothing is ever deleted. */
+export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairChannelConfig> {
+  readonly #parts: VaultRepairParts;
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.vault-repair");
+  readonly #thread = new Piscina<string, VaultFileState>({
+    filename: locateWorkerScript("vault-check-worker.ts"),
+    minThreads: 0,
+    maxThreads: 1,
+    idleTimeout: IDLE_TIMEOUT_MS,
+  });
+
+  constructor(eventBus: CentralEventBus, parts: VaultRepairParts) {
+    super(eventBus, { subsystemName: "vault-repair", channelConfig: vaultRepairChannelConfig });
+    this.#parts = parts;
+  }
+
+  override async initialize(): Promise<void> {
+    await super.initialize();
+    this.onIpcEvent(VaultRepairIpcChannel.EXAMINE, ({ vaultId }) => this.#examine(vaultId));
+    this.onIpcEvent(VaultRepairIpcChannel.PUT_BACKUP_BACK, ({ vaultId }) => this.#putBackupBack(vaultId));
+  }
+
+  override async shutdown(): Promise<void> {
+    await super.shutdown();
+    await this.#thread.destroy();
+  }
+
+  async #examine(vaultId: string): Promise<VaultCondition> {
+    const { databasePath, dataPath: folder } = await this.#parts.vaults.getVaultInfo(vaultId);
+    const state = await this.#thread.run(databasePath);
+    if (state === "sound") {
+      const file = findNewestSetAsideDatabase(databasePath);
+      return file ? { state: "replaced", file, folder } : { state, file: databasePath, folder };
+    }
+    this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });
+    const backupPath = findOldestMigrationBackup(databasePath);
+    const backupTime = backupPath && (await stat(backupPath)).mtimeMs;
+    return { state, file: databasePath, folder, ...(backupTime && { backupTime }) };
+  }
+
+  /** The copy comes from before an upgrade, and only a start upgrades it before anybody reads it. */
+  async #putBackupBack(vaultId: string): Promise<{ keptPath: string }> {
+    const { databasePath } = await this.#parts.vaults.getVaultInfo(vaultId);
+    const backupPath = findOldestMigrationBackup(databasePath);
+    if (!backupPath) throw new Error("There is no copy of this vault's database any more.");
+    if ((await this.#thread.run(backupPath)) !== "sound")
+      throw new Error(`The copy is damaged too: ${backupPath}`);
+    await this.#parts.connections.closeConnection(vaultDatabaseNames(vaultId).blocks);
+    VaultConnectionManager.getInstance().closeConnection(databasePath);
+    const keptPath = setAsideDatabase(databasePath);
+    await putBackupInPlace(backupPath, databasePath);
+    this.#logger.info("A vault's database was replaced by its copy", { vaultId, backupPath, keptPath });
+    this.#parts.application.relaunch();
+    setImmediate(() => this.#parts.application.quit());
+    return { keptPath };
+  }
+}

@@ -1,0 +1,3 @@
+import { examineVaultFile } from "../main/database/vault/examine-vault-file.ts";
+
+export default examineVaultFile;
