@@ -13,6 +13,8 @@ export default defineConfig({
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,
+    // Large parts are fetched when they are first shown.
+    chunkSizeWarningLimit: 4_000,
     // The page's first paint would wait for all files that are announced before its style sheet.
     modulePreload: { resolveDependencies: (_, files, { hostType }) => (hostType === "html" ? [] : files) },
     rolldownOptions: {

@@ -22,6 +22,8 @@ export default defineConfig({
         test: {
           name: "end-to-end",
           include: ["tests/**/*.test.ts"],
+          // They drive what a user starts.
+          globalSetup: ["scripts/build.mjs"],
           environment: "node",
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -1,21 +1,19 @@
 // Brings a fresh checkout to where `npm start` and `npm test` can run, and does only what is missing.
 // It runs on any Node from 18 on and before a single package is there, so it imports none.
 import { spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import buildOutdated, { fingerprint, readIfThere, root } from "./build.mjs";
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const forTests = process.argv.includes("--tests");
 
 installPackages();
-buildWindow();
+await buildOutdated().catch((error) => fail(error.message));
 ensureDebianPrograms();
 
 function installPackages() {
   const stamp = join(root, "node_modules/.kestrune-installed");
-  const wanted = fingerprint([join(root, "package-lock.json")]);
+  const wanted = fingerprint(root, [join(root, "package-lock.json")]);
   if (readIfThere(stamp) === wanted) return;
   console.log("Installing packages…");
   const npm = process.env.npm_execpath;
@@ -37,22 +35,6 @@ function installPackages() {
 function isOldNode() {
   const [major, minor] = process.versions.node.split(".").map(Number);
   return major < 22 || (major === 22 && minor < 12);
-}
-
-function buildWindow() {
-  const stamp = join(root, "dist/.kestrune-built");
-  const wanted = fingerprint([
-    ...filesBelow(join(root, "src/renderer")),
-    ...filesBelow(join(root, "shared")),
-    join(root, "vite.config.ts"),
-    join(root, "package-lock.json"),
-  ]);
-  if (readIfThere(stamp) === wanted) return;
-  console.log("Building the window…");
-  const vite = join(root, "node_modules/vite/bin/vite.js");
-  run(join(root, "node_modules/node/bin/node"), [vite, "build", "--logLevel", "warn"]);
-  mkdirSync(dirname(stamp), { recursive: true });
-  writeFileSync(stamp, wanted);
 }
 
 function ensureDebianPrograms() {
@@ -88,26 +70,6 @@ function findBrowser() {
 function onPath(program) {
   const folders = (process.env.PATH ?? "").split(":");
   return folders.some((folder) => folder !== "" && existsSync(join(folder, program)));
-}
-
-function filesBelow(folder) {
-  if (!existsSync(folder)) return [];
-  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    return entry.isDirectory() ? filesBelow(path) : [path];
-  });
-}
-
-function fingerprint(paths) {
-  const hash = createHash("sha256");
-  for (const path of paths.filter((each) => existsSync(each) && statSync(each).isFile()).sort()) {
-    hash.update(path.slice(root.length)).update("\0").update(readFileSync(path));
-  }
-  return hash.digest("hex");
-}
-
-function readIfThere(path) {
-  return existsSync(path) ? readFileSync(path, "utf8") : undefined;
 }
 
 function run(program, args, env = process.env) {

@@ -15,7 +15,7 @@ export interface ApplicationOptions {
   readonly environment?: NodeJS.ProcessEnv;
 }
 
-const ENTRY = join(import.meta.dirname, "../../src/main/main.ts");
+const ENTRY = join(import.meta.dirname, "../../dist/main/main.js");
 const MAIN_PAGE = "/main_window/index.html";
 const START_TIMEOUT_MS = 40_000;
 const OF_TEST_RUN = /^(?:CI|NODE_ENV|NODE_OPTIONS|TEST|MODE|DEV|PROD|SSR|BASE_URL|VITEST.*)$/;

@@ -11,6 +11,7 @@ import { ActiveTaskTracker } from "./active-task-tracker.ts";
 import { AsyncSemaphore } from "./async-semaphore.ts";
 import { closeWorkerPool } from "./close-worker-pool.ts";
 import { type CooperativeCancelSignal, createCooperativeCancelSignal } from "./cooperative-cancel-signal.ts";
+import { locateWorkerScript } from "./locate-worker-script.ts";
 import { routeWorkerLogs } from "./route-worker-logs.ts";
 import { withinTime } from "./within-time.ts";
 import type { WorkerPoolPayload } from "./worker-payload.ts";
@@ -56,7 +57,6 @@ interface PoolCounters {
 }
 
 const DEFAULT_GLOBAL_MAX_THREADS = 6;
-const WORKER_SCRIPTS_FOLDER = "src/workers";
 const SETTLE_TIMEOUT_MS = 8_000;
 
 /**
@@ -72,7 +72,7 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
   readonly #pools = new Map<string, WorkerThreadPool>();
   readonly #activeTasks = new Map<string, ActiveTaskTracker>();
   readonly #ignoreWorkersOnShutdown: boolean;
-  #workerBasePath: string;
+  readonly #workerBasePath: string | undefined;
   #poolShutdownInProgress = false;
 
   constructor(eventBus: CentralEventBus, options: WorkerPoolSubsystemOptions) {
@@ -91,15 +91,12 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
       ]),
     );
     this.#ignoreWorkersOnShutdown = options.ignoreWorkersOnShutdown ?? false;
-    this.#workerBasePath =
-      options.workerBasePath ??
-      (process.env.TEST_HARNESS === "true" ? join(process.cwd(), WORKER_SCRIPTS_FOLDER) : "");
+    this.#workerBasePath = options.workerBasePath;
   }
 
   override async initialize(): Promise<void> {
     await super.initialize();
     this.#logger.info("[WorkerPoolSubsystem] Initializing pools");
-    this.#workerBasePath ||= join(applicationFolder(), WORKER_SCRIPTS_FOLDER);
     for (const [poolType, config] of this.#poolConfigs) {
       if (LOCAL_MODEL_POOLS.has(poolType)) {
         this.#logger.debug(`[WorkerPoolSubsystem] Deferring lazy pool: ${poolType}`);
@@ -227,7 +224,10 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
     this.ensureInitialized();
     const { workerPath, maxThreads } = config;
     this.#logger.debug(`[WorkerPoolSubsystem] Creating pool: ${poolType}`, { workerPath, maxThreads });
-    const pool = new WorkerThreadPool(join(this.#workerBasePath, workerPath), config, {
+    const script = this.#workerBasePath
+      ? join(this.#workerBasePath, workerPath)
+      : locateWorkerScript(workerPath, applicationFolder());
+    const pool = new WorkerThreadPool(script, config, {
       onMessage: (message) => {
         if (isLogRecord(message)) routeWorkerLogs(poolType, message.workerId, [message]);
       },
@@ -363,6 +363,7 @@ function effectiveConfigs(options: WorkerPoolSubsystemOptions): Map<string, Work
 }
 
 function applicationFolder(): string {
+  if (process.env.TEST_HARNESS === "true") return process.cwd();
   try {
     return getAppFacade().app.getAppPath();
   } catch {

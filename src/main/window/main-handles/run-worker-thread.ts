@@ -1,6 +1,6 @@
-import { join } from "node:path";
 import { MessageChannel, type MessagePort, Worker, type WorkerOptions } from "node:worker_threads";
 import { createWorkerFacadeConfig, getAppFacade } from "../../core/platform/app-facade.ts";
+import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 import type { WorkerStartMessage } from "../../libs/answer-start-message.ts";
 import { handleFetchFromMain } from "./handle-fetch-from-main.ts";
 
@@ -9,7 +9,6 @@ interface FetchRequest {
   readonly data: { readonly requestId: unknown; readonly methodName: string; readonly params: unknown };
 }
 
-const SCRIPT_FOLDER = "src/workers";
 const SCRIPT_ENDING = ".ts";
 
 /**
@@ -46,7 +45,7 @@ export async function runWorkerThread<Result>(
 
 function locateScript(name: string): string {
   const fileName = name.endsWith(SCRIPT_ENDING) ? name : name + SCRIPT_ENDING;
-  return join(getAppFacade().app.getAppPath(), SCRIPT_FOLDER, fileName);
+  return locateWorkerScript(fileName, getAppFacade().app.getAppPath());
 }
 
 function answerRequests(port: MessagePort, scriptName: string): void {

@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
+import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
 
-const WORKER = new URL("../../../../workers/import-catalogue-worker.ts", import.meta.url);
+const WORKER = locateWorkerScript("import-catalogue-worker.ts");
 
 /** Describes all importers. To do so means to load them, for which the window would have to wait. */
 export class ImportCatalogue {

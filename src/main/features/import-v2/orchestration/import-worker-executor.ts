@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { MessagePort } from "node:worker_threads";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import type {
   ImportWorkerFailure,
   ImportWorkerResult,
@@ -39,7 +40,7 @@ interface ExecutorEvents {
   error: [WorkerFailure];
 }
 
-const WORKER = new URL("../../../../workers/import-worker.ts", import.meta.url).href;
+const WORKER = locateWorkerScript("import-worker.ts");
 const DEFAULT_MAX_THREADS = 3;
 const IDLE_TIMEOUT_MS = 60_000;
 const MAX_QUEUED_TASKS = 100;

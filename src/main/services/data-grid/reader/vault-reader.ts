@@ -1,11 +1,12 @@
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
 import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
 import { SupersededError } from "./superseded-error.ts";
 
-const WORKER = new URL("../../../../workers/vault-reader-worker.ts", import.meta.url).href;
+const WORKER = locateWorkerScript("vault-reader-worker.ts");
 // A new thread has to load, and to read the indexes of the vault anew.
 const IDLE_TIMEOUT_MS = 30 * 60_000;
 

@@ -5,6 +5,7 @@ import type {
   PackageTaskFailure,
 } from "../../../../workers/datastore-package-worker.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
 import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import type {
@@ -15,7 +16,7 @@ import type {
 import { ReconciliationCorruptionError } from "../../../features/import-v2/packages/reconciliation-corruption-error.ts";
 import { ResourceIndexIntegrityError } from "../../../features/import-v2/packages/resource-index.ts";
 
-const WORKER = new URL("../../../../workers/datastore-package-worker.ts", import.meta.url).href;
+const WORKER = locateWorkerScript("datastore-package-worker.ts");
 const MAX_THREADS = 2;
 const IDLE_TIMEOUT_MS = 10_000;
 const KNOWN_ERRORS = [ReconciliationCorruptionError, ResourceIndexIntegrityError];

@@ -2,8 +2,9 @@ import { Piscina } from "piscina";
 import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import type { FolderTreeTask } from "../../../../workers/folder-tree-worker.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 
-const WORKER = new URL("../../../../workers/folder-tree-worker.ts", import.meta.url).href;
+const WORKER = locateWorkerScript("folder-tree-worker.ts");
 const MAX_THREADS = 2;
 const IDLE_TIMEOUT_MS = 10_000;
 
