@@ -10,5 +10,7 @@ export interface ReplacedDatabase {
   /** Where the old file is kept. */
   readonly keptPath: string;
   /** What the user should know. */
+  readonly summary: string;
+  /** The same with the place of the old file. */
   readonly message: string;
 }

@@ -41,8 +41,8 @@ it.each<[string, (path: string) => void]>([
   spoil(path);
   const spoilt = readFileSync(path);
   expect((await database.open()).all("SELECT * FROM events")).toEqual([]);
-  const { keptPath, message } = publish.mock.calls[0]![0].data;
-  expect(message).toBe(`${fault} Kestrune has begun a new one and kept the old file: ${keptPath}`);
+  const { keptPath, summary } = publish.mock.calls[0]![0].data;
+  expect(summary).toBe(`${fault} Kestrune has begun a new one and kept the old file.`);
   expect(readFileSync(keptPath).equals(spoilt) || fault.includes("newer")).toBe(true);
 });
 

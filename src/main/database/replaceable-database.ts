@@ -99,8 +99,8 @@ export class ReplaceableDatabase {
     logger.error("A database could not be used any more and was set aside", { database, fault, keptPath });
     const { success, error, cause } = await this.#migrate();
     if (!success) throw new Error(error, { cause });
-    const message = `${content} ${fault}. Kestrune has begun a new one and kept the old file: ${keptPath}`;
-    announceReplacedDatabase(this.#eventBus, { database, keptPath, message });
+    const summary = `${content} ${fault}. Kestrune has begun a new one and kept the old file.`;
+    announceReplacedDatabase(this.#eventBus, { database, keptPath, summary });
     return this.connect();
   }
 }
@@ -108,14 +108,15 @@ export class ReplaceableDatabase {
 /** Tells the user. It stays among the window's notifications. */
 export function announceReplacedDatabase(
   eventBus: Pick<CentralEventBus, "publish">,
-  data: ReplacedDatabase,
+  replaced: Omit<ReplacedDatabase, "message">,
 ): void {
+  const message = `${replaced.summary} It is ${replaced.keptPath}`;
   eventBus.publish(
     createBusEvent({
       type: DatabaseEventType.REPLACED,
       category: "SYSTEM",
       severity: "error",
-      data,
+      data: { ...replaced, message } satisfies ReplacedDatabase,
       metadata: { source: "database", rendererChannel: DatabaseEventType.REPLACED },
     }),
   );

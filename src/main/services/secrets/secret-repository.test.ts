@@ -82,7 +82,9 @@ describe("SecretRepository", () => {
       expect(repository.fetch("api-token:service7")).toBeNull();
       expect(repository.fetch("api-token:service15")).toEqual(Buffer.alloc(1000, 15));
       expect(told).toHaveLength(1);
-      expect(told[0]).toMatch(/damaged\. Enter these again: [^.]*service7\b[^.]*\. The old file is kept: \//);
+      expect(told[0]).toMatch(
+        /damaged\. Enter these again: [^.]*service7\b[^.]*\. Kestrune has kept the old file\. It is \//,
+      );
       expect(told[0]).not.toContain("service15");
     });
 

@@ -191,7 +191,7 @@ export class SecretRepository {
     announceReplacedDatabase(DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus), {
       database: DATABASE,
       keptPath,
-      message: tellLoss(lost, keptPath),
+      summary: tellLoss(lost),
     });
     return connection;
   }
@@ -226,7 +226,7 @@ function connectionManager(): ConnectionManager {
   return DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra).connectionManager;
 }
 
-function tellLoss({ scopes, mayHaveMore }: LostSecrets, keptPath: string): string {
+function tellLoss({ scopes, mayHaveMore }: LostSecrets): string {
   const services = [
     ...new Set(scopes.filter((scope) => !isOfSignInProgress(scope)).map(getServiceFromScope)),
   ];
@@ -237,7 +237,7 @@ function tellLoss({ scopes, mayHaveMore }: LostSecrets, keptPath: string): strin
   return [
     "The file with your keys and sign-ins was damaged.",
     ...advice.filter(Boolean),
-    `The old file is kept: ${keptPath}`,
+    "Kestrune has kept the old file.",
   ].join(" ");
 }
 

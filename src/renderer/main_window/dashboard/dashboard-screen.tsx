@@ -9,8 +9,8 @@ import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { useSources } from "./dashboard-queries.ts";
+import { EmptyVault } from "./empty-vault.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
-import { FirstStep } from "./first-step.tsx";
 import { TileGrid } from "./tile-grid.tsx";
 import { restorePlaces } from "./tile-layout.ts";
 import { STANDARD_PLACES, tilePlaces } from "./tiles.ts";
@@ -81,7 +81,7 @@ export default function DashboardScreen() {
             onRetry={() => void sources.refetch()}
           />
         )}
-        {isEmpty && <FirstStep />}
+        {isEmpty && <EmptyVault />}
         {isFilled &&
           width > 0 &&
           (isArranging && canArrange ? (

@@ -24,8 +24,8 @@ export interface Failures {
 const KEPT_FAILURES = 50;
 const NONE: Failures = { list: [], unread: 0 };
 
-/** Imports, deletions and updates of the application say themselves what went wrong. */
-const TOLD_ELSEWHERE = /^(import:|update:|reparse:|datastore\.|vault:|ui:update-status$)/;
+/** Imports, deletions, updates of the application and replaced databases say themselves what went wrong. */
+const TOLD_ELSEWHERE = /^(import:|update:|reparse:|datastore\.|vault:|database:replaced$|ui:update-status$)/;
 
 export const failureStore = new Store<Failures>(NONE);
 

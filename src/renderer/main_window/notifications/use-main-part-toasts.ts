@@ -1,8 +1,10 @@
 import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
+import { DatabaseEventType, type ReplacedDatabase } from "../../../../shared/channels/database.ts";
 import { MainHandlesRendererChannel, type ToastUpdate } from "../../../../shared/channels/main-handles.ts";
 import { type HandlerToast, SystemRendererChannel } from "../../../../shared/channels/system.ts";
 import { ToastEventType, type ToastNotice } from "../../../../shared/channels/toast.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
+import { showFile } from "../vaults/folders.ts";
 import { notify, putToast, type ToastKind, toastStore } from "./notify.ts";
 
 const DEFAULT_DURATION_MS = 4_000;
@@ -19,6 +21,9 @@ export function useMainPartToasts(): void {
     putToast({ id, kind: toKind(type), message, duration });
   });
   usePushed<ToastUpdate>(MainHandlesRendererChannel.TOAST_UPDATE, applyUpdate);
+  usePushed<PushedEvent<ReplacedDatabase>>(DatabaseEventType.REPLACED, ({ data: { summary, keptPath } }) =>
+    notify("error", summary, { action: { label: "Show the file", run: () => void showFile(keptPath) } }),
+  );
   usePushed(AppGlobalEvent.APP_QUITTING, () =>
     notify("info", "Kestrune finishes its work and closes.", { duration: QUITTING_MS }),
   );

@@ -21,6 +21,15 @@ export async function openFolder(path: string): Promise<void> {
   }
 }
 
+/** Shows a file in the file manager, within its folder. */
+export async function showFile(path: string): Promise<void> {
+  try {
+    await askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
+  } catch {
+    notify("error", `No file manager could show the file. It is ${path}`);
+  }
+}
+
 /** Whether imported files lie there, as a vault keeps them. */
 export async function holdsVaultFiles(folder: string): Promise<boolean> {
   const separator = folder.includes("\\") && !folder.startsWith("/") ? "\\" : "/";

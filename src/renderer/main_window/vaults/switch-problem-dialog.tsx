@@ -4,6 +4,8 @@ import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts
 import { ask } from "../bridge/ask.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
+import { findDamagedVault } from "../problems/vault-condition.ts";
+import { DamagedVaultWaysBack } from "../problems/vault-ways-back.tsx";
 import { FolderPath } from "./folder-path.tsx";
 import { forgetSwitch, switchVault, type VaultSwitch } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
@@ -53,6 +55,18 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
       }
     />
   );
+  if (findDamagedVault(problem.message)) {
+    return show(
+      `“${vault.name}” can’t be read`,
+      <>
+        <p className="mb-4">
+          The file of its database is damaged. Kestrune has deleted nothing, and what you imported is still in
+          the vault’s folder.
+        </p>
+        <DamagedVaultWaysBack vaultId={vault.id} />
+      </>,
+    );
+  }
   switch (problem.failure) {
     case "unavailable":
       return show(

@@ -1,0 +1,18 @@
+import { useVaultCondition } from "../problems/vault-condition.ts";
+import { VaultDamage } from "../problems/vault-damage.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { FirstStep } from "./first-step.tsx";
+
+/** A vault that can't be read seems to be empty, too. */
+export function EmptyVault() {
+  const { id: vaultId } = useVault();
+  const { data: condition, isPending } = useVaultCondition(vaultId);
+  if (isPending) return null;
+  const isUsable = !condition || condition.state === "sound" || condition.state === "replaced";
+  return (
+    <>
+      {condition && <VaultDamage vaultId={vaultId} condition={condition} />}
+      {isUsable && <FirstStep />}
+    </>
+  );
+}
