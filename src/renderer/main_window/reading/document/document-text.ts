@@ -31,7 +31,8 @@ export function writeText(rows: readonly DocumentRow[], form: TextForm): string 
 }
 
 /** References to search results and to things that the source knows: others would see only signs of a machine. */
-const REFERENCES = /\uE200cite[^\uE201]*\uE201|\uE200entity\uE202\["[^"]*","([^"]*)"[^\]]*\]\uE201/g;
+const REFERENCES =
+  /\uE200cite[^\uE201]*\uE201|【\d+†(?:source|L[\dL-]+)】|\uE200entity\uE202\["[^"]*","([^"]*)"[^\]]*\]\uE201/g;
 
 function toMarkdown({ row, indent }: PlacedRow): string {
   return row.source.replace(REFERENCES, "$1").replace(/^(?=.)/gm, "   ".repeat(indent));

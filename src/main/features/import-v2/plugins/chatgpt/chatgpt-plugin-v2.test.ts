@@ -121,7 +121,7 @@ describe("a conversation", () => {
     ]);
     expect(read).toEqual([
       ["circle", 0, 1000, undefined],
-      ["question", 1, 5000, null],
+      ["question", 1, 5000, undefined],
       ["old answer", 2, 6000, undefined],
       ["undated", 3, 0, undefined],
       ["new answer", 4, 7500, "question"],
@@ -133,29 +133,43 @@ describe("a conversation", () => {
     });
   });
 
+  const [QUESTION, ANSWER, NEXT, OTHER_ANSWER] = ["question", "answer", "next", "other answer"] as const;
   it.each([
-    [
-      "parents",
-      [node("q", null, [], 5), node("a", "q", [], null), node("q2", "a", [], 6), node("a2", "q", [], 7)],
-    ],
-    [
-      "children",
-      [
-        node("a", null, ["q2"], null),
-        node("q", null, ["a", "a2"], 5),
-        node("q2", null, [], 6),
-        node("a2", null, [], 7),
+    {
+      links: "parents",
+      nodes: [
+        node(QUESTION, null, [], 5),
+        node(ANSWER, QUESTION, [], null),
+        node(NEXT, ANSWER, [], 6),
+        node(OTHER_ANSWER, QUESTION, [], 7),
       ],
-    ],
-  ])("is whole where its messages name only their %s", async (_, nodes) => {
+      branch: QUESTION,
+    },
+    {
+      links: "children",
+      nodes: [
+        node(ANSWER, null, [NEXT], null),
+        node(QUESTION, null, [ANSWER, OTHER_ANSWER], 5),
+        node(NEXT, null, [], 6),
+        node(OTHER_ANSWER, null, [], 7),
+      ],
+      branch: QUESTION,
+    },
+    {
+      links: "times",
+      nodes: [
+        node(OTHER_ANSWER, null, [], 8),
+        ...[QUESTION, ANSWER, NEXT].map((id, index) => node(id, null, [], 5 + index)),
+      ],
+      branch: undefined,
+    },
+  ])("is whole where its messages tell only their $links", async ({ nodes, branch }) => {
     const mapping = Object.fromEntries(nodes);
     const { blocks } = await importFiles({ "conversations.json": [{ id: "c", mapping }] });
     const turns = blocks.filter(({ container }) => container === "c");
     expect(turns.map(({ source_uid, metadata }) => [source_uid, metadata.original.parent])).toEqual([
-      ["q", undefined],
-      ["a", undefined],
-      ["q2", undefined],
-      ["a2", "q"],
+      ...[QUESTION, ANSWER, NEXT].map((id) => [id, undefined]),
+      [OTHER_ANSWER, branch],
     ]);
   });
 

@@ -222,7 +222,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       yield [this.buildConversationRootBlock(conversation, id, messages.length)];
       for (const [index, { message, follows }] of messages.entries()) {
         // Told only where a question was edited or an answer given anew.
-        const isNext = follows === (messages[index - 1]?.message ?? null);
+        const isNext = follows === undefined || follows === (messages[index - 1]?.message ?? null);
         const placed = { ...message, parent: isNext ? undefined : (follows?.id ?? null) };
         yield await messageBlocks.build(placed, id, index, context);
         this.#state.messagesProcessed += 1;

@@ -3,8 +3,8 @@ import type { ChatGptMessage, ConversationMapping } from "./export-records.ts";
 /** A message in its place in a conversation. */
 export interface PlacedMessage {
   readonly message: ChatGptMessage;
-  /** The message that it follows; null for a first one. */
-  readonly follows: ChatGptMessage | null;
+  /** The message that it follows; null for a first one. Left out where the export tells nothing of that. */
+  readonly follows?: ChatGptMessage | null;
 }
 
 /**
@@ -16,7 +16,7 @@ export function getConversationMessages(mapping: ConversationMapping): PlacedMes
   const children = findChildren(nodes);
   const messages: (PlacedMessage & { readonly time: number })[] = [];
   for (const start of findStarts(nodes)) {
-    const waiting: Step[] = [{ id: start, follows: null, time: 0 }];
+    const waiting: Step[] = [{ id: start, time: 0 }];
     while (waiting.length > 0) {
       const { id, follows, time: earliest } = waiting.pop()!;
       const node = nodes.get(id);
@@ -25,9 +25,9 @@ export function getConversationMessages(mapping: ConversationMapping): PlacedMes
       nodes.delete(id);
       const { message } = node;
       const time = Math.max(earliest, message?.create_time || 0);
-      if (message) messages.push({ message, follows, time });
+      if (message) messages.push({ message, follows: node.parent ? (follows ?? null) : follows, time });
       for (const child of [...children.get(id)!].reverse()) {
-        waiting.push({ id: child, follows: message ?? follows, time });
+        waiting.push({ id: child, follows: message ?? follows ?? null, time });
       }
     }
   }
