@@ -3,7 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { deleteCommitMarker, readAllCommitMarkers } from "./commit-journal.ts";
 import type { CommitMarker, CommitPhase } from "./commit-marker.ts";
 import { acquireDatastoreLock, type DatastoreLockHandle, LockBusyError } from "./datastore-write-lock.ts";
-import { eventFolder } from "./event-folders.ts";
+import { eventPackageDir } from "./event-folders.ts";
 import { isCommittedEvent } from "./is-committed-event.ts";
 import { completeRenameForwardManifests, returnMovedFiles } from "./rename-forward-commit.ts";
 import { findInterruptedMerges, restoreInterruptedMerges } from "./restore-interrupted-merges.ts";
@@ -90,5 +90,5 @@ async function rollBack(datastoreDir: string, marker: CommitMarker): Promise<voi
   // Then this commit was undone before, and only its marker could not be deleted: a later one has taken the number.
   if (await isCommittedEvent(datastoreDir, newEventSequence)) return;
   if (marker.writeModel !== "copy-forward") await returnMovedFiles(datastoreDir, marker);
-  await rm(eventFolder(datastoreDir, newEventSequence), { recursive: true, force: true });
+  await rm(eventPackageDir(datastoreDir, newEventSequence), { recursive: true, force: true });
 }

@@ -2,12 +2,21 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 
-export function eventFolder(datastoreDir: string, eventSequence: number): string {
+export function eventPackageDir(datastoreDir: string, eventSequence: number): string {
   return join(datastoreDir, "events", String(eventSequence));
 }
 
+export function eventMetadataPath(datastoreDir: string, eventSequence: number): string {
+  return join(eventPackageDir(datastoreDir, eventSequence), "metadata.json");
+}
+
+/** Where an event keeps a copy of its source. */
+export function eventDataDir(datastoreDir: string, eventSequence: number): string {
+  return join(eventPackageDir(datastoreDir, eventSequence), "data");
+}
+
 export function eventResourcesFolder(datastoreDir: string, eventSequence: number): string {
-  return join(eventFolder(datastoreDir, eventSequence), "resources");
+  return join(eventPackageDir(datastoreDir, eventSequence), "resources");
 }
 
 export function resourceIndexPath(datastoreDir: string): string {

@@ -6,7 +6,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
-import { eventFolder } from "./event-folders.ts";
+import { eventPackageDir } from "./event-folders.ts";
 import { BLOCKS_CSV_FILENAME, BLOCKS_DIFF_CSV_FILENAME, EventPackage } from "./event-package.ts";
 import {
   type EventCommitOptions,
@@ -102,7 +102,7 @@ export class EventPackageManager {
   }
 
   getCommittedEventDir(datastoreGuid: string, sequence: number): string {
-    return eventFolder(join(this.vaultPath, "datastores", datastoreGuid), sequence);
+    return eventPackageDir(join(this.vaultPath, "datastores", datastoreGuid), sequence);
   }
 
   async writeMetadata(folder: string, metadata: EventPackageMetadata): Promise<void> {

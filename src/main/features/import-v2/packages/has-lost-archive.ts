@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../shared/source-archive-files.ts";
-import { eventFolder, listEventSequences } from "./event-folders.ts";
+import { eventPackageDir, listEventSequences } from "./event-folders.ts";
 import { isCommittedEvent } from "./is-committed-event.ts";
 import { type SourceManifest, SourceManifestContentSchema } from "./source-manifest.ts";
 
@@ -17,7 +17,10 @@ export async function hasLostArchive(
 ): Promise<boolean> {
   for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
     if (!(await isCommittedEvent(datastoreDir, sequence))) continue;
-    const folder = eventFolder(datastoreDir, sequence);
+    const folder = eventPackageDir(datastoreDir, sequence);
+    const metadata = await readRecord(folder, "metadata.json");
+    // An event that was undone for good has given up its archive.
+    if (metadata?.dataArchivePruned) continue;
     const dataDir = join(folder, "data");
     // Every package has one.
     if (!(await pathExists(dataDir))) return true;
@@ -26,7 +29,7 @@ export async function hasLostArchive(
     );
     if (manifest) return isIncomplete(dataDir, manifest, isByHand);
     // To parse a datastore anew takes no source.
-    if (isByHand && (await readRecord(folder, "metadata.json"))?.importType !== "reparse") return true;
+    if (isByHand && metadata?.importType !== "reparse") return true;
   }
   return isByHand;
 }

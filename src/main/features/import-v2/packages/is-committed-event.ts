@@ -1,8 +1,7 @@
-import { join } from "node:path";
 import { pathExists } from "../../../libs/path-exists.ts";
-import { eventFolder } from "./event-folders.ts";
+import { eventMetadataPath } from "./event-folders.ts";
 
 /** Whether the package of an event is complete. Before, its folder may hold nothing but attachments. */
 export async function isCommittedEvent(datastoreDir: string, eventSequence: number): Promise<boolean> {
-  return pathExists(join(eventFolder(datastoreDir, eventSequence), "metadata.json"));
+  return pathExists(eventMetadataPath(datastoreDir, eventSequence));
 }

@@ -1,19 +1,19 @@
 import { join } from "node:path";
 import { pathExists } from "../../../libs/path-exists.ts";
-import { eventFolder, listEventSequences } from "./event-folders.ts";
+import { eventPackageDir, listEventSequences } from "./event-folders.ts";
 import { BLOCKS_CSV_FILENAME, BLOCKS_DIFF_CSV_FILENAME } from "./event-package.ts";
 import { isCommittedEvent } from "./is-committed-event.ts";
 
 /** The folder of a datastore's last committed event. One that has lost its blocks is as good as none. */
 export async function findNewestPackage(datastoreDir: string): Promise<string | undefined> {
   for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
-    if (await isWholePackage(datastoreDir, sequence)) return eventFolder(datastoreDir, sequence);
+    if (await isWholePackage(datastoreDir, sequence)) return eventPackageDir(datastoreDir, sequence);
   }
   return undefined;
 }
 
 export async function isWholePackage(datastoreDir: string, eventSequence: number): Promise<boolean> {
-  const folder = eventFolder(datastoreDir, eventSequence);
+  const folder = eventPackageDir(datastoreDir, eventSequence);
   return (
     (await isCommittedEvent(datastoreDir, eventSequence)) &&
     (await pathExists(join(folder, BLOCKS_CSV_FILENAME))) &&

@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { synthesizeManifestFromFiles } from "./build-resource-manifest.ts";
-import { eventFolder, eventResourcesFolder, listFolder } from "./event-folders.ts";
+import { eventPackageDir, eventResourcesFolder, listFolder } from "./event-folders.ts";
 import {
   parseResourceManifest,
   type ResourceManifest,
@@ -26,7 +26,7 @@ export async function findPredecessorEvent(
   context: Import,
 ): Promise<PredecessorEvent | null> {
   const eventSequence = newEventSequence - 1;
-  if (eventSequence < 1 || !(await isFolder(eventFolder(datastoreDir, eventSequence)))) return null;
+  if (eventSequence < 1 || !(await isFolder(eventPackageDir(datastoreDir, eventSequence)))) return null;
   const folder = eventResourcesFolder(datastoreDir, eventSequence);
   const written = await readManifest(datastoreDir, eventSequence, context);
   const manifest = written ?? (await synthesizeManifestFromFiles(folder, context.importId));

@@ -3,7 +3,9 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { BlockWriter } from "../blocks/block-writer.ts";
+import { writeDataArchivePrunedMarker } from "../packages/data-archive-marker.ts";
 import { EventPackageManager } from "../packages/event-package-manager.ts";
+import { reclaimDataArchive } from "../packages/reclaim-data-archive.ts";
 import { hashNameOf } from "../packages/testing/datastore-folder.ts";
 import { parseCsvSync } from "../shared/csv.ts";
 import { expectSoundHistory } from "./testing/expect-sound-history.ts";
@@ -141,6 +143,16 @@ describe("an import of an unchanged source", () => {
     rmSync(datastoreFile(datastoreId, "events/1"), { recursive: true });
     expect(await vault.import({ datastoreId, importType: "manual" })).toMatchObject({ eventSequence: 3 });
     expect(readFileSync(datastoreFile(datastoreId, "events/3/data/notes.json"), "utf8")).toBeTruthy();
+  });
+
+  it("writes no package for an archive that was given up on purpose", async () => {
+    const datastoreId = (await vault.import()).datastoreGuid!;
+    vault.writeSource(NEW, ["sun", "moon"]);
+    await vault.import({ datastoreId });
+    const marker = { prunedAt: 1, reclaimedBytes: 1, rewindTipSequence: 3 };
+    await writeDataArchivePrunedMarker(datastoreFile(datastoreId, ""), 2, marker);
+    await reclaimDataArchive(datastoreFile(datastoreId, ""), 2);
+    expect(await vault.import({ datastoreId })).toMatchObject({ eventSequence: null });
   });
 
   it("tells in the next package what the lost one told", async () => {

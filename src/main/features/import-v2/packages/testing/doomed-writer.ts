@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { reconcileDatastoreCommitJournals } from "../commit-journal-reconcile.ts";
 import { compactCommittedEvent } from "../compact-committed-event.ts";
 import { acquireDatastoreLock } from "../datastore-write-lock.ts";
-import { eventFolder, listEventSequences, resourceIndexPath } from "../event-folders.ts";
+import { eventPackageDir, listEventSequences, resourceIndexPath } from "../event-folders.ts";
 import { faultInjector } from "../fault-injector.ts";
 import { processPendingCompactions } from "../process-pending-compactions.ts";
 import { loadResourceIndex } from "../resource-index.ts";
@@ -32,7 +32,7 @@ async function commit(): Promise<void> {
   const { entries } = await loadResourceIndex(resourceIndexPath(datastoreDir));
   const known = Object.values(entries).map(({ originalName }) => source(originalName.replace(".txt", "")));
   await commit([...known, source("new")]);
-  writeFileSync(join(eventFolder(datastoreDir, newEventSequence), "metadata.json"), "{}");
+  writeFileSync(join(eventPackageDir(datastoreDir, newEventSequence), "metadata.json"), "{}");
   await compactCommittedEvent(event);
   await lock.release();
 }

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { eventFolder, listEventSequences } from "../../packages/event-folders.ts";
+import { eventPackageDir, listEventSequences } from "../../packages/event-folders.ts";
 import { isCommittedEvent } from "../../packages/is-committed-event.ts";
 import { type CsvRecord, parseCsvSync } from "../../shared/csv.ts";
 import type { Contents } from "./notes-import.ts";
@@ -19,7 +19,7 @@ export async function readPackageHistory(datastoreDir: string): Promise<Packaged
     if (!(await isCommittedEvent(datastoreDir, sequence))) continue;
     const read = (name: string) =>
       parseCsvSync(
-        readFileSync(join(eventFolder(datastoreDir, sequence), name), "utf8").replace(/^#.*\n/, ""),
+        readFileSync(join(eventPackageDir(datastoreDir, sequence), name), "utf8").replace(/^#.*\n/, ""),
       );
     const contents = Object.fromEntries(read("blocks.csv").map((row) => [row.sourceUid, row.content]));
     states.push({ sequence, contents, contentsBefore: undo(contents, read("blocks_diff.csv")) });
