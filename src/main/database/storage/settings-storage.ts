@@ -10,6 +10,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../database-infrastructure.ts";
+import { writeWithoutStalling } from "../write-without-stalling.ts";
 
 export interface UserSettingsInfo {
   readonly id: string;
@@ -52,12 +53,11 @@ export class SettingsStorage {
   }
 
   async getOrCreateUserSettings(userId: string): Promise<UserSettingsInfo> {
-    const actors = this.#actors();
-    return find(actors, userId) ?? actors.transaction(() => findOrInsert(actors, userId));
+    return find(this.#actors(), userId) ?? this.#write((actors) => findOrInsert(actors, userId));
   }
 
   async createUserSettings(userId: string): Promise<UserSettingsInfo> {
-    return insert(this.#actors(), userId);
+    return this.#write((actors) => insert(actors, userId));
   }
 
   /** Lays the given flags and preferences over the stored ones. */
@@ -67,9 +67,8 @@ export class SettingsStorage {
     options: { readonly bypassReservedKeyCheck?: boolean } = {},
   ): Promise<UserSettingsInfo> {
     if (!options.bypassReservedKeyCheck) refuseReservedKeys(updates.preferences ?? {});
-    const actors = this.#actors();
     // Reading and writing in one step, so that parallel updates don't undo each other.
-    return actors.transaction(() => {
+    return this.#write((actors) => {
       const current = findOrInsert(actors, userId);
       const updated: UserSettingsInfo = {
         ...current,
@@ -93,7 +92,13 @@ export class SettingsStorage {
   }
 
   async deleteUserSettings(userId: string): Promise<boolean> {
-    return this.#actors().run("DELETE FROM user_settings WHERE user_id = ?", userId).changes > 0;
+    return this.#write(
+      (actors) => actors.run("DELETE FROM user_settings WHERE user_id = ?", userId).changes > 0,
+    );
+  }
+
+  #write<Result>(write: (actors: QueryConnection) => Result): Promise<Result> {
+    return writeWithoutStalling(() => this.#actors(), write);
   }
 
   #actors(): QueryConnection {

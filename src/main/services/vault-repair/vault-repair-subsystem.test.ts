@@ -62,6 +62,15 @@ it.each<[string, string, () => void]>([
   expect(await ask(VaultRepairIpcChannel.EXAMINE)).toEqual({ state, file: databasePath, folder: "/files" });
 });
 
+it("checks a large vault as well", async () => {
+  const vault = api.vault(VAULT_ID);
+  vault.run("CREATE TABLE filler AS SELECT zeroblob(5000000) AS bytes");
+  await close();
+  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject({ state: "sound" });
+  damageInMiddle();
+  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject({ state: "damaged" });
+});
+
 it("still knows of a damaged file once a new one is in its place", async () => {
   await close();
   const file = setAsideDatabase(databasePath);

@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { existsSync, statSync } from "node:fs";
 import { Piscina } from "piscina";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import type { ShellApplication } from "../../../shell/api/application.ts";
@@ -8,7 +8,7 @@ import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { findNewestSetAsideDatabase, setAsideDatabase } from "../../database/set-aside-database.ts";
-import type { VaultFileState } from "../../database/vault/examine-vault-file.ts";
+import { examineVaultFile, type VaultFileState } from "../../database/vault/examine-vault-file.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -22,6 +22,8 @@ export interface VaultRepairParts {
 }
 
 const IDLE_TIMEOUT_MS = 10_000;
+/** More than a new vault has, and read within milliseconds. */
+const CHECKED_AT_ONCE_BYTES = 4 * 1024 * 1024;
 
 /** Tells whether a vault's database is damaged, and puts a copy in its place. Nothing is ever deleted. */
 export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairChannelConfig> {
@@ -52,15 +54,21 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
 
   async #examine(vaultId: string): Promise<VaultCondition> {
     const { databasePath, dataPath: folder } = await this.#parts.vaults.getVaultInfo(vaultId);
-    const state = await this.#thread.run(databasePath);
+    const state = await this.#check(databasePath);
     if (state === "sound") {
       const file = findNewestSetAsideDatabase(databasePath);
       return file ? { state: "replaced", file, folder } : { state, file: databasePath, folder };
     }
     this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });
     const backupPath = findOldestMigrationBackup(databasePath);
-    const backupTime = backupPath && (await stat(backupPath)).mtimeMs;
+    const backupTime = backupPath && statSync(backupPath).mtimeMs;
     return { state, file: databasePath, folder, ...(backupTime && { backupTime }) };
+  }
+
+  // Whoever opens a new vault should not have to wait for a thread.
+  async #check(path: string): Promise<VaultFileState> {
+    const size = existsSync(path) ? statSync(path).size : 0;
+    return size <= CHECKED_AT_ONCE_BYTES ? examineVaultFile(path) : this.#thread.run(path);
   }
 
   /** The copy comes from before an upgrade, and only a start upgrades it before anybody reads it. */
@@ -68,7 +76,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const { databasePath } = await this.#parts.vaults.getVaultInfo(vaultId);
     const backupPath = findOldestMigrationBackup(databasePath);
     if (!backupPath) throw new Error("There is no copy of this vault's database any more.");
-    if ((await this.#thread.run(backupPath)) !== "sound")
+    if ((await this.#check(backupPath)) !== "sound")
       throw new Error(`The copy is damaged too: ${backupPath}`);
     await this.#parts.connections.closeConnection(vaultDatabaseNames(vaultId).blocks);
     VaultConnectionManager.getInstance().closeConnection(databasePath);

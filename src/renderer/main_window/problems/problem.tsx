@@ -36,7 +36,7 @@ export function Problem({ what, error, onRetry, actions }: ProblemProps) {
             {actions}
           </div>
         )}
-        {damagedVaultId && <DamagedVaultWaysBack vaultId={damagedVaultId} className="mt-3" />}
+        {damagedVaultId && <DamagedVaultWaysBack vaultId={damagedVaultId} className="mt-3" size="small" />}
       </div>
     </div>
   );

@@ -3,7 +3,7 @@ import { FileSearch, FolderOpen, History } from "lucide-react";
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { formatDay } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
-import { Button } from "../primitives/button.tsx";
+import { Button, type ButtonProps } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { openFolder, showFile } from "../vaults/folders.ts";
 import { explainBriefly } from "./explain-problem.ts";
@@ -13,10 +13,11 @@ interface VaultWaysBackProps {
   readonly vaultId: string;
   readonly condition: VaultCondition;
   readonly className?: string;
+  readonly size?: ButtonProps["size"];
 }
 
 /** What the user can do about a vault whose database is damaged or was. */
-export function VaultWaysBack({ vaultId, condition, className }: VaultWaysBackProps) {
+export function VaultWaysBack({ vaultId, condition, className, size }: VaultWaysBackProps) {
   const { file, folder, backupTime } = condition;
   const restoration = useMutation({
     mutationFn: () => putBackupBack(vaultId),
@@ -27,6 +28,7 @@ export function VaultWaysBack({ vaultId, condition, className }: VaultWaysBackPr
       {backupTime !== undefined && (
         <Button
           kind="primary"
+          size={size}
           icon={History}
           busy={restoration.isPending || restoration.isSuccess}
           onClick={() => restoration.mutate()}
@@ -34,10 +36,10 @@ export function VaultWaysBack({ vaultId, condition, className }: VaultWaysBackPr
           Put back the copy of {formatDay(backupTime)}
         </Button>
       )}
-      <Button icon={FileSearch} onClick={() => showFile(file)}>
+      <Button size={size} icon={FileSearch} onClick={() => showFile(file)}>
         Show the file
       </Button>
-      <Button icon={FolderOpen} onClick={() => openFolder(folder)}>
+      <Button size={size} icon={FolderOpen} onClick={() => openFolder(folder)}>
         Open the vault’s folder
       </Button>
     </div>
