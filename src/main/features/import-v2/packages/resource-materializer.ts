@@ -98,8 +98,8 @@ export class ResourceMaterializer {
   /** After this, the files outlive a loss of power. */
   async flush(): Promise<void> {
     await flushFiles([...this.#unflushed]);
-    const eventPackageDir = dirname(this.#folder);
-    await flushFiles([this.#folder, eventPackageDir, dirname(eventPackageDir)]);
+    const eventFolder = dirname(this.#folder);
+    await flushFiles([this.#folder, eventFolder, dirname(eventFolder)]);
   }
 
   async #materialize<Resource extends ClassifierResource>(
