@@ -4,12 +4,9 @@ import {
 } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
+import { countWords } from "../shared/count-words.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.block-writer");
-
-export function countWords(text: string): number {
-  return text.match(/\S+/g)?.length ?? 0;
-}
 
 export function calculateStatistics(rows: Iterable<WriteBlockRow>, durationMs: number): ImportStatistics {
   const statistics = emptyImportStatistics();

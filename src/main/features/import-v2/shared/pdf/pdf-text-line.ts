@@ -1,0 +1,71 @@
+import { countWords } from "../count-words.ts";
+import { type PdfTextItem, shouldInsertSyntheticSpace } from "./pdf-text-item.ts";
+
+export interface PdfTextLine {
+  readonly pageNumber: number;
+  readonly text: string;
+  /** Without those that are only white space. */
+  readonly textItemCount: number;
+  readonly characterCount: number;
+  readonly wordCount: number;
+  readonly x?: number;
+  readonly y?: number;
+  readonly maxHeight?: number;
+  readonly fontName?: string;
+}
+
+/** The lines of a page that have text, in the order of the document. */
+export function buildLines(pageNumber: number, items: readonly PdfTextItem[]): PdfTextLine[] {
+  const lines: PdfTextItem[][] = [];
+  let previous: PdfTextItem | undefined;
+  for (const item of items) {
+    if (!previous || previous.hasEol || standsApart(previous, item)) lines.push([]);
+    lines.at(-1)!.push(item);
+    previous = item;
+  }
+  return lines.map((line) => buildLine(pageNumber, line)).filter(({ text }) => text !== "");
+}
+
+export function buildLine(pageNumber: number, items: readonly PdfTextItem[]): PdfTextLine {
+  const text = normalizeLineText(
+    items
+      .map((item, index) =>
+        shouldInsertSyntheticSpace(items[index - 1], item) ? ` ${item.text}` : item.text,
+      )
+      .join(""),
+  );
+  const written = items.filter(({ isWhitespace }) => !isWhitespace);
+  const { x, y, fontName } = written[0] ?? items[0] ?? {};
+  return {
+    pageNumber,
+    text,
+    textItemCount: written.length,
+    characterCount: text.length,
+    wordCount: countWords(text),
+    ...{ x, y, fontName },
+    maxHeight: items.reduce<number | undefined>(
+      (most, { height }) => (height === undefined ? most : Math.max(height, most ?? height)),
+      undefined,
+    ),
+  };
+}
+
+/**
+ * The text of a drawing or a footer that the page embeds follows the page's own without an end of line. Upright text
+ * also moves up or down, but goes on where the previous item ends.
+ */
+function standsApart(previous: PdfTextItem, next: PdfTextItem): boolean {
+  if (next.isWhitespace) return false;
+  const [across, along] = [distance(previous.x, next.x), distance(previous.y, next.y)];
+  const height = Math.max(previous.height ?? 0, next.height ?? 0);
+  const goesOnUpright = across < height && Math.abs(along - (previous.width ?? 0)) < height;
+  return along > height && !goesOnUpright;
+}
+
+function distance(from = Number.NaN, to = Number.NaN): number {
+  return Math.abs(to - from);
+}
+
+function normalizeLineText(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
