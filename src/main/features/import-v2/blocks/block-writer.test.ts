@@ -248,21 +248,32 @@ describe("changing blocks", () => {
   });
 
   it("replaces nothing but the annotations when blocks are parsed anew", () => {
-    writerWith().writeBlocks([blockAt("a"), blockAt("b")]);
+    const old = { offset_content: annotated("Old", ["quote"], ["bold"]) };
+    writerWith().writeBlocks([blockAt("a", old), blockAt("b", old), blockAt("c", old)]);
+    const before = vault.all("SELECT * FROM block ORDER BY source_uid");
     const { updated, statistics } = writerWith().updateAnnotationsOnly([
       storedBlockAt(client, "a", {
         ...CHANGED,
-        content: "X",
-        offset_content: annotated("\uFFFCA", ["code"], []),
+        ...{ metadata: "{}", mtime: 99, offset_content: annotated("\uFFFCA", ["code"], []) },
       }),
       storedBlockAt(client, "b", { diff_type: "unchanged", offset_content: annotated("B", ["code"], []) }),
+      storedBlockAt(client, "c", CHANGED),
+      blockAt("new", { diff_type: "modified" }),
     ]);
-    expect([updated, statistics.activity.blocksModified]).toEqual([1, 2]);
-    expect(vault.all("SELECT content, annotations_text AS text FROM block")).toEqual([
-      { content: "Text of a", text: "\uFFFCA" },
-      { content: "Text of b", text: "Text of b" },
-    ]);
-    expect([annotationTypesOf("a"), annotationTypesOf("b")]).toEqual([["code"], []]);
+    expect([updated, statistics.activity.blocksModified]).toEqual([2, 4]);
+    const annotations = [
+      {
+        annotations_text: "\uFFFCA",
+        annotations_blocks: expect.stringContaining("code"),
+        annotations_marks: "[]",
+      },
+      {},
+      { annotations_text: "Text of c", annotations_blocks: "[]", annotations_marks: "[]" },
+    ];
+    expect(vault.all("SELECT * FROM block ORDER BY source_uid")).toEqual(
+      before.map((block, index) => ({ ...block, ...annotations[index] })),
+    );
+    expect(["a", "b", "c"].map(annotationTypesOf)).toEqual([["code"], ["quote", "bold"], []]);
   });
 });
 
