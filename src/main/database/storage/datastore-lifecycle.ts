@@ -6,6 +6,7 @@ import type { DatabaseAPI } from "../database-api.ts";
 import { readInThread } from "../queries/read-in-thread.ts";
 import { createEventRecord, insertDeleteEvent } from "../vault/events/event-writers.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
+import { writeWithoutStalling } from "../write-without-stalling.ts";
 import { createQueryBuilderSqlExecutor } from "./datastore-sql-executor.ts";
 import { IS_EMPTY_FAILURE } from "./is-empty-failure.ts";
 
@@ -102,8 +103,8 @@ export async function renameDatastore(
   { vaultId, datastoreId, newName }: { vaultId: string; datastoreId: number; newName: string },
 ): Promise<DatastoreRenaming> {
   try {
-    const vault = openVault(api, vaultId, "datastore", "write");
-    return vault.transaction(() => {
+    const open = () => openVault(api, vaultId, "datastore", "write");
+    return await writeWithoutStalling(open, (vault) => {
       const datastore = vault.get<{ name: string }>("SELECT name FROM datastore WHERE _id = ?", datastoreId);
       if (!datastore) throw new Error(NOT_FOUND);
       const namesake = vault.get(
@@ -126,11 +127,14 @@ export async function updateDatastoreDescription(
   { vaultId, datastoreId, description }: { vaultId: string; datastoreId: number; description: string },
 ): Promise<{ readonly success: true } | Failure> {
   try {
-    const { changes } = openVault(api, vaultId, "datastore", "write").run(
-      "UPDATE datastore SET description = ?, mtime = ? WHERE _id = ?",
-      description,
-      Date.now(),
-      datastoreId,
+    const open = () => openVault(api, vaultId, "datastore", "write");
+    const { changes } = await writeWithoutStalling(open, (vault) =>
+      vault.run(
+        "UPDATE datastore SET description = ?, mtime = ? WHERE _id = ?",
+        description,
+        Date.now(),
+        datastoreId,
+      ),
     );
     if (changes === 0) throw new Error(NOT_FOUND);
     return { success: true };

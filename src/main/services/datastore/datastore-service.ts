@@ -9,6 +9,7 @@ import {
 } from "../../database/storage/datastore-lifecycle.ts";
 import { IS_EMPTY_FAILURE } from "../../database/storage/is-empty-failure.ts";
 import { stripVaultPrefix } from "../../database/vault-names.ts";
+import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultSummary } from "../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "./datastore-metadata-kv.ts";
@@ -282,13 +283,11 @@ export class DatastoreService {
       const normalized = this.normalizeDatastorePropertyUpdates(updates);
       if (!normalized.success) return normalized;
       const metadata = createQueryBuilderDatastoreMetadataKv(vault);
-      vault.transaction(() => {
-        for (const { key, value } of normalized.updates) {
-          if (value === null) metadata.remove(id, key);
-          else metadata.write(id, key, value);
-        }
-        vault.run("UPDATE datastore SET mtime = ? WHERE _id = ?", Date.now(), id);
-      });
+      for (const { key, value } of normalized.updates) {
+        if (value === null) metadata.remove(id, key);
+        else metadata.write(id, key, value);
+      }
+      vault.run("UPDATE datastore SET mtime = ? WHERE _id = ?", Date.now(), id);
       this.#services.logger.info("[DatastoreService] Datastore properties updated", details);
       return { success: true };
     });
@@ -339,7 +338,7 @@ export class DatastoreService {
     const access = await this.#openForChange(purpose);
     if ("refusal" in access) return access.refusal;
     try {
-      return work(access.api.vault(stripVaultPrefix(vaultId)));
+      return await writeWithoutStalling(() => access.api.vault(stripVaultPrefix(vaultId)), work);
     } catch (error) {
       const message = messageOf(error) || "Update failed";
       this.#services.logger.error(`[DatastoreService] ${operation} failed`, { ...details, error: message });
