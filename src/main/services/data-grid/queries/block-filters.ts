@@ -7,6 +7,7 @@ import { BLOCK_ENTITY, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
 import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-search.ts";
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
+import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { allOf, buildWhereClause, isAmong, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
@@ -27,8 +28,8 @@ export interface BlockScope {
   readonly orderedBy: readonly string[];
   /** For counting them in the text index, where that alone finds them. */
   readonly textIndexCondition?: MaybeCondition;
-  /** How many they are, where it is known already. */
-  readonly count?: number | undefined;
+  /** Tells how many they are, where that is quicker than counting them. */
+  readonly count?: (() => number) | undefined;
 }
 
 interface FilterParts {
@@ -39,8 +40,24 @@ interface FilterParts {
 }
 
 export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
+  const scope = buildFilteredScope(db, filters);
+  const datastores = findDatastoresInDeletion(db, filters);
+  if (datastores.length === 0) return scope;
+  const isShown = isOutside(datastores);
+  const countIn = (value: number) =>
+    countBlocks(db, buildFilteredScope(db, [...filters, { field: "datastoreId", operator: "eq", value }]));
+  return {
+    ...scope,
+    condition: allOf([scope.condition, isShown]),
+    search: allOf([scope.search, isShown]),
+    count: () => datastores.reduce((count, id) => count - countIn(id), countBlocks(db, scope)),
+  };
+}
+
+function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
   const lookups = parts.flatMap(({ search }) => search?.lookup ?? []);
+  const ids = parts.length === 1 ? parts[0]?.search?.ids : undefined;
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
     search: allOf(parts.map(buildSearch)),
@@ -48,18 +65,18 @@ export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[
     index: findIndex(parts),
     orderedBy: findOrders(parts),
     textIndexCondition: lookups.length === parts.length ? buildTextIndexCondition(lookups) : undefined,
-    count: parts.length === 1 ? parts[0]?.search?.ids?.length : undefined,
+    count: ids && (() => ids.length),
   };
 }
 
-/** For finding the blocks that pass the filters; none where all do. */
+/** For finding the blocks that pass the filters, also in datastores that are being deleted; none where all do. */
 export function buildBlockCondition(db: QueryConnection, filters: readonly UiFilter[]): MaybeCondition {
-  return buildBlockScope(db, filters).search;
+  return buildFilteredScope(db, filters).search;
 }
 
 export function countBlocks(db: QueryConnection, scope: BlockScope): number {
   const { search, index, textIndexCondition, count } = scope;
-  if (count !== undefined) return count;
+  if (count) return count();
   return textIndexCondition
     ? countRows(db, "fts_block", textIndexCondition)
     : countRows(db, blocksBy(index), search);

@@ -1,7 +1,10 @@
+import { sql } from "kysely";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { toUiBlocks } from "./to-ui-blocks.ts";
+import { where } from "./ui-filters.ts";
 
 /** Those of the ids by which the vault has a block. */
 export function findSourceUids(db: QueryConnection, sourceUids: readonly string[]): string[] {
@@ -15,10 +18,10 @@ export function loadBlocksBySourceUids(db: QueryConnection, sourceUids: readonly
 }
 
 function findFirstBlocks(db: QueryConnection, sourceUids: readonly string[]) {
-  return db.all<{ _id: number; source_uid: string }>(
-    `SELECT min(block._id) AS _id, block.source_uid
-     FROM json_each(?) AS wanted CROSS JOIN block ON block.source_uid = wanted.value
-     GROUP BY wanted.key ORDER BY wanted.key`,
-    JSON.stringify(sourceUids),
-  );
+  const query = sql<{ _id: number; source_uid: string }>`
+    SELECT min(block._id) AS _id, block.source_uid
+    FROM json_each(${JSON.stringify(sourceUids)}) AS wanted CROSS JOIN block ON block.source_uid = wanted.value
+    ${where(isOutside(findDatastoresInDeletion(db)))}
+    GROUP BY wanted.key ORDER BY wanted.key`;
+  return db.all(query.compile(db.compose));
 }

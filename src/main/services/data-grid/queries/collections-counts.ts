@@ -14,6 +14,7 @@ const COUNT_SOURCES = `
   SELECT item.collection_id AS id, count(DISTINCT block.datastore) AS count
   FROM vault_collection_item AS item JOIN block ON block.source_uid = item.block_source_uid
   WHERE item.state = 'live' AND item.collection_id IN (SELECT value FROM json_each(?))
+    AND block.datastore NOT IN (SELECT _id FROM datastore WHERE status = 'deleting')
   GROUP BY item.collection_id`;
 
 /** The counts of the collections that have live items. */

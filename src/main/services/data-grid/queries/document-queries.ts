@@ -2,6 +2,7 @@ import type { PositionResponse } from "../../../../../shared/data-grid/data-grid
 import type { BoundedSlicePage, DocumentPage } from "../../../../../shared/data-grid/document-page.ts";
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { isInDeletion } from "./datastores-in-deletion.ts";
 import { isVirtualField } from "./document-filters.ts";
 import { type DocumentList, listDocumentIds } from "./document-list.ts";
 import { selectTreeSorts } from "./document-order.ts";
@@ -72,7 +73,7 @@ export function findBlockOffsetInDocument(
   const { maxDepth = DEFAULT_MAX_DEPTH, bounded: isBounded = false, flatten = false, sorts = [] } = options;
   const walk = { rootId: Number.parseInt(rootId, 10), maxDepth, isBounded };
   const id = Number.parseInt(blockId, 10);
-  if (Number.isNaN(walk.rootId) || Number.isNaN(id)) return NOT_FOUND;
+  if (Number.isNaN(walk.rootId) || Number.isNaN(id) || isInDeletion(db, walk.rootId)) return NOT_FOUND;
   if (!flatten && selectTreeSorts(sorts).length === 0) {
     const offset = countBlocksBefore(db, walk, id);
     return offset === undefined ? NOT_FOUND : { offset, found: true };
@@ -88,7 +89,7 @@ function readPage(
   { limit = DEFAULT_LIMIT, offset = 0 }: Pick<DocumentOptions, "limit" | "offset">,
 ): DocumentPage {
   const { rootId } = list.walk;
-  if (Number.isNaN(rootId)) return EMPTY_PAGE;
+  if (Number.isNaN(rootId) || isInDeletion(db, rootId)) return EMPTY_PAGE;
   const filters = list.filters.filter(({ field }) => isVirtualField(field));
   const isPlain = filters.length === 0 && !list.isFlat && selectTreeSorts(list.sorts).length === 0;
   const { ids, totalCount } = isPlain

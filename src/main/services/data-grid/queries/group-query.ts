@@ -5,6 +5,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { BLOCK_ENTITY, type TableQueryConfig, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
 import { DATASOURCE_ENTITY, DATASOURCE_UI_TO_STORAGE_FIELD_MAP } from "./datasource-list.ts";
 import { DATASTORE_ENTITY, DATASTORE_UI_TO_STORAGE_FIELD_MAP } from "./datastore-list.ts";
+import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { buildGroupOrderByClause, buildGroupWhereClause } from "./group-clauses.ts";
 import { readSummary } from "./read-summary.ts";
 import { columnOf, toColumnFilters } from "./table-fields.ts";
@@ -52,7 +53,12 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
       `${LOG_TAG} Invalid group field: ${groupField}. Allowed fields for ${entity}: ${allowed}`,
     );
   }
-  const where = buildGroupWhereClause(mapFilters(filters, queried));
+  const inDeletion = entity === "blocks" ? findDatastoresInDeletion(db, filters) : [];
+  const isShown = { field: "datastore", operator: "nin", value: inDeletion };
+  const where = buildGroupWhereClause([
+    ...mapFilters(filters, queried),
+    ...(inDeletion.length > 0 ? [isShown] : []),
+  ]);
   const query = CompiledQuery.raw(
     `SELECT ${column} AS value, count(*) AS count FROM ${table.name} ${where.sql}
      GROUP BY ${column} ${buildGroupOrderByClause(groupSort, column)}`,

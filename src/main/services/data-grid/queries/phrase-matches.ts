@@ -1,7 +1,7 @@
 import { sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
+import { isFindable } from "./is-findable.ts";
 import type { BlockSearch, RankedBlock } from "./search-matches.ts";
 import { allOf, isAmong } from "./ui-filters.ts";
 
@@ -82,10 +82,10 @@ function findCandidates(db: QueryConnection, phrase: string): number[] {
 }
 
 /** One after the other, as a text may be long. */
-function readTexts(db: QueryConnection, { scope }: BlockSearch, ids: readonly number[]): Iterable<FoundText> {
+function readTexts(db: QueryConnection, search: BlockSearch, ids: readonly number[]): Iterable<FoundText> {
   const query = sql<FoundText>`
     SELECT block._id, content, property_text, sz AS sizes,
-      ${allOf([scope, excludeProjectInternalRows()])} AS isInScope
+      ${allOf([search.scope, isFindable(search)])} AS isInScope
     FROM block JOIN fts_block_docsize ON fts_block_docsize.id = block._id
     WHERE ${isAmong("block._id", ids)}`;
   const { sql: statement, parameters } = query.compile(db.compose);

@@ -9,6 +9,7 @@ import { extractFtsSearchTerms } from "../../../database/queries/extract-fts-sea
 import { findFtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { buildFtsExpression } from "../../../database/queries/fts-query.ts";
 import { toBlockColumn } from "./block-entity.ts";
+import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { findMatches, type RankedBlock } from "./search-matches.ts";
@@ -27,7 +28,8 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
   checkFtsSorts(columnSorts);
   const { expression, normalizations } = buildFtsExpression(query, "operator");
-  const search = { expression, scope, isByDatastore: !filters.timeRange };
+  const inDeletion = findDatastoresInDeletion(db);
+  const search = { expression, scope, isByDatastore: !filters.timeRange, inDeletion };
   const { ranked, totalCount } = findMatches(db, search, columnSorts, pagination);
   const hasMore = pagination.offset + ranked.length < totalCount;
   return {

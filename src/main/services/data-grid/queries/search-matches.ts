@@ -2,8 +2,8 @@ import { sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DatabaseAPIError } from "../../../database/database-errors.ts";
-import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { isFindable } from "./is-findable.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
 import { readSummary } from "./read-summary.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
@@ -16,6 +16,8 @@ export interface BlockSearch {
   readonly scope: MaybeCondition;
   /** Whether the scope is about nothing but datastores. */
   readonly isByDatastore?: boolean;
+  /** Datastores of which nothing is found any more. */
+  readonly inDeletion?: readonly number[];
 }
 
 export interface RankedBlock {
@@ -118,7 +120,7 @@ function selectSorted(
   const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE ${isMatch(search)})`;
   const condition = all
     ? isAmong("block._id", idsOf(all))
-    : allOf([isFound, search.scope, excludeProjectInternalRows()]);
+    : allOf([isFound, search.scope, isFindable(search)]);
   const blocks = { condition, search: condition, isList: true, index: undefined, orderedBy: [] };
   return selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
 }
@@ -140,12 +142,13 @@ function isMatch({ expression }: BlockSearch): SqlCondition {
 }
 
 /** For a row of the index. */
-function isInScope({ scope, isByDatastore }: BlockSearch): MaybeCondition {
+function isInScope(search: BlockSearch): MaybeCondition {
+  const { scope, isByDatastore } = search;
   // The index spares a look at each block.
   const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
   return allOf([
     scope && sql<never>`EXISTS (SELECT 1 FROM ${blocks} WHERE block._id = fts_block.rowid AND ${scope})`,
-    excludeProjectInternalRows(sql.ref("fts_block.rowid")),
+    isFindable(search, sql.ref("fts_block.rowid")),
   ]);
 }
 

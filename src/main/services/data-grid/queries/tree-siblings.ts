@@ -3,6 +3,7 @@ import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockCondition } from "./block-filters.ts";
 import { countRows } from "./count-rows.ts";
+import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { classifyTreeFilters, type TreeFilters } from "./tree-filters.ts";
 import type { TreeParents } from "./tree-parents.ts";
 import { type FoundBlocks, findWithAncestors } from "./tree-search.ts";
@@ -49,7 +50,8 @@ export class SiblingFinder {
     this.#db = db;
     this.#filters = classifyTreeFilters(filters);
     const { scope, visibility, search, foundEntry } = this.#filters;
-    this.#visibility = buildBlockCondition(db, visibility);
+    const isShown = isOutside(findDatastoresInDeletion(db, scope));
+    this.#visibility = allOf([buildBlockCondition(db, visibility), isShown]);
     this.#found = search.length > 0 ? findWithAncestors(db, [...scope, ...search], foundEntry) : undefined;
   }
 

@@ -17,6 +17,7 @@ import type { DatastoreServices } from "../datastore-services.ts";
 import { findService } from "../find-service.ts";
 import { VaultWorker } from "../vault-worker.ts";
 import { DatastoreSchedules } from "./datastore-schedules.ts";
+import type { DeletionChannels } from "./deletion-announcer.ts";
 import type { DeletionOptions, ResumeDeletionOutcome } from "./deletion-records.ts";
 import { markDatastoreDeleting, readDeletionRetryCount, writeDeletionRetryCount } from "./deletion-state.ts";
 import { DeletionSweep, type DeletionSweepServices, type DeletionTarget } from "./deletion-sweep.ts";
@@ -25,7 +26,8 @@ const REQUESTED_BY_USER = "user-delete";
 
 export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
-    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks"> {
+    Pick<DeletionSweepServices, "cleanupEmbeddingsForDeletedBlocks">,
+    Pick<DeletionChannels, "publishCacheInvalidation"> {
   readonly datastores: Pick<DatastoreService, "getDatastoreById">;
 }
 
@@ -188,6 +190,8 @@ export class DatastoreDeletionSaga {
 
     try {
       await this.#mark(api, vaultId, target, options);
+      // From now on nobody finds its blocks, although they go little by little.
+      this.#services.publishCacheInvalidation({ vaultId, ids: [String(_id)], operation: "delete" });
       const outcome = await new DeletionSweep(this.#sweepServices, api, vaultId, target, options).run();
       if (outcome.aborted) {
         this.#logger.info("[DatastoreService] Datastore deletion paused; will resume", { vaultId, id: _id });

@@ -128,13 +128,14 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
 
     expect(types()).toEqual([
       DatastoreEventType.DELETE_STARTED,
+      "invalidate",
       DatastoreEventType.DELETE_PROGRESS,
       DatastoreEventType.DELETE_PROGRESS,
       DatastoreEventType.DELETE_COMPLETED,
       DatastoreEventType.DATASTORE_DELETED,
       "invalidate",
     ]);
-    expect(events[2]?.[1]).toMatchObject({ deletedBlocks: LETTERS_BLOCKS, percentage: 100 });
+    expect(events[3]?.[1]).toMatchObject({ deletedBlocks: LETTERS_BLOCKS, percentage: 100 });
   });
 
   it("leaves the files where the user wants to keep them, also from tidying up", async () => {
@@ -161,7 +162,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     const deletion = remove(LETTERS);
     await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
     expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "deleting" });
-    expect(types()).toEqual([DatastoreEventType.DELETE_STARTED]);
+    expect(types()).toEqual([DatastoreEventType.DELETE_STARTED, "invalidate"]);
 
     gate.release(VAULT);
     await gate.acquire(VAULT, "manual");

@@ -1,0 +1,13 @@
+import { type RawBuilder, sql } from "kysely";
+import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
+import { isOutside } from "./datastores-in-deletion.ts";
+import type { BlockSearch } from "./search-matches.ts";
+import { allOf, type MaybeCondition } from "./ui-filters.ts";
+
+/** Whether any search may find the block. The id is that of a block or of its row in the full-text index. */
+export function isFindable(
+  { inDeletion = [] }: BlockSearch,
+  id: RawBuilder<unknown> = sql.ref("block._id"),
+): MaybeCondition {
+  return allOf([excludeProjectInternalRows(id), isOutside(inDeletion, id)]);
+}
