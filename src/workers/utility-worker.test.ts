@@ -72,6 +72,17 @@ it("moves the log into the file", async () => {
   expect(statSync(`${dbPath}-wal`).size).toBe(0);
 });
 
+it("cuts the log off only once nobody reads it, and keeps nobody waiting until then", async () => {
+  fillAndEmpty();
+  vault.exec("INSERT INTO block VALUES ('read'), ('unread')");
+  const rows = vault.prepare("SELECT content FROM block").iterate();
+  rows.next();
+  // The timer only ends the reading if the thread is free meanwhile.
+  setTimeout(() => rows.return?.(), 50);
+  await expect(run("walCheckpoint", { mode: "TRUNCATE" })).resolves.toMatchObject({ busy: false });
+  expect(statSync(`${dbPath}-wal`).size).toBe(0);
+});
+
 it("optimises the full-text index", async () => {
   vault.exec("CREATE VIRTUAL TABLE fts_block USING fts5(content); INSERT INTO fts_block VALUES ('a'), ('b')");
   await run("optimizeDatabase");

@@ -1,5 +1,7 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { withBusyTimeout } from "../with-busy-timeout.ts";
 import type { WorkerDbClient } from "./worker-db-client.ts";
 
 const CheckpointParams = z.object({
@@ -11,6 +13,11 @@ const CompactionParams = z.union([
 ]);
 
 const AUTO_VACUUM_OFF = 0;
+/** How long others may be kept from writing while nothing is done but wait for readers. */
+const LONGEST_LOCK_MS = 20;
+const CUT_ATTEMPTS = 25;
+const CUT_AGAIN_AFTER_MS = 200;
+const MAX_FOLDS = 10;
 
 export interface CheckpointResult {
   /** Whether others still used the log, so that part of it had to stay. */
@@ -26,12 +33,38 @@ export async function walCheckpoint(
   logger: NamedLogger,
 ): Promise<CheckpointResult> {
   const { mode } = CheckpointParams.parse(params);
-  const { rows } = await client.execute(`PRAGMA wal_checkpoint(${mode})`);
-  const { busy, log, checkpointed } = rows[0] as Record<"busy" | "log" | "checkpointed", number>;
+  const { busy, log, checkpointed } =
+    mode === "TRUNCATE" ? await cutLogOff(client) : checkpoint(client, mode);
   const result = { busy: busy !== 0, walPages: log, checkpointedPages: checkpointed };
   if (result.busy)
     logger.warn("WAL checkpoint left pages in the log: the database is in use", { mode, ...result });
   return result;
+}
+
+type Checkpoint = Record<"busy" | "log" | "checkpointed", number>;
+
+function checkpoint({ raw }: WorkerDbClient, mode: string): Checkpoint {
+  return (raw.pragma(`wal_checkpoint(${mode})`) as [Checkpoint])[0];
+}
+
+/** Nobody can write while the log is cut off: so nothing else is left to do by then, and no reader is waited for long. */
+async function cutLogOff(client: WorkerDbClient): Promise<Checkpoint> {
+  for (let attempts = 1; ; attempts += 1) {
+    foldLog(client);
+    const cut = withBusyTimeout(client.raw, LONGEST_LOCK_MS, () => checkpoint(client, "TRUNCATE"));
+    if (cut.busy === 0 || attempts === CUT_ATTEMPTS) return cut;
+    await sleep(CUT_AGAIN_AFTER_MS);
+  }
+}
+
+/** Moves the log into the file, also what others write meanwhile: that is less each time. */
+function foldLog(client: WorkerDbClient): void {
+  let pages = -1;
+  for (let folds = 0; folds < MAX_FOLDS; folds += 1) {
+    const { log } = checkpoint(client, "PASSIVE");
+    if (log === pages) return;
+    pages = log;
+  }
 }
 
 /** Gives free pages back to the file system: some of them, or all by rebuilding the file. */

@@ -260,8 +260,6 @@ export class DeletionSweep {
 
   async #truncateLog(run: RunInVault): Promise<void> {
     try {
-      // Cutting the log off locks others out, so the long part of the work comes before.
-      await emptyLog(run);
       await run("walCheckpoint", { mode: "TRUNCATE" });
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
