@@ -12,7 +12,16 @@ import { useVault } from "./vault-context.ts";
 const MOST_DATASTORES = 1000;
 
 /** All datastores of the vault by name, whatever their state. */
-export function useDatastores(): UseQueryResult<readonly UiDatastore[]> {
+export const useDatastores = () => useList(selectAll);
+
+/** Without those that are being deleted: nothing in them can be found or read any more. */
+export const useReadableDatastores = () => useList(selectReadable);
+
+const selectAll = (datastores: readonly UiDatastore[]) => datastores;
+const selectReadable = (datastores: readonly UiDatastore[]) =>
+  datastores.filter(({ status }) => status !== "deleting");
+
+function useList(select: typeof selectAll): UseQueryResult<readonly UiDatastore[]> {
   const { id: database } = useVault();
   const request: DataGridQueryRequest = {
     database,
@@ -25,5 +34,6 @@ export function useDatastores(): UseQueryResult<readonly UiDatastore[]> {
     queryKey: [QueryFamily.CONTENT, database, "datastores"],
     queryFn: async () =>
       (await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request)).data,
+    select,
   });
 }

@@ -3,14 +3,14 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Button } from "../primitives/button.tsx";
 import { Checkbox } from "../primitives/checkbox.tsx";
 import { Popover } from "../primitives/popover.tsx";
-import { useDatastores } from "../queries/datastores.ts";
+import { useReadableDatastores } from "../queries/datastores.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { changeSearch, readSources, type SearchParams } from "./search-route.ts";
 
 /** Narrows a search to some sources, or to all of a kind. */
 export function SourceFilter({ params }: { params: SearchParams }) {
-  const { data: datastores = [] } = useDatastores();
+  const { data: datastores = [] } = useReadableDatastores();
   const chosen = new Set(readSources(params));
   if (datastores.length < 2 && chosen.size === 0) return null;
   const kinds = [...Map.groupBy(datastores, ({ datasourceName }) => datasourceName)];

@@ -3,7 +3,7 @@ import { Button } from "../../../primitives/button.tsx";
 import { CheckboxField } from "../../../primitives/checkbox.tsx";
 import { IconButton } from "../../../primitives/icon-button.tsx";
 import { Select, type SelectOption } from "../../../primitives/select.tsx";
-import { useDatastores } from "../../../queries/datastores.ts";
+import { useReadableDatastores } from "../../../queries/datastores.ts";
 import { BLOCK_COLUMNS, LINK_STATES } from "./block-columns.ts";
 import { type Condition, columnOf, formOf, newCondition, OPERATORS, withOperator } from "./conditions.ts";
 
@@ -129,7 +129,7 @@ interface SeveralValuesProps {
 }
 
 function SeveralValues({ kind, values, onChange }: SeveralValuesProps) {
-  const { data: datastores = [] } = useDatastores();
+  const { data: datastores = [] } = useReadableDatastores();
   const options: readonly SelectOption[] =
     kind === "source"
       ? datastores.map(({ _id, name }) => ({ value: String(_id), label: name }))
