@@ -10,12 +10,12 @@ interface AsideProps {
 /** What stands beside the text proper: a callout, or what an assistant thought and did. */
 export const Aside = ({ title, fold = "closed", children }: AsideProps) =>
   fold === "none" ? (
-    <aside className="content-aside">
+    <aside dir="auto" className="content-aside">
       {title && <p className="content-aside-title">{title}</p>}
       {children}
     </aside>
   ) : (
-    <details className="content-aside" open={fold === "open"}>
+    <details dir="auto" className="content-aside" open={fold === "open"}>
       <summary>{title}</summary>
       {children}
     </details>

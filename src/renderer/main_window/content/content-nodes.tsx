@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
 import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts";
+import { Formula, isDisplayFormula } from "./formulas/formula.tsx";
 import { Citation } from "./links/citation.tsx";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
 import { BlockReference } from "./links/internal-link.tsx";
@@ -14,7 +15,15 @@ export const ContentNodes = ({ nodes }: { nodes: readonly ContentNode[] }) => sh
 
 // Plain functions: a document holds thousands of paragraphs, and components would cost more than what they draw.
 const show = (nodes: readonly ContentNode[]): ReactNode =>
-  nodes.length === 1 && typeof nodes[0] === "string" ? nodes[0] : nodes.map(showNode);
+  nodes.length === 1 && typeof nodes[0] === "string"
+    ? nodes[0]
+    : nodes.map((node, index) => showNode(belowFormula(node, nodes[index - 1]), index));
+
+/** A formula with lines of its own ends its line by itself. */
+function belowFormula(node: ContentNode, before: ContentNode | undefined): ContentNode {
+  if (typeof node !== "string" || typeof before !== "object" || before.type !== "formula") return node;
+  return isDisplayFormula(textOf(before)) ? node.replace(/^[ \t]*\n?/, "") : node;
+}
 
 function showNode(node: ContentNode, key: number): ReactNode {
   if (typeof node === "string") return node;
@@ -54,6 +63,7 @@ const showHeading: Shown = ({ attributes, children }, key) => {
 const showOrderedList: Shown = ({ attributes, children }, key) => (
   <ol
     key={key}
+    dir="auto"
     start={Number(attributes.order ?? attributes.start) || undefined}
     data-loose={attributes.isLoose === true}
   >
@@ -91,7 +101,7 @@ const showTable: Shown = ({ attributes, children }, key) => {
     typeof row === "object" && row.type === "table_row" ? row.children : [row],
   );
   return (
-    <div key={key} className="content-table">
+    <div key={key} dir="auto" className="content-table">
       <table>
         <tbody>
           {rows.map((cells, rowIndex) => {
@@ -188,11 +198,18 @@ const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={a
 
 const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["heading", showHeading],
-  ["blockquote", ({ children }, key) => <blockquote key={key}>{show(children)}</blockquote>],
+  [
+    "blockquote",
+    ({ children }, key) => (
+      <blockquote key={key} dir="auto">
+        {show(children)}
+      </blockquote>
+    ),
+  ],
   [
     "bullet_list",
     ({ attributes, children }, key) => (
-      <ul key={key} data-loose={attributes.isLoose === true}>
+      <ul key={key} dir="auto" data-loose={attributes.isLoose === true}>
         {show(children)}
       </ul>
     ),
@@ -246,6 +263,16 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
       <mark key={key} className="content-highlight">
         {show(children)}
       </mark>
+    ),
+  ],
+  [
+    "formula",
+    (element, key) => (
+      <Formula
+        key={key}
+        source={textOf(element)}
+        isMatch={element.children.some((child) => typeof child === "object" && child.type === "search_match")}
+      />
     ),
   ],
   ["search_match", ({ children }, key) => <mark key={key}>{show(children)}</mark>],

@@ -63,13 +63,16 @@ function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
       )}
       {!hit.isTitle && (
         <p className="mt-0.5 line-clamp-3 pl-6.5 break-words text-text-secondary">
-          {hit.speaker && <span className="font-medium text-text-tertiary">{hit.speaker}: </span>}
+          {hit.speaker && <bdi className="font-medium text-text-tertiary">{hit.speaker}: </bdi>}
           <MarkedText pieces={hit.excerpt} />
         </p>
       )}
       {hit.properties.map(({ key, value }) => (
         <p key={key} className="mt-0.5 truncate pl-6.5 text-xs text-text-tertiary">
-          Found in {nameOf(key)}: <MarkedText pieces={value} />
+          Found in {nameOf(key)}:{" "}
+          <bdi>
+            <MarkedText pieces={value} />
+          </bdi>
         </p>
       ))}
     </>

@@ -16,7 +16,7 @@ it("takes the paragraphs of a long text together, cuts endless ones, and loses n
   const log = "12:00 INFO one\n12:01 INFO two\n\n".repeat(50_000) + "12:02 INFO three\n".repeat(50_000);
   const parts = cutTypedText(log);
   expect(parts.length).toBeLessThan(2100);
-  expect(Math.max(...parts.map(({ text }) => text.length))).toBeLessThan(51_000);
+  expect(Math.max(...parts.map(({ text }) => text.length))).toBeLessThan(21_000);
   const joined = parts.map(({ text, isApart }) => (isApart ? `\n\n${text}` : `\n${text}`)).join("");
   expect(joined.trim()).toBe(log.trim());
 });

@@ -10,7 +10,7 @@ export interface TypedPart {
 /** As many as can be handled one by one; the paragraphs of a longer text are taken together. */
 const MAX_PARTS = 2000;
 /** A long paragraph is cut at the end of a line. */
-const MAX_PART_LENGTH = 50_000;
+const MAX_PART_LENGTH = 20_000;
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})\s*(\S*)/;
 
 /** Cuts what a person or a program wrote, without a change to any of its lines. */
