@@ -41,6 +41,8 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.click("button", "Previous answer");
   await ada.read("Once a day, by weight.");
   await ada.click("button", "Next answer");
+  const praise = (await ada.page.waitForSelector("p:has(.mfrac)::-p-text(خبز جيد)"))!;
+  expect(await praise.evaluate(distanceFromRight)).toBeLessThan(1);
   await ada.click("button", "Show");
   const photo = await (await ada.find("button", "Show loaf.png large")).waitForSelector("img");
   await expect.poll(() => photo!.evaluate((image) => image.naturalWidth)).toBe(1);
@@ -77,3 +79,10 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.click("link", "Home");
   await ada.read("Bring in your first records");
 });
+
+/** How far from its right side a paragraph begins. */
+function distanceFromRight(paragraph: Element): number {
+  const text = document.createRange();
+  text.selectNodeContents(paragraph.firstChild!);
+  return paragraph.getBoundingClientRect().right - text.getBoundingClientRect().right;
+}

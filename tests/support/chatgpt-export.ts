@@ -20,7 +20,7 @@ const BREAD: readonly Exchange[] = [
     ].join("\n\n"),
   ],
   ["How often do I feed the starter?", "Once a day, by weight.", "Twice a day while it is warm."],
-  [`Here is ${PHOTO_NAME}.`, "That crumb looks tight at the bottom."],
+  [`Here is ${PHOTO_NAME}.`, "خبز جيد، \\( \\frac{1}{2} \\)."],
 ];
 
 /** Whatever of this does more than to be read has found a hole. */

@@ -37,7 +37,7 @@ export function parseMarkdown(text: string, flavor = "gfm", passes: readonly Mar
     if (text.includes("[!")) recogniseCallouts(tree);
     listNumberingPass(tree);
     keepLostText(tree);
-    formatByTags(tree);
+    if (text.includes("<")) formatByTags(tree);
   }
   return tree;
 }
