@@ -18,13 +18,9 @@ import { plainParagraphs } from "./plain-paragraphs.ts";
 const MAX_CHARACTERS = 2_000_000;
 /** What GFM adds to markdown, which costs as much as all the rest. */
 const GFM_MARKUP = /[|~@&\\]|:\/\/|www\.|\[(?:\^|[\sx]\])|:-|-:/i;
-const GFM: Options = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
-const GFM_WITH_FRONT_MATTER: Options = {
-  extensions: [gfm(), frontmatter()],
-  mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown()],
-};
-const GFM_OF_LONG_TEXT: Options = { ...GFM, extensions: [gfmSyntax()] };
 const LONG_TEXT_CHARACTERS = 30_000;
+const GFM = gfmOptions(gfm());
+const GFM_OF_LONG_TEXT = gfmOptions(gfmSyntax());
 
 export function parseMarkdown(text: string, flavor = "gfm", passes: readonly MarkdownPass[] = []): Root {
   const source = protectFormulas(text);
@@ -48,7 +44,17 @@ export function markdownTree(text: string, flavor = "gfm"): Root {
     throw new RangeError("The text has too much markup to be parsed");
   }
   if (flavor !== "gfm") return fromMarkdown(text);
-  if (text.startsWith("---")) return fromMarkdown(text, GFM_WITH_FRONT_MATTER);
-  if (!GFM_MARKUP.test(text)) return fromMarkdown(text);
-  return fromMarkdown(text, text.length > LONG_TEXT_CHARACTERS ? GFM_OF_LONG_TEXT : GFM);
+  const { withFrontMatter, withoutIt } = text.length > LONG_TEXT_CHARACTERS ? GFM_OF_LONG_TEXT : GFM;
+  if (text.startsWith("---")) return fromMarkdown(text, withFrontMatter);
+  return fromMarkdown(text, GFM_MARKUP.test(text) ? withoutIt : undefined);
+}
+
+function gfmOptions(syntax: ReturnType<typeof gfm>): Record<"withFrontMatter" | "withoutIt", Options> {
+  return {
+    withFrontMatter: {
+      extensions: [syntax, frontmatter()],
+      mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown()],
+    },
+    withoutIt: { extensions: [syntax], mdastExtensions: [gfmFromMarkdown()] },
+  };
 }
