@@ -26,7 +26,7 @@ export default defineConfig({
     rolldownOptions: {
       input: [join(PROJECT, "src/main/main.ts"), ...workerScripts()],
       // All in one folder, as `keepSourcePaths` expects.
-      output: { entryFileNames: "[name].js", chunkFileNames: "[name].[hash].js" },
+      output: { entryFileNames: "[name].js", chunkFileNames: "[name].[hash].js", comments: false },
     },
   },
 });
