@@ -24,6 +24,7 @@ const MONTH_MS = 30 * 86_400_000;
 const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
 const ENTRIES = { field: "isEntry", operator: "eq", value: true };
 const NEWEST_FIRST = [{ field: "editedTime", direction: "desc" }] as const;
+const BY_CONTENT: UiSort[] = [{ field: "content", direction: "asc" }];
 const NEWLY_CREATED_FIRST = [{ field: "createdTime", direction: "desc" }] as const;
 
 /** What the window asks of a vault that `createFilledVault` has filled. */
@@ -119,7 +120,13 @@ export function describeWindowRequests(path: string): WindowRequests {
       datastores: ["datastores", () => ({ filters: [], sorts: [], pagination: pageFrom(0) })],
     },
     slow: {
-      "blocks by content": list([], [{ field: "content", direction: "asc" }]),
+      "blocks by content": list([], BY_CONTENT),
+      "blocks by content, at the end": list([], BY_CONTENT, 0, blockCount - 1000),
+      "blocks by content, deep": list([], BY_CONTENT, blockCount),
+      "place by content": [
+        "blockPosition",
+        () => ({ ...ofBlocks([]), blockId: `${1 + upTo(blockCount)}`, sorts: BY_CONTENT }),
+      ],
       "blocks with very common letters": listWith(commonLetters),
       "tree: very common letters": treeWith(commonLetters),
       "search: very common letters": search(commonLetters),
@@ -151,8 +158,8 @@ export function describeWindowRequests(path: string): WindowRequests {
     return { count: ids.length, any: () => ids[upTo(ids.length)]! };
   }
 
-  function pageFrom(end: number) {
-    return { limit: PAGE, offset: upTo(end) };
+  function pageFrom(end: number, start = 0) {
+    return { limit: PAGE, offset: start + upTo(end) };
   }
 
   function ofBlocks(filters: readonly UiFilter[]) {
@@ -160,8 +167,8 @@ export function describeWindowRequests(path: string): WindowRequests {
   }
 
   /** A page that starts somewhere before the end. */
-  function list(filters: readonly UiFilter[], sorts: readonly UiSort[], end = 0): RequestKind {
-    return ["blocks", () => ({ filters, sorts, pagination: pageFrom(end) })];
+  function list(filters: readonly UiFilter[], sorts: readonly UiSort[], end = 0, start = 0): RequestKind {
+    return ["blocks", () => ({ filters, sorts, pagination: pageFrom(end, start) })];
   }
 
   function listWith(text: () => string, ...filters: readonly UiFilter[]): RequestKind {

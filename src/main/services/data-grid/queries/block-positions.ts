@@ -7,7 +7,8 @@ import { BLOCK_ENTITY, toBlockColumn } from "./block-entity.ts";
 import { type BlockScope, blocksBy, buildBlockScope } from "./block-filters.ts";
 import { completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
-import { allOf, buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
+import { findRememberedPlace } from "./read-sorted-ids.ts";
+import { allOf, anyOf, buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
 
 export interface BlockPosition {
   /** From 0; -1 for a block that isn't in the list. */
@@ -46,26 +47,42 @@ export function findBlocksUiPosition(
   return findPositionAmong(db, { condition, search, source: blocksBy(index) }, id, completeSorts(sorts));
 }
 
-/** Counts for each key the blocks that stand before this one by the key and equal it in the keys before. */
+/** Counts the blocks that stand before this one by some key and equal it in the keys before. */
 export function findPositionAmong(
   db: QueryConnection,
   { condition, search, source }: ListedBlocks,
   id: number,
-  sorts: readonly UiSort[],
+  requested: readonly UiSort[],
 ): BlockPosition {
-  const keys = sorts.flatMap((sort) => (isDateField(sort.field) ? toDateKey(sort) : toColumnKeys(sort)));
+  const sorts = requested.filter(isSortable);
+  const keys = sorts.map((sort) => (isDateField(sort.field) ? toDateKey(sort) : toColumnKey(sort)));
   const target = readValues(db, condition, id, keys);
   if (!target) return NOT_FOUND;
-  const equalSoFar = [search];
-  let offset = 0;
-  for (const [index, key] of keys.entries()) {
-    const value = target[index];
-    for (const isBefore of conditionsBefore(key, value)) {
-      offset += countRows(db, source, allOf([...equalSoFar, isBefore]));
-    }
-    equalSoFar.push(value === null ? key.is("isNull") : key.is("eq", value));
-  }
+  const known = findRememberedPlace(db, { source, condition: search, sorts }, id);
+  if (known !== undefined) return { offset: known, found: true };
+  const before = keys.flatMap((key, index) => {
+    const equalSoFar = keys.slice(0, index).map((earlier, place) => isEqual(earlier, target[place]));
+    return conditionsBefore(key, target[index]).map((isBefore) => allOf([...equalSoFar, isBefore]));
+  });
+  // An index finds what each of them is about, but where there is none, all blocks are read for each.
+  const counted = sorts[0] && isWithoutIndex(sorts[0]) ? [anyOf(before)] : before;
+  const offset = counted.reduce((sum, isBefore) => sum + countRows(db, source, allOf([search, isBefore])), 0);
   return { offset, found: true };
+}
+
+function isSortable({ field }: UiSort): boolean {
+  if (isDateField(field) || Object.hasOwn(BLOCK_ENTITY.table.columns, toBlockColumn(field))) return true;
+  logger.warn("Skipping unrecognized sort field in findBlockPosition", { field });
+  return false;
+}
+
+function isWithoutIndex({ field }: UiSort): boolean {
+  const column = toBlockColumn(field);
+  return column !== "source_uid" && BLOCK_ENTITY.table.columns[column]?.type === "TEXT";
+}
+
+function isEqual({ is }: SortKey, value: unknown): MaybeCondition {
+  return value === null ? is("isNull") : is("eq", value);
 }
 
 function conditionsBefore({ isDescending, nulls, is }: SortKey, value: unknown): MaybeCondition[] {
@@ -86,14 +103,9 @@ function readValues(
   return row && Object.values(row);
 }
 
-function toColumnKeys({ field, direction }: UiSort): SortKey[] {
+function toColumnKey({ field, direction }: UiSort): SortKey {
   const name = toBlockColumn(field);
-  const { columns } = BLOCK_ENTITY.table;
-  const column = Object.hasOwn(columns, name) ? columns[name] : undefined;
-  if (!column) {
-    logger.warn("Skipping unrecognized sort field in findBlockPosition", { field });
-    return [];
-  }
+  const column = BLOCK_ENTITY.table.columns[name]!;
   // The plus keeps SQLite from counting along the table itself, the slowest way.
   const value = name === "_id" ? sql`+block._id` : sql.ref(`block.${name}`);
   const isDescending = direction === "desc";
@@ -102,7 +114,7 @@ function toColumnKeys({ field, direction }: UiSort): SortKey[] {
   const nulls = canBeNull ? (isDescending ? "last" : "first") : undefined;
   const is = (operator: string, other?: unknown) =>
     buildExpressionCondition(value, { field, operator, value: other });
-  return [{ value, isDescending, nulls, is }];
+  return { value, isDescending, nulls, is };
 }
 
 function toDateKey({ field, direction }: UiSort): SortKey {

@@ -6,6 +6,8 @@ import { buildOrderByClause, inDirection } from "./ui-sorts.ts";
 
 const { table, allowedColumns, defaultSort } = BLOCK_ENTITY;
 
+const OPPOSITE = { asc: "desc", desc: "asc" } as const;
+
 /** The request's own or the default, and the block's id where the others leave the order open. */
 export function completeSorts(sorts: readonly UiSort[]): readonly UiSort[] {
   const byDefault = { ...defaultSort, field: STORAGE_TO_UI_FIELD_MAP[defaultSort.field]! };
@@ -15,13 +17,17 @@ export function completeSorts(sorts: readonly UiSort[]): readonly UiSort[] {
     : [...stated, { field: "_id", direction: "asc" }];
 }
 
-/** The terms of an ORDER BY. Blocks without a date come after those that have it, whatever the direction. */
-export function buildBlockOrder(sorts: readonly UiSort[]): RawBuilder<unknown>[] {
-  return sorts.flatMap(({ field, direction }) => {
+/**
+ * The terms of an ORDER BY. Blocks without a date come after those that have it, whatever the direction. Backwards, the
+ * last block is the first.
+ */
+export function buildBlockOrder(sorts: readonly UiSort[], isBackwards = false): RawBuilder<unknown>[] {
+  return sorts.flatMap(({ field, direction: stated }) => {
+    const direction = isBackwards ? OPPOSITE[stated] : stated;
     if (!isDateField(field)) {
       return buildOrderByClause(table, [{ field: toBlockColumn(field), direction }], allowedColumns);
     }
     const date = dateValueOf(field);
-    return [sql`${date} IS NULL`, inDirection(date, direction)];
+    return [inDirection(sql`${date} IS NULL`, isBackwards ? "desc" : "asc"), inDirection(date, direction)];
   });
 }

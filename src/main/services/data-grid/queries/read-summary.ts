@@ -7,6 +7,8 @@ interface Summaries {
   readonly dataVersion: number;
   readonly rows: Map<string, readonly unknown[]>;
   rowCount: number;
+  /** The last long list. */
+  list?: { readonly key: string; readonly ids: Float64Array };
 }
 
 const MAX_KNOWN = 1000;
@@ -22,7 +24,7 @@ export function readSummary<Row>(db: QueryConnection, query: CompiledQuery<Row>)
   // The version says nothing about a connection's own changes.
   if (!db.raw.readonly) return db.all(query);
   const summaries = findSummaries(db);
-  const key = hash("sha256", JSON.stringify([query.sql, query.parameters]));
+  const key = keyOf(query);
   const remembered = summaries.rows.get(key) as readonly Row[] | undefined;
   if (remembered) return remembered;
   const rows = db.all(query);
@@ -30,6 +32,28 @@ export function readSummary<Row>(db: QueryConnection, query: CompiledQuery<Row>)
   summaries.rowCount += rows.length;
   if (summaries.rows.size > MAX_KNOWN || summaries.rowCount > MAX_KNOWN_ROWS) known.delete(db);
   return rows;
+}
+
+/** As `readSummary`, for the ids of any number of blocks. Only the last of these lists is remembered. */
+export function readAllIds(db: QueryConnection, query: CompiledQuery<{ _id: number }>): Float64Array {
+  const remembered = findRememberedIds(db, query);
+  if (remembered) return remembered;
+  const read = db.raw.prepare<unknown[], number>(query.sql).pluck();
+  const ids = Float64Array.from(read.all(...query.parameters));
+  if (db.raw.readonly) findSummaries(db).list = { key: keyOf(query), ids };
+  return ids;
+}
+
+export function findRememberedIds(
+  db: QueryConnection,
+  query: CompiledQuery<{ _id: number }>,
+): Float64Array | undefined {
+  const list = db.raw.readonly ? findSummaries(db).list : undefined;
+  return list?.key === keyOf(query) ? list.ids : undefined;
+}
+
+function keyOf(query: CompiledQuery): string {
+  return hash("sha256", JSON.stringify([query.sql, query.parameters]));
 }
 
 function findSummaries(db: QueryConnection): Summaries {

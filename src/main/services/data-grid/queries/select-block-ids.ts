@@ -6,7 +6,7 @@ import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { type BlockIndex, type BlockScope, blocksBy } from "./block-filters.ts";
 import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
-import { readIdsAround } from "./read-ids-around.ts";
+import { readSortedIds } from "./read-sorted-ids.ts";
 import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 import { inDirection } from "./ui-sorts.ts";
 
@@ -45,10 +45,9 @@ export function selectBlockIds(
   }
   const early = selectAmongFirst(db, scope, total, complete, page);
   if (early) return early;
-  const condition = allOf([scope.search, page.start]);
-  const select = (range: RawBuilder<unknown>) =>
-    buildIdQuery(blocksBy(scope.index), condition, buildBlockOrder(complete), range);
-  return readIdsAround(db, select, page);
+  if (page.start) return selectIds(db, blocksBy(scope.index), scope.search, buildBlockOrder(complete), page);
+  const blocks = { source: blocksBy(scope.index), condition: scope.search, sorts: complete };
+  return readSortedIds(db, blocks, total, page);
 }
 
 /** Follows an index that holds the blocks in order of time. */

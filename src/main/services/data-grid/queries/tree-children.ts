@@ -14,6 +14,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { buildBlockOrder } from "./block-sorts.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { readIdsAround } from "./read-ids-around.ts";
+import { readSortedIds, type SortedBlocks } from "./read-sorted-ids.ts";
 import { toUiBlocks } from "./to-ui-blocks.ts";
 import { withFolderCovers } from "./tree-covers.ts";
 import { completeTreeSorts } from "./tree-order.ts";
@@ -74,7 +75,8 @@ function selectPage(
     const count = countSiblings(db, siblings);
     const from = Math.max(offset - total, 0);
     const to = Math.min(offset + limit - total, count);
-    if (from < to) placed.push(...selectSiblings(db, siblings, sorts, { limit: to - from, offset: from }));
+    const page = { limit: to - from, offset: from };
+    if (from < to) placed.push(...selectSiblings(db, siblings, sorts, count, page));
     total += count;
   }
   return { placed, total };
@@ -84,15 +86,28 @@ function selectSiblings(
   db: QueryConnection,
   { source, condition, order, parentRank }: Siblings,
   sorts: readonly UiSort[],
+  count: number,
   page: Page,
 ): PlacedBlock[] {
-  const terms = buildBlockOrder(completeTreeSorts(sorts, order));
-  const select = (range: RawBuilder<unknown>) =>
-    sql<{ _id: number }>`SELECT _id FROM ${source} ${where(condition)} ORDER BY ${sql.join(terms)} ${range}`;
-  return readIdsAround(db, select, page).map((id, index) => ({
+  const blocks = { source, condition, sorts: completeTreeSorts(sorts, order) };
+  const isOwnOrder = blocks.sorts[0]?.field === order[0];
+  const ids = isOwnOrder ? readInOwnOrder(db, blocks, page) : readSortedIds(db, blocks, count, page);
+  return ids.map((id, index) => ({
     id,
     sortPath: [parentRank, page.offset + index].map(toSortable).join("."),
   }));
+}
+
+/** An index leads to the page. */
+function readInOwnOrder(
+  db: QueryConnection,
+  { source, condition, sorts }: SortedBlocks,
+  page: Page,
+): number[] {
+  const select = (range: RawBuilder<unknown>) =>
+    sql<{ _id: number }>`SELECT _id FROM ${source} ${where(condition)}
+      ORDER BY ${sql.join(buildBlockOrder(sorts))} ${range}`;
+  return readIdsAround(db, select, page);
 }
 
 function toSortable(place: number): string {

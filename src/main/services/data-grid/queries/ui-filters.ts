@@ -43,6 +43,12 @@ export function allOf(conditions: readonly MaybeCondition[]): MaybeCondition {
   return stated.length > 0 ? sql<SqlBool>`(${sql.join(stated, sql` AND `)})` : undefined;
 }
 
+/** Holds where one of them does, of which there is at least one. */
+export function anyOf(conditions: readonly MaybeCondition[]): MaybeCondition {
+  const stated = conditions.filter((condition) => condition !== undefined);
+  return sql<SqlBool>`(${sql.join(stated, sql` OR `)})`;
+}
+
 /** For lists of any length: SQLite takes only so many parameters. */
 export function isAmong(value: string, list: readonly unknown[]): SqlCondition {
   return sql`${sql.ref(value)} IN (SELECT value FROM json_each(${JSON.stringify(list)}))`;
