@@ -1,11 +1,10 @@
-import { formatMoment } from "../formats/times.ts";
+import { formatLongAgo, formatMoment } from "../formats/times.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
 import { useEntriesLookingBack } from "./entry-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { Tile, TileRow } from "./tile.tsx";
-import { formatLongAgo } from "./time-spans.ts";
 
 /** What occupied the user at this time of earlier months and years. */
 export function LookingBackTile() {

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { formatLongAgo, spansLookingBack, spansSince } from "./time-spans.ts";
+import { formatLongAgo } from "../formats/times.ts";
+import { spansLookingBack, spansSince } from "./time-spans.ts";
 
 const NOW = new Date(2026, 7, 31, 12);
 
@@ -22,7 +23,7 @@ describe("spansSince", () => {
 it("looks back without gaps until the first entry", () => {
   const first = new Date(2024, 2, 10);
   const spans = spansLookingBack(first, NOW);
-  expect(spans.map(({ end }) => formatLongAgo(end, NOW))).toEqual([
+  expect(spans.map(({ end }) => formatLongAgo(end.getTime() - 1, NOW))).toEqual([
     "1 month ago",
     "3 months ago",
     "6 months ago",

@@ -28,19 +28,13 @@ const STOPS_MONTHS_AGO = [1, 3, 6, ...Array.from({ length: 20 }, (_, index) => (
 
 /** The times between these stops, as far back as anything was written. */
 export function spansLookingBack(first: Date, now = new Date()): TimeSpan[] {
-  const stops = STOPS_MONTHS_AGO.map(
-    (months) => new Date(now.getFullYear(), now.getMonth() - months, now.getDate() + 1),
-  );
+  const stops = STOPS_MONTHS_AGO.map((monthsAgo) => {
+    const [year, month] = [now.getFullYear(), now.getMonth() - monthsAgo];
+    // Some months end before this day.
+    const lastDay = new Date(year, month + 1, 0).getDate();
+    return new Date(year, month, Math.min(now.getDate(), lastDay) + 1);
+  });
   return stops
     .map((end, index) => ({ start: stops[index + 1] ?? first, end }))
     .filter(({ end }) => end > first);
-}
-
-const relative = new Intl.RelativeTimeFormat();
-const MONTH_DAYS = 30.44;
-
-/** "3 months ago", "2 years ago". */
-export function formatLongAgo(time: Date, now = new Date()): string {
-  const months = Math.round((now.getTime() - time.getTime()) / 86_400_000 / MONTH_DAYS);
-  return months < 12 ? relative.format(-months, "month") : relative.format(-Math.round(months / 12), "year");
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { countOf, formatBytes } from "./numbers.ts";
-import { formatAgo, formatDuration } from "./times.ts";
+import { formatAgo, formatDuration, formatLongAgo } from "./times.ts";
 
 it("counts and sizes read like text", () => {
   expect([countOf(1, "block"), countOf(0, "block"), countOf(2, "reply", "replies")]).toEqual([
@@ -16,6 +16,24 @@ it("times are told from where the reader stands", () => {
   const told = [0, 5 * 60e3, 3 * 3600e3, 24 * 3600e3].map((ago) => formatAgo(now - ago, now));
   expect(told).toEqual(["just now", "5 minutes ago", "3 hours ago", "yesterday"]);
   expect(formatAgo(new Date(2020, 1, 3), now)).toContain("2020");
+});
+
+it.each([
+  [new Date(2026, 11, 30, 11, 0, 20), "59 minutes ago"],
+  [new Date(2026, 11, 29, 12, 10), "23 hours ago"],
+  [new Date(2026, 11, 28, 23), "2 days ago"],
+  [new Date(2026, 11, 28, 1), "2 days ago"],
+])("what was at %s is told as “%s”", (time, text) => {
+  expect(formatAgo(time, new Date(2026, 11, 30, 12).getTime())).toBe(text);
+});
+
+it.each([
+  [new Date(2026, 10, 1), "1 month ago"],
+  [new Date(2026, 0, 31), "10 months ago"],
+  [new Date(2025, 11, 30), "1 year ago"],
+  [new Date(2024, 2, 15), "2 years ago"],
+])("long after %s, it is told as “%s”", (time, text) => {
+  expect(formatLongAgo(time, new Date(2026, 11, 30, 12))).toBe(text);
 });
 
 it.each([

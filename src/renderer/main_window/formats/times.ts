@@ -3,6 +3,7 @@ const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 
 const relative = new Intl.RelativeTimeFormat(undefined, { numeric: "auto" });
+const inNumbers = new Intl.RelativeTimeFormat();
 const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
 const day = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 const dayOfYear = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
@@ -36,15 +37,31 @@ export function dayBefore(days: number): string {
   return toDayText(date);
 }
 
-/** "just now", "5 minutes ago", "yesterday", then the date. */
+/** "just now", "5 minutes ago", "yesterday", then the date. What has not passed in full doesn't count. */
 export function formatAgo(time: Time, now: number = Date.now()): string {
   const ago = now - Number(time);
   if (ago < MINUTE_MS && ago > -MINUTE_MS) return "just now";
-  if (Math.abs(ago) < HOUR_MS) return relative.format(-Math.round(ago / MINUTE_MS), "minute");
-  if (Math.abs(ago) < DAY_MS) return relative.format(-Math.round(ago / HOUR_MS), "hour");
-  if (Math.abs(ago) < 7 * DAY_MS) return relative.format(-Math.round(ago / DAY_MS), "day");
+  if (Math.abs(ago) < HOUR_MS) return relative.format(-Math.trunc(ago / MINUTE_MS), "minute");
+  if (Math.abs(ago) < DAY_MS) return relative.format(-Math.trunc(ago / HOUR_MS), "hour");
+  if (Math.abs(ago) < 7 * DAY_MS) return relative.format(-countDays(time, now), "day");
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
   return isThisYear ? dayOfYear.format(time) : day.format(time);
+}
+
+/** "3 months ago", "2 years ago". */
+export function formatLongAgo(time: Time, now: Time = Date.now()): string {
+  const [then, today] = [new Date(time), new Date(now)];
+  const months = (today.getFullYear() - then.getFullYear()) * 12 + today.getMonth() - then.getMonth();
+  const passed = months - Number(today.getDate() < then.getDate());
+  return passed < 12
+    ? inNumbers.format(-passed, "month")
+    : inNumbers.format(-Math.trunc(passed / 12), "year");
+}
+
+/** Midnights between two times: who reads at breakfast calls the evening before yesterday. */
+function countDays(time: Time, now: Time): number {
+  const [start, end] = [new Date(time), new Date(now)].map((date) => date.setHours(0, 0, 0, 0));
+  return Math.round((end! - start!) / DAY_MS);
 }
 
 /** "45 s", "3 min", "2 h 5 min". */
