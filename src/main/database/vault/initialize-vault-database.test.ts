@@ -12,6 +12,7 @@ import { agentContext, appContext, pluginContext, userContext } from "../testing
 import { checkVaultAccess } from "./check-vault-access.ts";
 import { deleteVaultDatabase } from "./delete-vault-database.ts";
 import { initializeVaultDatabase } from "./initialize-vault-database.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "./schema/vault-schema-version.ts";
 import { addRow } from "./testing/temp-vault.ts";
 import { addVaultFts, hasVaultFts, rebuildVaultFts } from "./vault-full-text.ts";
 
@@ -34,7 +35,7 @@ it("creates a vault in its newest form and never replaces one unasked", async ()
     ftsCreated: true,
   });
   expect(result.tablesCreated).toBeGreaterThan(50);
-  expect(versionOf()).toBe(36);
+  expect(versionOf()).toBe(CURRENT_VAULT_SCHEMA_VERSION);
   expect(api.getAvailableTables("vault-1a.db")).toContain("block");
 
   api.vault(VAULT).run("INSERT INTO tag (guid, name, ctime, mtime) VALUES ('1', 'Travel', 1, 1)");

@@ -1,4 +1,3 @@
-import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
 import { createAugmentationJobs, createEntityGraph, indexEntityAliases } from "./steps/augmentation-steps.ts";
 import {
   indexBlockSourceUids,
@@ -43,7 +42,7 @@ import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step, after which `CURRENT_VAULT_SCHEMA_VERSION` grows.
+ * what comes later is a further step. For a new table that is `addTables(37, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -84,10 +83,10 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   createContextPackages,
 ];
 
-/** The steps that lead from one version to the other, in order. */
+/** The steps that lead from one version to the other, or to the newest, in order. */
 export function selectPendingVaultMigrations(
   startingVersion: number,
-  targetVersion = CURRENT_VAULT_SCHEMA_VERSION,
+  targetVersion = Number.POSITIVE_INFINITY,
 ): VaultMigration[] {
   return VAULT_MIGRATIONS.filter(
     ({ version }) => startingVersion < version && version <= targetVersion,

@@ -35,15 +35,57 @@ export const indexDeletions = defineVaultMigration({
   },
 });
 
+/** Those of this version. Later tables come with steps of their own. */
+const COMPLETED_TABLES: ReadonlySet<string> = new Set([
+  "event_type",
+  "block_date_types",
+  "annotation_block_types",
+  "annotation_mark_types",
+  "schedule_type",
+  "schedule_status",
+  "datasource",
+  "datastore",
+  "datastore_metadata_keys",
+  "datastore_metadata",
+  "block",
+  "block_dates",
+  "annotation_block_index",
+  "annotation_mark_index",
+  "event",
+  "event_import",
+  "event_update",
+  "event_rewind",
+  "event_delete",
+  "event_reparse",
+  "event_export",
+  "event_rehydration",
+  "schedule",
+  "tag",
+  "tag_item_block",
+  "tag_item_datastore",
+  "block_tag_tombstone",
+  "project",
+  "project_scope_rule",
+  "project_scope_search_blocks",
+  "vault_collection",
+  "vault_collection_item",
+  "vault_collection_project",
+  "discovery_scan",
+  "discovery_provenance",
+  "discovery_finding",
+  "augmentation_jobs",
+  "import_quality",
+  "link_preview_resource",
+  "link_preview",
+  "inbox_candidate",
+]);
+
 /** Vaults that grew by migrations lacked what no earlier version had added for them. */
 export const completeSchema = defineVaultMigration({
   version: 35,
   description: "Every vault has the tables and indexes of a new one",
   up(connection) {
-    for (const table of VAULT_TABLES) {
-      const comesLater = table.name.startsWith("vault_context_package");
-      if (!comesLater && table.name !== "project_member") createTable(connection, table);
-    }
+    for (const table of VAULT_TABLES) if (COMPLETED_TABLES.has(table.name)) createTable(connection, table);
     const outdated = findOutdatedVaultIndexes(connection.all<StoredIndex>(STORED_INDEXES));
     for (const index of outdated) connection.run(`DROP INDEX IF EXISTS ${index}`);
     createVaultIndexes(connection);

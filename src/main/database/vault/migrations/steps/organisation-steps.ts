@@ -21,16 +21,9 @@ import {
 import { tag, tagItemBlock, tagItemDatastore } from "../../schema/tag-tables.ts";
 import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 import { VAULT_VIEWS } from "../../schema/vault-views.ts";
+import { addTables } from "../add-tables.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
-import { analyze, countRows, dropTables } from "../schema-changes.ts";
-
-const COLLECTION_TABLES = [vaultCollection, vaultCollectionItem, vaultCollectionProject];
-const CONTEXT_PACKAGE_TABLES = [
-  vaultContextPackage,
-  vaultContextPackageJob,
-  vaultContextPackageArtifact,
-  vaultContextPackageChunk,
-];
+import { countRows, dropTables } from "../schema-changes.ts";
 
 export const createProjects = defineVaultMigration({
   version: 4,
@@ -93,25 +86,22 @@ export const createProjectScopes = defineVaultMigration({
   },
 });
 
-export const createCollections = defineVaultMigration({
-  version: 24,
-  description: "Collections of blocks that outlive a new import",
-  up(connection) {
-    for (const table of COLLECTION_TABLES) createTable(connection, table);
-    analyze(connection, ...COLLECTION_TABLES.map(({ name }) => name));
-  },
-  down: (connection) => dropTables(connection, ...COLLECTION_TABLES.map(({ name }) => name).reverse()),
-});
+export const createCollections = addTables(
+  24,
+  "Collections of blocks that outlive a new import",
+  vaultCollection,
+  vaultCollectionItem,
+  vaultCollectionProject,
+);
 
-export const createContextPackages = defineVaultMigration({
-  version: 36,
-  description: "Context packages",
-  up(connection) {
-    for (const table of CONTEXT_PACKAGE_TABLES) createTable(connection, table);
-    analyze(connection, ...CONTEXT_PACKAGE_TABLES.map(({ name }) => name));
-  },
-  down: (connection) => dropTables(connection, ...CONTEXT_PACKAGE_TABLES.map(({ name }) => name).reverse()),
-});
+export const createContextPackages = addTables(
+  36,
+  "Context packages",
+  vaultContextPackage,
+  vaultContextPackageJob,
+  vaultContextPackageArtifact,
+  vaultContextPackageChunk,
+);
 
 function turnMembersIntoRules(connection: QueryConnection): void {
   const members = countRows(connection, "project_member", "member_type IN ('datastore', 'search')");

@@ -1,0 +1,23 @@
+import type { TableDefinition } from "../../tables/table-definition.ts";
+import { createTable } from "../schema/create-vault-schema.ts";
+import { defineVaultMigration } from "./define-vault-migration.ts";
+import { analyze, dropTables } from "./schema-changes.ts";
+import type { VaultMigration } from "./vault-migration.ts";
+
+/** The step by which vaults get new tables, each after those that it refers to. */
+export function addTables(
+  version: number,
+  description: string,
+  ...tables: readonly TableDefinition[]
+): VaultMigration {
+  const names = tables.map(({ name }) => name);
+  return defineVaultMigration({
+    version,
+    description,
+    up(connection) {
+      for (const table of tables) createTable(connection, table);
+      analyze(connection, ...names);
+    },
+    down: (connection) => dropTables(connection, ...names.toReversed()),
+  });
+}
