@@ -20,3 +20,14 @@ it("takes the paragraphs of a long text together, cuts endless ones, and loses n
   const joined = parts.map(({ text, isApart }) => (isApart ? `\n\n${text}` : `\n${text}`)).join("");
   expect(joined.trim()).toBe(log.trim());
 });
+
+it("cuts a line only when no window could show it", () => {
+  const line = "word ".repeat(100_000).trim();
+  expect(cutTypedText(`a\n${line}`).map(({ text }) => text.length)).toEqual([1, line.length]);
+  const parts = cutTypedText(`\`\`\`\n${"word ".repeat(500_000)}\n\`\`\``);
+  expect(parts.length).toBeGreaterThan(50);
+  expect(parts.every(({ text }) => text.length <= 1_000_000)).toBe(true);
+  expect(parts.flatMap(({ text }) => text.split(/\s+/)).filter((word) => word === "word")).toHaveLength(
+    500_000,
+  );
+});

@@ -11,6 +11,8 @@ export interface TypedPart {
 const MAX_PARTS = 2000;
 /** A long paragraph is cut at the end of a line. */
 const MAX_PART_LENGTH = 20_000;
+/** No window shows longer code or a longer line in one piece. */
+const MAX_WHOLE_LENGTH = 1_000_000;
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})\s*(\S*)/;
 
 /** Cuts what a person or a program wrote, without a change to any of its lines. */
@@ -24,7 +26,12 @@ export function cutTypedText(text: string): TypedPart[] {
   const endPart = (end: number) => {
     if (start === null) return;
     const part = text.slice(start, end).trimEnd();
-    parts.push({ text: part, language: fence?.language ?? null, isApart });
+    const isWhole = part.length <= (fence ? MAX_WHOLE_LENGTH : MAX_PART_LENGTH);
+    const language = isWhole && fence ? fence.language : null;
+    for (const piece of isWhole ? [part] : cutLongPart(part)) {
+      parts.push({ text: piece, language, isApart });
+      isApart = false;
+    }
     [start, fence, isApart] = [null, null, false];
   };
 
@@ -41,7 +48,6 @@ export function cutTypedText(text: string): TypedPart[] {
       endPart(lineStart);
       [start, fence] = [lineStart, { marks, language }];
     } else if (line !== "") {
-      if (start !== null && next - start > MAX_PART_LENGTH) endPart(lineStart);
       start ??= lineStart;
     } else if (start === null || lineStart - start >= leastLength) {
       endPart(lineStart);
@@ -50,6 +56,26 @@ export function cutTypedText(text: string): TypedPart[] {
   }
   endPart(text.length);
   return parts;
+}
+
+function* cutLongPart(text: string): Iterable<string> {
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = endOfPiece(text, start);
+    yield text.slice(start, end).trimEnd();
+  }
+}
+
+function endOfPiece(text: string, start: number): number {
+  const limit = start + MAX_PART_LENGTH;
+  if (limit >= text.length) return text.length;
+  const piece = text.slice(start, limit);
+  const lineEnd = piece.lastIndexOf("\n");
+  if (lineEnd > 0) return start + lineEnd + 1;
+  const restOfLine = text.slice(limit, start + MAX_WHOLE_LENGTH).indexOf("\n");
+  if (restOfLine >= 0) return limit + restOfLine + 1;
+  if (text.length - start <= MAX_WHOLE_LENGTH) return text.length;
+  const blank = piece.lastIndexOf(" ");
+  return blank > 0 ? start + blank + 1 : limit;
 }
 
 function closes(line: string, fence: string): boolean {
