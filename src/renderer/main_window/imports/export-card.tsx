@@ -1,4 +1,4 @@
-import { AudioLines, FileText, Folder, FolderCheck, Image, type LucideIcon } from "lucide-react";
+import { AudioLines, FileCheck, FileText, Folder, FolderCheck, Image, type LucideIcon } from "lucide-react";
 import { countOf, formatBytes } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -15,8 +15,8 @@ interface ExportCardProps {
 
 /** What was recognised as an export, and what is in it. */
 export function ExportCard({ importer, found, isInside }: ExportCardProps) {
-  const { name, updatedAt, contents, isCertain } = found;
-  const Icon = isCertain ? FolderCheck : Folder;
+  const { name, updatedAt, contents, isCertain, isDirectory } = found;
+  const Icon = isDirectory ? (isCertain ? FolderCheck : Folder) : isCertain ? FileCheck : FileText;
   const size = contents ? formatBytes(contents.totalBytes) : "Very large";
   return (
     <div className="flex animate-fade items-start gap-3.5 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
@@ -29,7 +29,7 @@ export function ExportCard({ importer, found, isInside }: ExportCardProps) {
         </p>
         <p className="truncate text-text-secondary">
           {size}, from {formatDay(updatedAt)}
-          {isInside && `, in the folder “${name}”`}
+          {isInside && (isDirectory ? `, in the folder “${name}”` : `, the file “${name}”`)}
         </p>
         {contents && <Contents {...{ importer, found, contents }} />}
       </div>

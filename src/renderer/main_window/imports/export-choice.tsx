@@ -1,4 +1,4 @@
-import { Folder } from "lucide-react";
+import { FileText, Folder } from "lucide-react";
 import { formatBytes } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import type { FoundExport } from "./recognise-export.ts";
@@ -15,23 +15,26 @@ export const ExportChoice = ({ exports, onChoose }: ExportChoiceProps) => (
       Which of these exports?
     </h2>
     <ul className="-mx-2.5">
-      {exports.map(({ path, name, updatedAt, contents }) => (
-        <li key={path}>
-          <button
-            type="button"
-            onClick={() => onChoose(path)}
-            title={path}
-            className="flex w-full items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left hover:bg-surface-2"
-          >
-            <Folder aria-hidden className="size-4 shrink-0 text-text-tertiary" />
-            <span className="min-w-0 flex-1 truncate">{name}</span>
-            <span className="shrink-0 text-text-tertiary">
-              {contents && `${formatBytes(contents.totalBytes)}, `}
-              {formatDay(updatedAt)}
-            </span>
-          </button>
-        </li>
-      ))}
+      {exports.map(({ path, name, updatedAt, contents, isDirectory }) => {
+        const Icon = isDirectory ? Folder : FileText;
+        return (
+          <li key={path}>
+            <button
+              type="button"
+              onClick={() => onChoose(path)}
+              title={path}
+              className="flex w-full items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left hover:bg-surface-2"
+            >
+              <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+              <span className="min-w-0 flex-1 truncate">{name}</span>
+              <span className="shrink-0 text-text-tertiary">
+                {contents && `${formatBytes(contents.totalBytes)}, `}
+                {formatDay(updatedAt)}
+              </span>
+            </button>
+          </li>
+        );
+      })}
     </ul>
   </section>
 );

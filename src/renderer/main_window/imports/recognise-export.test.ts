@@ -8,7 +8,7 @@ const node = (name: string, children?: PathNode[]): PathNode => ({
   ...(children && { children }),
 });
 
-const importer = { name: "Chats", supportedTypes: ["json"], supportsDirectory: true };
+const importer = { name: "Chats", supportedTypes: ["json"], supportsDirectory: "both" } as const;
 const guide = { steps: [], brings: "" };
 const withMainFile = {
   ...guide,
@@ -38,6 +38,15 @@ it.each([
     exports: [],
     obstacle: expect.stringMatching(obstacle),
   });
+});
+
+it.each([
+  ["the files in a folder, where only files can be imported", false, unpacked, ["/chats.json"], undefined],
+  ["no file, where only folders can be", true, node("chats.json"), [], /folder/],
+] as const)("finds %s", (_what, supportsDirectory, chosen, paths, obstacle) => {
+  const found = recogniseExport(chosen, { ...importer, supportsDirectory }, withMainFile);
+  expect(found.exports.map(({ path }) => path)).toEqual(paths);
+  expect(found.obstacle).toEqual(obstacle && expect.stringMatching(obstacle));
 });
 
 it("sums up what an export holds, and looks for it at any depth without a main file", () => {

@@ -1,5 +1,5 @@
 import type { PathNode } from "../../../../shared/channels/filesystem.ts";
-import type { ImportGuide } from "./import-guides.ts";
+import type { ImportGuide } from "../../../../shared/datasources/import-guide.ts";
 import type { Importer } from "./importers.ts";
 
 /** More than that is not looked at: somebody may have chosen a whole disk. */
@@ -23,7 +23,7 @@ export interface ExportContents {
 
 /** What a chosen file or folder looks like to an importer. The import itself looks closer. */
 export interface Recognition {
-  /** What was chosen, or else the folders inside it that hold an export, latest first. */
+  /** What was chosen, or else the exports inside it, latest first. */
   readonly exports: readonly FoundExport[];
   /** Why there is none. */
   readonly obstacle?: string;
@@ -31,27 +31,20 @@ export interface Recognition {
 
 type Wanted = Pick<Importer, "name" | "supportedTypes" | "supportsDirectory">;
 
-export function recogniseExport(chosen: PathNode, importer: Wanted, { mainFile }: ImportGuide): Recognition {
+export function recogniseExport(chosen: PathNode, importer: Wanted, guide: ImportGuide): Recognition {
+  const places = findExports(chosen, importer, guide);
+  if (places.length === 0) {
+    const explain = chosen.isDirectory ? explainFolder : explainFile;
+    return { exports: [], obstacle: explain(chosen, importer, guide.mainFile?.name) };
+  }
   const { folders, files } = listBelow(chosen);
   const isWhole = folders.length + files.length < MOST_ENTRIES;
-  const isSupported = ({ name }: PathNode) => importer.supportedTypes.some((type) => endsWith(name, type));
-  const isMain = ({ name }: PathNode) => mainFile?.pattern.test(name) ?? false;
-  const holdsMain = ({ children = [] }: PathNode) =>
-    children.some((child) => !child.isDirectory && isMain(child));
-
-  if (!chosen.isDirectory) {
-    if (!isSupported(chosen)) return { exports: [], obstacle: explainFile(chosen, importer) };
-    return { exports: [{ ...chosen, isCertain: isMain(chosen), contents: sumUp([chosen]) }] };
-  }
-  // Without a main file, whatever lies deeper belongs to the export too.
-  const isExport = mainFile ? holdsMain(chosen) : files.some(isSupported);
-  const places = isExport ? [chosen] : mainFile ? folders.filter(holdsMain) : [];
-  if (places.length === 0) return { exports: [], obstacle: explainFolder(chosen, importer, mainFile?.name) };
   const exports = places.map((place): FoundExport => {
-    const { children: _, ...folder } = place;
-    const main = place.children?.find(isMain);
+    const { children: _, ...itself } = place;
+    const candidates = place.isDirectory ? (place.children ?? []) : [place];
+    const main = candidates.find(({ name }) => guide.mainFile?.pattern.test(name));
     return {
-      ...folder,
+      ...itself,
       updatedAt: (main ?? place).updatedAt,
       isCertain: main !== undefined,
       ...(isWhole && { contents: sumUp(listBelow(place).files) }),
@@ -61,12 +54,34 @@ export function recogniseExport(chosen: PathNode, importer: Wanted, { mainFile }
   return { exports: latestFirst.slice(0, MOST_EXPORTS) };
 }
 
-function explainFile(chosen: PathNode, { name, supportedTypes, supportsDirectory }: Wanted): string {
+function findExports(
+  chosen: PathNode,
+  { supportedTypes, supportsDirectory }: Wanted,
+  { mainFile }: ImportGuide,
+): readonly PathNode[] {
+  const { folders, files } = listBelow(chosen);
+  const isSupported = ({ name }: PathNode) =>
+    supportedTypes.length === 0 || supportedTypes.some((type) => endsWith(name, type));
+  const holdsMain = ({ children = [] }: PathNode) =>
+    children.some(({ name, isDirectory }) => !isDirectory && mainFile?.pattern.test(name));
+  if (supportsDirectory === false) return files.filter(isSupported);
+  if (!chosen.isDirectory) return supportsDirectory === "both" && isSupported(chosen) ? [chosen] : [];
+  // Without a main file, whatever lies deeper belongs to the export too.
+  if (!mainFile) return files.some(isSupported) ? [chosen] : [];
+  return holdsMain(chosen) ? [chosen] : folders.filter(holdsMain);
+}
+
+const listTypes = ({ supportedTypes }: Wanted): string =>
+  supportedTypes.map((type) => `.${type}`).join(" or ");
+
+function explainFile(chosen: PathNode, importer: Wanted): string {
+  const { name, supportsDirectory } = importer;
   if (endsWith(chosen.name, "zip"))
     return "This is still packed. Unpack it, and choose the folder that you get.";
-  const types = supportedTypes.map((type) => `.${type}`).join(" or ");
+  if (supportsDirectory === true)
+    return `An export of ${name} is a folder. Choose the one that this file is in.`;
   const folder = supportsDirectory ? "a folder, or " : "";
-  return `An export of ${name} is ${folder}a file that ends in ${types}.`;
+  return `An export of ${name} is ${folder}a file that ends in ${listTypes(importer)}.`;
 }
 
 function explainFolder({ children = [] }: PathNode, importer: Wanted, mainName?: string): string {
@@ -74,8 +89,7 @@ function explainFolder({ children = [] }: PathNode, importer: Wanted, mainName?:
   if (children.some(({ name }) => endsWith(name, "zip"))) {
     return "The export in this folder is still packed. Unpack it, and choose the folder that you get.";
   }
-  const missing =
-    mainName ?? `file that ends in ${importer.supportedTypes.map((type) => `.${type}`).join(" or ")}`;
+  const missing = mainName ?? `file that ends in ${listTypes(importer)}`;
   return `There is no export of ${importer.name} in this folder: it has no ${missing}.`;
 }
 

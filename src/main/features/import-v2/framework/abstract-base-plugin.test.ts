@@ -11,9 +11,6 @@ import { openTempDatabase } from "./testing/open-temp-database.ts";
 
 class NotesPlugin extends AbstractBasePlugin<string, string> {
   readonly id = "notes";
-  readonly name = "Notes";
-  readonly supportedTypes = ["text/plain"];
-  readonly supportsDirectory = false;
   metadata: Record<string, unknown> = { notes: 1 };
 
   async extract(): Promise<string> {

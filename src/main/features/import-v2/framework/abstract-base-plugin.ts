@@ -1,3 +1,4 @@
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -19,6 +20,11 @@ export type BlockOptions = Partial<Omit<PluginBlockOutput, "source_uid" | "conte
   readonly mtime?: Date | null;
 };
 
+const nameOfImporter = (id: string): string => {
+  const datasource = IMPORTABLE_DATASOURCES.find((each) => each.id === id);
+  return datasource?.importer.name ?? datasource?.name ?? id;
+};
+
 const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
 
 /**
@@ -31,12 +37,7 @@ export abstract class AbstractBasePlugin<
   Context extends PluginContext = PluginContext,
 > {
   abstract readonly id: string;
-  abstract readonly name: string;
-  /** File types. */
-  abstract readonly supportedTypes: readonly string[];
-  abstract readonly supportsDirectory: boolean;
-  readonly supportsMultipleFiles?: boolean;
-  /** Reads a service instead of files. */
+  /** Reads a service instead of files, as its descriptor says. */
   readonly isRemote?: boolean;
   /** The major number of its manifest's version. */
   readonly pluginVersion?: number;
@@ -103,7 +104,7 @@ export abstract class AbstractBasePlugin<
   }
 
   async execute(input: PluginInput, context: Context): Promise<PluginResult> {
-    context.logger.info(`[${this.name}] Starting execution`);
+    context.logger.info(`[${nameOfImporter(this.id)}] Starting execution`);
     await this.preExtract(input, context);
     context.emitProgress(10, "Pre-extraction complete");
 
@@ -264,7 +265,7 @@ export abstract class AbstractBasePlugin<
     this.#incompatibilityNoted = true;
     const { family, version, method, confidence } = this.detectedSchema;
     logger.warn(
-      `[${this.name}] Detected incompatible source schema — a fresh import proceeds; update-mode imports are refused by the pipeline gate`,
+      `[${nameOfImporter(this.id)}] Detected incompatible source schema — a fresh import proceeds; update-mode imports are refused by the pipeline gate`,
       { family, version, method, confidence },
     );
   }

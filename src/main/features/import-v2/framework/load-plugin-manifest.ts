@@ -1,5 +1,6 @@
-import { type PluginManifest, PluginManifestSchema } from "./plugin-manifest.ts";
+import type { PluginManifest } from "../../../../../shared/datasources/plugin-manifest.ts";
 import { PLUGIN_MANIFEST_INDEX } from "./plugin-manifest-index.ts";
+import { PluginManifestSchema } from "./plugin-manifest-schema.ts";
 
 const validated = new Map<string, PluginManifest>();
 

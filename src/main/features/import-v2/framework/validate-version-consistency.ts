@@ -1,5 +1,5 @@
 import { major } from "semver";
-import type { PluginManifest } from "./plugin-manifest.ts";
+import type { PluginManifest } from "../../../../../shared/datasources/plugin-manifest.ts";
 
 /** A plugin's own version is the major number of its manifest's. */
 export function validateVersionConsistency({ version }: PluginManifest, pluginVersion: number): void {

@@ -1,5 +1,6 @@
+import type { TextFormat } from "../../../../../shared/datasources/datasource-descriptor.ts";
+import { DATASOURCES, FORMER_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
-import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { unprotectPass } from "../shared/markdown/protected-text.ts";
 import { chatgptCitationMarkerPass } from "./markdown/chatgpt-citation-marker-pass.ts";
 import {
@@ -32,7 +33,6 @@ export interface DatasourceParseConfig {
   ) => ParsedTree | undefined;
 }
 
-const PLAIN_TEXT: DatasourceParseConfig = { format: "text", astType: "DomainAST", markdownPasses: [] };
 const MARKDOWN: DatasourceParseConfig = {
   format: "markdown",
   astType: "MDAST",
@@ -40,41 +40,36 @@ const MARKDOWN: DatasourceParseConfig = {
   markdownPasses: [],
 };
 
-const CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
-  ["markdown", MARKDOWN],
-  ["obsidian", MARKDOWN],
-  ["notion", MARKDOWN],
-  ["codex-local", MARKDOWN],
-  ["claude-code-local", MARKDOWN],
-  // The bodies of its messages are turned into markdown.
-  ["mbox", MARKDOWN],
-  [
-    "chatgpt",
-    {
-      ...MARKDOWN,
-      format: "chatgpt-markdown",
-      markdownPasses: [
-        unprotectPass,
-        chatgptEntityReferencePass({ preserveOriginal: false }),
-        chatgptCitationMarkerPass({ preserveOriginal: false }),
-      ],
-      markup: /entity|cite|†/,
-      preprocess: protectEntityReferences,
-    },
-  ],
-  [
-    "claude",
-    {
-      ...MARKDOWN,
-      format: "claude-markdown",
-      markdownPasses: [claudeThinkingPass(), claudeArtifactPass(), claudeToolUsePass()],
-      markup: /</,
-      buildTree: parseClaudeMessage,
-    },
-  ],
-]);
+const CONFIGS: Readonly<Record<TextFormat, DatasourceParseConfig>> = {
+  markdown: MARKDOWN,
+  plain: { format: "text", astType: "DomainAST", markdownPasses: [] },
+  chatgpt: {
+    ...MARKDOWN,
+    format: "chatgpt-markdown",
+    markdownPasses: [
+      unprotectPass,
+      chatgptEntityReferencePass({ preserveOriginal: false }),
+      chatgptCitationMarkerPass({ preserveOriginal: false }),
+    ],
+    markup: /entity|cite|†/,
+    preprocess: protectEntityReferences,
+  },
+  claude: {
+    ...MARKDOWN,
+    format: "claude-markdown",
+    markdownPasses: [claudeThinkingPass(), claudeArtifactPass(), claudeToolUsePass()],
+    markup: /</,
+    buildTree: parseClaudeMessage,
+  },
+};
 
-/** The texts of data sources that aren't listed are no markup. */
+const FORMATS: ReadonlyMap<string, TextFormat | undefined> = new Map(
+  [...DATASOURCES, ...FORMER_DATASOURCES].flatMap(({ id, aliases, textFormat }) =>
+    [id, ...aliases].map((name) => [name, textFormat] as const),
+  ),
+);
+
+/** The texts of data sources of which nothing is known are no markup. */
 export function getDatasourceParseConfig(datasource: string): DatasourceParseConfig {
-  return CONFIGS.get(DATASOURCE_ALIASES.get(datasource) ?? datasource) ?? PLAIN_TEXT;
+  return CONFIGS[FORMATS.get(datasource) ?? "plain"];
 }

@@ -5,16 +5,7 @@ import { TestPlugin } from "./test-plugin.ts";
 import { V2PluginRegistry } from "./v2-plugin-registry.ts";
 
 function plugin(id: string, isRemote = false): ImportPlugin {
-  const { supportedTypes, supportsDirectory, execute } = new TestPlugin();
-  return {
-    id,
-    name: id.toUpperCase(),
-    supportedTypes,
-    supportsDirectory,
-    isRemote,
-    pluginVersion: 1,
-    execute,
-  };
+  return { id, isRemote, pluginVersion: 1, execute: new TestPlugin().execute };
 }
 
 const registry = new V2PluginRegistry({
@@ -36,19 +27,20 @@ it("finds an importer by every name of its data source, and makes a new one each
   );
 });
 
-it("lists the importers that exist, with what their manifests say", async () => {
-  const [withManifest, , without] = await registry.getAvailablePlugins();
-  expect(withManifest).toMatchObject({ id: "chatgpt", metadataDomainType: "conversation" });
-  expect(without).toEqual({
-    id: "mbox",
-    name: "MBOX",
-    version: "1.0.0",
-    description: "Import MBOX data",
-    supportedTypes: ["json"],
-    supportsDirectory: false,
-    supportsMultipleFiles: false,
-    isRemote: false,
-  });
+it("lists the importers that exist, with what their descriptors say", () => {
+  expect(registry.getAvailablePlugins()).toEqual([
+    {
+      ...{ id: "chatgpt", name: "ChatGPT", description: "Import ChatGPT data", version: "1.0.0" },
+      ...{
+        supportedTypes: ["json"],
+        supportsDirectory: "both",
+        supportsMultipleFiles: false,
+        isRemote: false,
+      },
+      ...{ capabilities: expect.any(Array), schemaCompatibility: expect.any(Array) },
+      ...{ metadataDomainType: "conversation", metadataSchemaVersion: "1.0.0" },
+    },
+  ]);
 });
 
 it("refuses an importer whose data source has no name", () => {

@@ -1,7 +1,12 @@
+import type {
+  ImportableDatasource,
+  ImporterDescriptor,
+} from "../../../../../shared/datasources/datasource-descriptor.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import type { PluginManifest } from "../../../../../shared/datasources/plugin-manifest.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { loadPluginManifest } from "../framework/load-plugin-manifest.ts";
-import type { PluginManifest } from "../framework/plugin-manifest.ts";
 import { validateVersionConsistency } from "../framework/validate-version-consistency.ts";
 import { PLUGIN_DATASOURCE_NAMES } from "../shared/datasource-aliases.ts";
 import type { ImportPlugin } from "./import-plugin.ts";
@@ -15,17 +20,16 @@ export interface PluginRegistration {
 
 /** An importer as the window lists it. */
 export interface V2PluginInfo
-  extends Pick<ImportPlugin, "id" | "name" | "supportedTypes" | "supportsDirectory">,
+  extends Required<Omit<ImporterDescriptor, "guide" | "manifest">>,
     Partial<
       Pick<
         PluginManifest,
         "capabilities" | "metadataDomainType" | "metadataSchemaVersion" | "schemaCompatibility"
       >
     > {
+  readonly id: string;
   readonly version: string;
   readonly description: string;
-  readonly supportsMultipleFiles: boolean;
-  readonly isRemote: boolean;
 }
 
 export type ArchivePolicy = NonNullable<PluginManifest["archivePolicy"]>;
@@ -102,10 +106,12 @@ export class V2PluginRegistry {
     return [...this.#plugins.values()].flatMap(({ datasourceNames }) => datasourceNames);
   }
 
-  async getAvailablePlugins(): Promise<V2PluginInfo[]> {
+  /** Loads none of them. */
+  getAvailablePlugins(): V2PluginInfo[] {
     this.initialize();
-    const plugins = await Promise.all([...this.#plugins.values()].map((each) => this.#create(each)));
-    return plugins.map((plugin) => this.#describe(plugin));
+    return IMPORTABLE_DATASOURCES.filter(({ id }) => this.#plugins.has(id)).map((each) =>
+      this.#describe(each),
+    );
   }
 
   #find(datasourceName: string): PluginRegistration | undefined {
@@ -136,8 +142,9 @@ export class V2PluginRegistry {
     }
   }
 
-  #describe(plugin: ImportPlugin): V2PluginInfo {
-    const { id, name, supportedTypes, supportsDirectory, supportsMultipleFiles, isRemote } = plugin;
+  #describe({ id, name: datasourceName, importer }: ImportableDatasource): V2PluginInfo {
+    const { name = datasourceName, supportedTypes, supportsDirectory } = importer;
+    const { supportsMultipleFiles = false, isRemote = false } = importer;
     const manifest = this.#manifests.get(id);
     return {
       id,
@@ -146,8 +153,8 @@ export class V2PluginRegistry {
       description: `Import ${name} data`,
       supportedTypes,
       supportsDirectory,
-      supportsMultipleFiles: supportsMultipleFiles ?? false,
-      isRemote: isRemote ?? false,
+      supportsMultipleFiles,
+      isRemote,
       ...(manifest && {
         capabilities: manifest.capabilities,
         metadataDomainType: manifest.metadataDomainType,

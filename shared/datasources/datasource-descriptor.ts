@@ -1,0 +1,79 @@
+import type { ImportGuide } from "./import-guide.ts";
+import type { PluginManifest } from "./plugin-manifest.ts";
+
+/** The icons of data sources. The window draws them. */
+export type DatasourceIcon =
+  | "audio-lines"
+  | "book-open"
+  | "bookmark"
+  | "calendar"
+  | "code-xml"
+  | "contact"
+  | "file-text"
+  | "file-type"
+  | "folder-tree"
+  | "hash"
+  | "highlighter"
+  | "mail"
+  | "message-circle"
+  | "message-square-text"
+  | "network"
+  | "notebook-text"
+  | "send"
+  | "square-terminal"
+  | "sticky-note"
+  | "table";
+
+/**
+ * How the text of blocks is read:
+ * - "markdown", with its asterisks as formatting. Importers turn into it what has formatting of another kind.
+ * - "plain", with every character as it stands.
+ * - the dialect of one service.
+ */
+export type TextFormat = "markdown" | "plain" | "chatgpt" | "claude";
+
+interface AnyDatasource {
+  /**
+   * Lower case, with hyphens. Vaults keep it, so it never changes. The importer's class and its line in the list of
+   * importers bear the same.
+   */
+  readonly id: string;
+  /** What people call it. */
+  readonly name: string;
+  readonly icon: DatasourceIcon;
+  /** What lies at its top: "conversation", "conversations". */
+  readonly entry: readonly [one: string, many: string];
+  /** Other names that requests, schedules and older vaults have for it. */
+  readonly aliases: readonly string[];
+}
+
+/** What can be imported of a source, and how. */
+export interface ImporterDescriptor {
+  /** Its name in lists and logs, where that is not the source's. */
+  readonly name?: string;
+  /** The endings of the files that it reads, without dots. None when the whole folder or a service is read. */
+  readonly supportedTypes: readonly string[];
+  /** What may be chosen: with false a file, with true only a folder, with "both" either. */
+  readonly supportsDirectory: boolean | "both";
+  /** Whether several files may be chosen together. */
+  readonly supportsMultipleFiles?: boolean;
+  /** Reads a service on the internet, with the credentials that the user has stored for it. */
+  readonly isRemote?: boolean;
+  readonly guide: ImportGuide;
+  readonly manifest: PluginManifest;
+}
+
+/** A source whose importer does not exist yet. */
+export interface KnownDatasource extends AnyDatasource {
+  /** Without it, every character counts. */
+  readonly textFormat?: TextFormat;
+  readonly importer?: undefined;
+}
+
+export interface ImportableDatasource extends AnyDatasource {
+  readonly textFormat: TextFormat;
+  readonly importer: ImporterDescriptor;
+}
+
+/** All that is known of a data source without running its importer. Every table of sources is made of these. */
+export type DatasourceDescriptor = KnownDatasource | ImportableDatasource;

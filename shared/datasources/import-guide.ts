@@ -1,0 +1,14 @@
+/** What people need to know before they import something of a kind. */
+export interface ImportGuide {
+  /** What an import of it brings. */
+  readonly brings: string;
+  /** How the export comes out of its service, and into the window. */
+  readonly steps: readonly string[];
+  /** The file by which an unpacked export is known. Without one, any file of a supported type will do. */
+  readonly mainFile?: {
+    readonly name: string;
+    readonly pattern: RegExp;
+    /** "Conversations". */
+    readonly holds: string;
+  };
+}
