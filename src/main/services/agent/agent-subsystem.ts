@@ -1,5 +1,9 @@
+import type { ThreadMetadataSource } from "./thread-scope-lock.ts";
+
 /** What others need of the subsystem that runs the application's assistant. */
 export interface AgentSubsystem {
+  /** Runs the conversations. */
+  readonly engine?: ThreadMetadataSource;
   /** Lets the assistant find its models anew. Never fails. */
   refreshProviders(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
   /** Releases the assistant's databases. */

@@ -123,6 +123,17 @@ describe("ReceiptStore", () => {
     expect(await store.getByInvocationId("two")).toMatchObject({ step: { stepIndex: 2 } });
   });
 
+  it("makes the receipt that an action has left early a step of its run", async () => {
+    const { store } = await openStore();
+    const early = step(0, { invocationId: "one", byteCount: 5, targetPath: "/a.txt" });
+    await store.saveStandaloneInvocationDurably(early);
+    await store.save(run({ steps: [step(0, { invocationId: "one", cost: 2 }), step(1)] }));
+    expect((await store.get("run-1"))?.toRecord().steps).toMatchObject([
+      { stepIndex: 0, invocationId: "one", cost: 2, byteCount: 5, targetPath: "/a.txt" },
+      { stepIndex: 1 },
+    ]);
+  });
+
   it("stores neither secrets nor bytes nor endless texts", async () => {
     const { store, connection } = await openStore();
     const circular: Record<string, unknown> = {

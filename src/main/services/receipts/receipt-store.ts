@@ -35,13 +35,17 @@ export interface ReceiptQuery {
 const RUN_COLUMNS = `run_id, vault_id, actor_id, actor_type, surface, status, cost_usd, duration_ms, step_count,
   started_at, completed_at, inputs, changes, compensation_outcome, quality_score, quality_grade, trajectory_match,
   eval_spec_id, agent_version, prompt_version, toolset_version, release_sha`;
-const STEP_COLUMNS = `run_id, step_index, action_id, actor_id, inputs, outputs, cost_usd, duration_ms, commit_status,
+const CALL_COLUMNS = `run_id, step_index, action_id, actor_id, inputs, outputs, cost_usd, duration_ms, commit_status,
   gate, error_type, surface, vault_id, invocation_id, run_execution_id, policy_decisions, hitl_outcome,
-  cost_preview_outcome, started_at, completed_at, byte_count, content_hash_prefix, target_path, stale_content`;
+  cost_preview_outcome, started_at, completed_at`;
+const STEP_COLUMNS = `${CALL_COLUMNS}, byte_count, content_hash_prefix, target_path, stale_content`;
 const INSERT_RUN = `INSERT INTO agent_run_receipts (${RUN_COLUMNS}) VALUES (${parametersFor(RUN_COLUMNS)})`;
 const UPDATE_RUN = `UPDATE agent_run_receipts SET (${RUN_COLUMNS}) = (${parametersFor(RUN_COLUMNS)})
   WHERE run_id = @run_id`;
 const INSERT_STEP = `INSERT INTO action_invocations (${STEP_COLUMNS}) VALUES (${parametersFor(STEP_COLUMNS)})`;
+// An action that hands out files has left its receipt before its run ends. It becomes the run's step.
+const ADOPT_STEP = `UPDATE action_invocations SET (${CALL_COLUMNS}) = (${parametersFor(CALL_COLUMNS)})
+  WHERE run_id IS NULL AND invocation_id = @invocation_id`;
 
 const VERSION_FIELDS = [
   "runMode",
@@ -80,6 +84,17 @@ export class ReceiptStore {
   async saveStandaloneInvocation(step: StepReceipt): Promise<void> {
     const row = toStepRow(step, null);
     this.#writer.write({ work: (connection) => void connection.run(INSERT_STEP, row) });
+  }
+
+  /** Ends only when the receipt stands in the database, for those who may do nothing without one. */
+  saveStandaloneInvocationDurably(step: StepReceipt): Promise<void> {
+    const row = toStepRow(step, null);
+    return new Promise((resolve) => {
+      this.#writer.write({
+        work: (connection) => void connection.run(INSERT_STEP, row),
+        afterwards: resolve,
+      });
+    });
   }
 
   /** Writes what still waits. To be called before the databases close. */
@@ -232,7 +247,8 @@ function addAttempt(connection: QueryConnection, earlier: RunRow, attempt: RunRe
 function insertSteps(connection: QueryConnection, { runId, steps }: RunRecord, firstIndex: number): void {
   for (const step of steps) {
     const stepIndex = firstIndex + step.stepIndex;
-    connection.run(INSERT_STEP, toStepRow({ ...step, stepIndex }, runId));
+    const row = toStepRow({ ...step, stepIndex }, runId);
+    if (connection.run(ADOPT_STEP, row).changes === 0) connection.run(INSERT_STEP, row);
   }
 }
 

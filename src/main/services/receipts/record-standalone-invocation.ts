@@ -1,6 +1,7 @@
 import type { ActionSurface } from "../../../../shared/actions/action-capabilities.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import type { ActionResult } from "../action-registry/action-result.ts";
@@ -8,6 +9,7 @@ import { quietly } from "../action-registry/quietly.ts";
 import { applyReceiptOutputSanitizer } from "./apply-receipt-output-sanitizer.ts";
 import { type InvocationContextHint, resolveCallerHint } from "./caller-hint.ts";
 import { emitInvocationReceipt } from "./emit-invocation-receipt.ts";
+import { ReceiptPersistError } from "./receipt-persist-error.ts";
 import type { ReceiptStore } from "./receipt-store.ts";
 
 interface StandaloneInvocation {
@@ -39,6 +41,8 @@ export async function recordStandaloneInvocation(invocation: StandaloneInvocatio
       callerHint: resolveCallerHint(surface, invocationContextHint),
     });
   } catch (error) {
+    // The action has left its receipt itself, before it handed anything out.
+    if (error instanceof ReceiptPersistError && hasErrorCode(error.cause, "SQLITE_CONSTRAINT_UNIQUE")) return;
     const attributes = { actionId, invocationId, error: messageOf(error) };
     quietly(() => logger.warn("An invocation left no receipt", attributes));
   }

@@ -4,6 +4,7 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
+import { ImportActions } from "../../features/import-v2/actions/import-actions.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
@@ -160,6 +161,7 @@ async function startImports(): Promise<void> {
   try {
     await imports.initialize();
     logger.info("ImportV2Subsystem initialized");
+    await start({ name: "ImportActions", create: () => new ImportActions(imports) });
   } catch (error) {
     logger.error("Failed to initialize ImportV2Subsystem", { error });
   }

@@ -1,0 +1,143 @@
+import { z } from "zod";
+import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import type {
+  ActionDefinition,
+  ActionInvocationContext,
+} from "../../../services/action-registry/action-definition.ts";
+import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
+import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
+import type { ImportHandlers } from "./import-handlers.ts";
+import { SCHEDULE_REQUESTS } from "./schedule-requests.ts";
+
+export const IMPORT_DOMAIN = "import";
+
+const READ = { ...MCP_READ_PRESET, tags: ["data-ingestion", "read"] };
+const CHANGE = { ...MCP_WRITE_PRESET, tags: ["data-ingestion"], hitl: { agent: "required" } } as const;
+
+const OfDatastoreSchema = z.object({ datastoreId: z.string().min(1) });
+const AcknowledgmentSchema = z.looseObject({
+  accepted: z.boolean(),
+  importId: z.string(),
+  message: z.string(),
+});
+const ScheduleCreationSchema = z.looseObject({ success: z.boolean(), error: z.string().optional() });
+
+const SCHEDULES = [
+  { handler: "handleCreateRoamSchedule", id: "import.createRoamSchedule", source: "Roam graphs" },
+  { handler: "handleCreateIMessageSchedule", id: "import.createIMessageSchedule", source: "Messages" },
+  { handler: "handleCreateFilesystemSchedule", id: "import.createFilesystemSchedule", source: "a folder" },
+  { handler: "handleCreateAppleNotesSchedule", id: "import.createAppleNotesSchedule", source: "Apple Notes" },
+  { handler: "handleCreateReadwiseSchedule", id: "import.createReadwiseSchedule", source: "Readwise" },
+  {
+    handler: "handleCreateLocalAiSchedule",
+    id: "import.createLocalAiSchedule",
+    source: "the conversations of a local AI tool",
+  },
+] as const;
+
+/** Offers whatever the import subsystem can do. */
+export function buildImportActions(imports: ImportHandlers): ActionDefinition[] {
+  const actions = [
+    define({
+      ...CHANGE,
+      id: "import.start",
+      name: "Start Import",
+      description: "Import a source into a new datastore, or into an existing one as an update",
+      longRunning: true,
+      inputSchema: ImportInputSchema,
+      outputSchema: AcknowledgmentSchema,
+      execute: async (input, invocation) =>
+        imports.handleStartImport({ ...input, vaultId: requireVault(input.vaultId, invocation) }),
+    }),
+    define({
+      ...CHANGE,
+      id: "import.cancel",
+      name: "Cancel Import",
+      description: "Stop an import that waits or runs",
+      inputSchema: z.object({ importId: z.string().min(1) }),
+      outputSchema: z.object({ success: z.boolean(), message: z.string() }),
+      execute: (input) => imports.handleCancelImport(input),
+    }),
+    define({
+      ...READ,
+      id: "import.getPlugins",
+      name: "List Importers",
+      description: "List the kinds of sources that can be imported",
+      vaultScoped: false,
+      inputSchema: z.object({}),
+      outputSchema: z.object({ plugins: z.array(z.looseObject({})) }),
+      execute: async () => ({ plugins: (await imports.handleGetPlugins()).map((plugin) => ({ ...plugin })) }),
+    }),
+  ];
+  if (imports.handleReprocess) {
+    actions.push(
+      define({
+        ...CHANGE,
+        id: "import.reprocess",
+        name: "Import Datastore Again",
+        description: "Import a datastore again from the source that it was made from",
+        longRunning: true,
+        inputSchema: OfDatastoreSchema,
+        outputSchema: AcknowledgmentSchema,
+        execute: (input) => imports.handleReprocess!(input),
+      }),
+    );
+  }
+  if (imports.retryInterruptedImport) {
+    actions.push(
+      define({
+        ...CHANGE,
+        id: "import.retryInterrupted",
+        name: "Retry Interrupted Import",
+        description: "Start an import once more that did not come to its end",
+        longRunning: true,
+        inputSchema: OfDatastoreSchema,
+        outputSchema: z.looseObject({ ok: z.boolean() }),
+        execute: ({ datastoreId }) => imports.retryInterruptedImport!(datastoreId, { triggeredBy: "user" }),
+      }),
+    );
+  }
+  if (imports.handleGetLocalAiSyncStatus) {
+    actions.push(
+      define({
+        ...READ,
+        id: "import.getLocalAiSyncStatus",
+        name: "Get Local AI Sync Status",
+        description: "Tell what the last update of a local AI tool's conversations has done",
+        inputSchema: OfDatastoreSchema,
+        outputSchema: z.looseObject({}),
+        execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus!(input)) }),
+      }),
+    );
+  }
+  return [...actions, ...buildScheduleActions(imports)];
+}
+
+function buildScheduleActions(imports: ImportHandlers): ActionDefinition[] {
+  return SCHEDULES.flatMap(({ handler, id, source }) => {
+    if (!imports[handler]) return [];
+    return define({
+      ...CHANGE,
+      id,
+      name: `Schedule Imports of ${source}`,
+      description: `Keep a datastore up to date with ${source} on a schedule`,
+      inputSchema: SCHEDULE_REQUESTS[handler] as z.ZodType,
+      outputSchema: ScheduleCreationSchema,
+      // The schema of a handler's request lets nothing else pass.
+      execute: async (input) => ({ ...(await imports[handler]!(input as never)) }),
+    });
+  });
+}
+
+function define<Input, Output>(
+  definition: Omit<ActionDefinition<Input, Output>, "domain">,
+): ActionDefinition {
+  return { vaultScoped: true, ...definition, domain: IMPORT_DOMAIN } as ActionDefinition;
+}
+
+function requireVault(vaultId: string | undefined, invocation: ActionInvocationContext): string | undefined {
+  if (checkActionVaultAccess(vaultId, invocation).allowed) {
+    return vaultId ?? invocation.ctx.environment.activeVaultId;
+  }
+  throw new Error(`No access to vault "${vaultId}"`);
+}

@@ -1,0 +1,62 @@
+import { expect, it, vi } from "vitest";
+import { userContext } from "../../../database/testing/test-contexts.ts";
+import { buildArtifactsReadyNotice } from "./build-artifacts-ready-notice.ts";
+import { startImportActions, VAULT } from "./testing/start-import-actions.ts";
+
+const IN_APP = { surface: "in-app" } as const;
+const REQUEST = {
+  datasourceName: "chatgpt",
+  datastoreName: "Chats",
+  datastoreDescription: "",
+  importType: "manual",
+  source: { type: "file", path: "/a.json", name: "a.json", size: 1 },
+};
+
+it("offers what the import subsystem can do, until it stops", async () => {
+  const handleCreateRoamSchedule = vi.fn(async () => ({ success: true, taskIds: ["task-1"] }));
+  const { actions, registry } = await startImportActions({}, { handleCreateRoamSchedule });
+  const listIds = () => registry.discover().map(({ id }) => id);
+  expect(listIds()).toEqual([
+    "import.start",
+    "import.cancel",
+    "import.getPlugins",
+    "import.createRoamSchedule",
+    "filesystem.promoteReference",
+    "block.resolveFile",
+    "block.resolveFilePath",
+    "resource.resolveBytes",
+  ]);
+  const request = {
+    schedule: { cronExpression: "0 * * * *" },
+    selection: { type: "all" },
+    datastoreConfig: { namePrefix: "Roam", description: "" },
+  };
+  expect(
+    await registry.invoke("import.createRoamSchedule", request, userContext(VAULT), IN_APP),
+  ).toMatchObject({
+    data: { success: true, taskIds: ["task-1"] },
+  });
+  expect(handleCreateRoamSchedule).toHaveBeenCalledExactlyOnceWith(request);
+  await actions.shutdown();
+  expect(listIds()).toEqual([]);
+});
+
+it("imports into the caller's own vault only", async () => {
+  const handleStartImport = vi.fn(async () => ({ accepted: false, importId: "", message: "Full" }) as const);
+  const { registry } = await startImportActions({}, { handleStartImport });
+  const start = (details: object) =>
+    registry.invoke("import.start", { ...REQUEST, ...details }, userContext(VAULT), IN_APP);
+  expect(await start({})).toMatchObject({ data: { accepted: false, message: "Full" } });
+  expect(await start({ vaultId: "vault-9" })).toMatchObject({ success: false });
+  expect(handleStartImport).toHaveBeenCalledExactlyOnceWith({ ...REQUEST, vaultId: VAULT });
+});
+
+it("announces each artifact of an import once", () => {
+  const finished = { vaultId: VAULT, datastoreGuid: "notes", artifactsReady: ["blocks", "report", "blocks"] };
+  expect(buildArtifactsReadyNotice({ ...finished, eventSequence: null })).toEqual({
+    vaultId: VAULT,
+    datastoreGuid: "notes",
+    artifacts: ["blocks", "report"],
+  });
+  expect(buildArtifactsReadyNotice({ ...finished, artifactsReady: [] })).toBeNull();
+});

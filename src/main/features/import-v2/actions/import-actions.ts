@@ -1,0 +1,64 @@
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ActionDefinition } from "../../../services/action-registry/action-definition.ts";
+import type { ActionRegistry } from "../../../services/action-registry/action-registry.ts";
+import { findService } from "../../../services/datastore/find-service.ts";
+import { buildImportActions, IMPORT_DOMAIN } from "./build-import-actions.ts";
+import type { ImportHandlers } from "./import-handlers.ts";
+import {
+  buildPromoteReferenceAction,
+  PROMOTE_REFERENCE_ACTION_ID,
+} from "./promotion/promote-reference-action.ts";
+import { ContextRateLimiter } from "./resolve/context-rate-limiter.ts";
+import { RESOLVE_ACTION_IDS, registerResolveActions } from "./resolve/register-resolve-actions.ts";
+import { buildDiscoverRoamGraphsAction } from "./roam/discover-roam-graphs-action.ts";
+
+/** Offers the work of the import subsystem, and the files behind what it has imported, to agents and programs outside. */
+export class ImportActions {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2");
+  readonly #imports: ImportHandlers;
+  #actionRegistry: ActionRegistry | undefined;
+  #blockResolveFileRateLimiter: ContextRateLimiter | undefined;
+
+  constructor(imports: ImportHandlers) {
+    this.#imports = imports;
+  }
+
+  async initialize(): Promise<void> {
+    this.#actionRegistry = findService(ServiceTokens.ActionRegistry);
+    this.registerActions();
+  }
+
+  async shutdown(): Promise<void> {
+    this.#actionRegistry?.deregisterDomain(IMPORT_DOMAIN);
+    for (const actionId of [...RESOLVE_ACTION_IDS, PROMOTE_REFERENCE_ACTION_ID]) {
+      this.#actionRegistry?.deregister(actionId);
+    }
+    this.#actionRegistry = undefined;
+    this.#blockResolveFileRateLimiter?.clearAll();
+    this.#blockResolveFileRateLimiter = undefined;
+  }
+
+  registerActions(): void {
+    if (!this.#actionRegistry) return;
+    const actions = buildImportActions(this.#imports);
+    const { handleRoamDiscoverGraphs, handleRoamListImportedGraphs } = this.#imports;
+    if (handleRoamDiscoverGraphs && handleRoamListImportedGraphs) {
+      const discovery = this.#imports as Required<ImportHandlers>;
+      actions.push(buildDiscoverRoamGraphsAction(discovery) as ActionDefinition);
+    }
+    actions.push(buildPromoteReferenceAction(this.#imports) as ActionDefinition);
+    for (const action of actions) this.#actionRegistry.register(action);
+    this.registerBlockResolveFileAction();
+    const count = actions.length + RESOLVE_ACTION_IDS.length;
+    this.#logger.info(`Registered ${count} import domain actions`);
+  }
+
+  /** Tells whether there is a registry to offer them in. */
+  registerBlockResolveFileAction(): boolean {
+    if (!this.#actionRegistry) return false;
+    this.#blockResolveFileRateLimiter = new ContextRateLimiter();
+    registerResolveActions(this.#actionRegistry, this.#blockResolveFileRateLimiter);
+    return true;
+  }
+}

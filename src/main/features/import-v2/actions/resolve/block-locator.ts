@@ -1,0 +1,58 @@
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { BlockLocationError } from "./block-location-error.ts";
+import { followLinks } from "./follow-links.ts";
+import type { LocatedTarget } from "./located-target.ts";
+import { readBlockLocation } from "./read-block-location.ts";
+import {
+  buildBlockReaderForVault,
+  buildDatastoreReaderForVault,
+  buildDatastoreRootReaderForVault,
+  buildPackageFolderReaderForVault,
+  type Invoker,
+} from "./vault-readers.ts";
+
+/** Finds the file or folder behind a block of the caller's active vault. */
+export class BlockLocator {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.resolve");
+
+  /** Null for what does not exist, as far as the caller may know. */
+  async locate(blockId: string, invoker: Invoker): Promise<LocatedTarget | null> {
+    const { ctx } = invoker;
+    const vaultId = ctx.environment.activeVaultId;
+    if (!vaultId) return null;
+    const [block, ...others] = await buildBlockReaderForVault(vaultId).readBlocks(blockId);
+    if (!block) return null;
+    if (others.length > 0) {
+      const found = others.length + 1;
+      throw new BlockLocationError(blockId, `expected at most 1 block row; found ${found}`);
+    }
+
+    const { datastore: datastoreKey, metadata, sourceUid } = block;
+    const datastore = await buildDatastoreReaderForVault(vaultId, invoker).readDatastore(datastoreKey);
+    if (!datastore) {
+      this.#logger.debug("datastore row missing for block", { blockId, datastore: datastoreKey });
+      return null;
+    }
+    const { guid: datastoreId, deletionInProgress } = datastore;
+    const owner = { vaultId, datastoreId, datastoreKey: String(datastoreKey), deletionInProgress };
+
+    const sourceRoot = await buildDatastoreRootReaderForVault(vaultId, ctx).readDatastoreRoot(datastoreId);
+    const location = readBlockLocation(blockId, metadata, sourceUid, {
+      datastoreRoot: sourceRoot ?? undefined,
+    });
+    if (location.scheme === "system") {
+      if (!sourceRoot) return this.#missRoot(blockId, datastoreId);
+      const { targetPath, ...rest } = location;
+      const absolutePath = await followLinks(targetPath);
+      return { ...owner, ...rest, absolutePath, datastoreRoot: sourceRoot };
+    }
+    const datastoreDir = await buildPackageFolderReaderForVault(vaultId, ctx).readDatastoreRoot(datastoreId);
+    if (!datastoreDir) return this.#missRoot(blockId, datastoreId);
+    return { ...owner, ...location, datastoreDir, isDirectory: false };
+  }
+
+  #missRoot(blockId: string, datastoreId: string): null {
+    this.#logger.debug("datastore root path unknown for block", { blockId, datastoreId });
+    return null;
+  }
+}

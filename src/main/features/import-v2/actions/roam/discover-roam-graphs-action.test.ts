@@ -1,0 +1,94 @@
+import { expect, it } from "vitest";
+import { userContext } from "../../../../database/testing/test-contexts.ts";
+import { startImportActions, VAULT } from "../testing/start-import-actions.ts";
+import type { ImportedRoamGraph, RoamDiscovery } from "./roam-discovery.ts";
+import { toRoamGraphKey } from "./to-roam-graph-key.ts";
+
+const BACKUP = { hasBackup: true, latestBackupDate: "2026-01-02T03:04:05.000Z", latestBackupSize: 7 };
+
+function imported(name: string, datastoreStatus: string): ImportedRoamGraph {
+  const graphPath = `/backups/${name}`;
+  const datastore = { datastoreGuid: `${name}-guid`, datastoreName: name, datastoreStatus };
+  return { graphPath, graphKey: toRoamGraphKey(graphPath), ...datastore };
+}
+
+async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {
+  const { registry } = await startImportActions(
+    {},
+    {
+      handleRoamDiscoverGraphs: async () => ({
+        backupDirectory: "/backups",
+        graphs: [
+          { name: "work", path: "/backups/work/", ...BACKUP, latestBackupFormat: "json" },
+          { name: "home", path: "/backups/home", ...BACKUP, latestBackupFormat: "edn" },
+          { name: "bare", path: "/backups/bare", hasBackup: false },
+        ],
+      }),
+      handleRoamListImportedGraphs: async () => ({
+        graphs: [imported("work", "pending"), imported("old", "active")],
+        errors: [],
+      }),
+      ...discovery,
+    },
+  );
+  const options = { surface: "in-app" } as const;
+  const result = await registry.invoke("import.discoverRoamGraphs", input, userContext(VAULT), options);
+  return result.success ? result.data : result;
+}
+
+it("tells which graphs lie on this machine, and which of them can still be scheduled", async () => {
+  const work = { datastoreGuid: "work-guid", datastoreName: "work", datastoreStatus: "pending" };
+  const latestBackup = { modifiedAt: BACKUP.latestBackupDate, sizeBytes: 7 };
+  expect(await discover({})).toMatchObject({
+    graphs: [
+      { name: "work", importStatus: "pending", importedDatastore: work, latestBackup },
+      {
+        name: "home",
+        importStatus: "not-imported",
+        createScheduleEligible: true,
+        latestBackup: { ...latestBackup, format: "edn" },
+      },
+      { name: "bare", createScheduleEligible: false, latestBackup: null },
+    ],
+    importedGraphs: [{ graphName: "old" }, { graphName: "work", datastore: work }],
+    counts: {
+      discovered: 3,
+      importable: 1,
+      imported: 1,
+      pending: 1,
+      withoutBackups: 1,
+      importedStateKnown: true,
+    },
+    errors: [],
+  });
+});
+
+const fail = async () => {
+  throw new Error("Disk gone");
+};
+
+it.each<[string, Partial<RoamDiscovery>, object]>([
+  ["it fails", { handleRoamListImportedGraphs: fail }, {}],
+  [
+    "it reports errors",
+    { handleRoamListImportedGraphs: async () => ({ graphs: [], errors: [{ message: "Disk gone" }] }) },
+    {},
+  ],
+  ["the vault is closed to the caller", {}, { vaultId: "vault-9" }],
+])("offers no graph when nobody knows what is imported, since %s", async (_, discovery, input) => {
+  expect(await discover(discovery, input)).toMatchObject({
+    graphs: [{ createScheduleEligible: false }, { createScheduleEligible: false }, {}],
+    counts: { importable: 0, importedStateKnown: false },
+    errors: [{ source: "imported-state" }],
+  });
+});
+
+it.each<[string, RoamDiscovery["handleRoamDiscoverGraphs"]]>([
+  ["fails", fail],
+  ["finds no folder", async () => ({ graphs: [], backupDirectory: "" })],
+])("reports a search that %s", async (_, handleRoamDiscoverGraphs) => {
+  expect(await discover({ handleRoamDiscoverGraphs })).toMatchObject({
+    graphs: [],
+    errors: [{ source: "discovery" }],
+  });
+});

@@ -1,0 +1,53 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ActorType } from "../../../database/context/execution-context-state.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
+import type { ThreadScopeLock } from "../thread-scope-lock.ts";
+
+export interface ScopeCheckContext {
+  readonly executionId?: string;
+  readonly agentId?: string;
+  readonly actorType?: ActorType;
+  readonly scopeLock?: ThreadScopeLock;
+}
+
+export interface PolicyCheckResult {
+  readonly allowed: boolean;
+  readonly reason?: string;
+  readonly policyId?: string;
+}
+
+const DIMENSIONS = [
+  { subject: "datastore", list: "datastoreIds", fields: ["datastoreId", "datastore_id"] },
+  { subject: "datasource", list: "datasourceIds", fields: ["datasourceId", "datasource_id"] },
+] as const;
+
+/** Keeps an agent to the datastores and datasources that its conversation is locked to. */
+export class ScopeCompliancePolicy {
+  readonly id = "scope-compliance";
+  readonly name = "Scope Compliance Policy";
+  readonly description = "Validates tool inputs against the thread scope lock";
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.policy.scope-compliance");
+
+  async check(
+    toolId: string,
+    input: unknown,
+    { actorType, scopeLock }: ScopeCheckContext,
+  ): Promise<PolicyCheckResult> {
+    if (actorType !== "agent" || !scopeLock || !isRecord(input)) return { allowed: true };
+    for (const { subject, list, fields } of DIMENSIONS) {
+      const allowedIds = scopeLock[list] ?? [];
+      const requested = findText(input, fields) ?? findText(input.scope, fields);
+      if (allowedIds.length === 0 || requested === undefined || allowedIds.includes(requested)) continue;
+      const reason = `Tool "${toolId}" requested ${subject} "${requested}" outside scope lock`;
+      this.#logger.warn("Scope compliance violation", { toolId, reason });
+      return { allowed: false, reason, policyId: this.id };
+    }
+    return { allowed: true };
+  }
+}
+
+function findText(container: unknown, fields: readonly string[]): string | undefined {
+  if (!isRecord(container)) return undefined;
+  const values = fields.map((field) => container[field]);
+  return values.find((value): value is string => typeof value === "string" && value !== "");
+}
