@@ -64,6 +64,14 @@ export type Timing = z.infer<typeof TimingSchema>;
 export const CollectionWarningSchema = z.object({ section: z.string(), message: z.string() });
 export type CollectionWarning = z.infer<typeof CollectionWarningSchema>;
 
+export const ImporterWarningSchema = z.object({
+  code: z.string(),
+  /** For the person whose source it is. */
+  message: z.string(),
+  count: z.number(),
+});
+export type ImporterWarning = z.infer<typeof ImporterWarningSchema>;
+
 /** What an import made of its source. A section that could not be measured is null, and a warning says why. */
 export const EvaluationReportSchema = z.object({
   schemaVersion: z.string(),
@@ -81,6 +89,8 @@ export const EvaluationReportSchema = z.object({
   resourceDiff: ResourceDiffSchema.nullable(),
   /** What the importer itself found in the source, by the name of the data source. */
   pluginEvaluation: z.record(z.string(), AnyRecord).nullable(),
+  /** Older reports have none. */
+  importerWarnings: z.array(ImporterWarningSchema).optional(),
   collectionWarnings: z.array(CollectionWarningSchema),
 });
 export type EvaluationReport = z.infer<typeof EvaluationReportSchema>;

@@ -5,6 +5,7 @@ import { kindOf } from "../sources/datasource-kinds.ts";
 import { describeArrival } from "./describe-arrival.ts";
 import { describeChanges } from "./describe-changes.ts";
 import { describeCommonFlaws } from "./describe-common-flaws.ts";
+import { describeImporterWarnings } from "./describe-importer-warnings.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { describeFlaw } from "./finding.ts";
 import { Findings } from "./findings.tsx";
@@ -58,6 +59,7 @@ export function SourceReport({
           ...describeChanges(report, entries),
           ...describeCommonFlaws(report),
           ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
+          ...describeImporterWarnings(report),
         ]}
         note={from !== undefined && to !== undefined && `From ${formatDay(from)} to ${formatDay(to)}`}
       >

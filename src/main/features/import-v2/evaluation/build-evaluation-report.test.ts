@@ -56,6 +56,9 @@ it("measures what an import made of its source", async () => {
   for (const message of ["Resource lost", "a resource too", "odd date"]) {
     context.pushWarning({ stage: "cleanup", code: "X", message });
   }
+  for (const message of ["[mbox] No resource is named", "[mbox] A mail is cut", "[mbox] A mail is cut"]) {
+    context.pushWarning({ stage: "transformation", code: "Y", message });
+  }
   context.provide("extraction", { files: { rootPath: "/a", files: [{}, {}] }, totalBytes: 16 });
   context.provide("duplicateResolution", { duplicatesFound: 2, duplicatesResolved: 1 });
   context.provide("parsing", { annotatedCount: 3, totalProcessed: 4 });
@@ -85,13 +88,17 @@ it("measures what an import made of its source", async () => {
     },
     fidelity: {
       ...{ nonEmptyBlockRate: 0.8, emptyBlocks: 1, resourceResolution: { declared: 10, resolved: 8 } },
-      ...{ warningCount: 3, errorCount: 0, duplicateResolution: { found: 2, resolved: 1 } },
+      ...{ warningCount: 6, errorCount: 0, duplicateResolution: { found: 2, resolved: 1 } },
       annotationCoverage: { annotated: 3, total: 4 },
     },
     sourceCoverage: { filesProcessed: 2, totalBytes: 16, resourceTypeBreakdown: { image: 1, other: 1 } },
     timing: { totalDurationMs: 7, stages: { diff: 7 } },
     resourceDiff: { ...RESOURCE_DIFF, indexRebuiltOnOpen: true, reconciliationReplayed: replayed },
     pluginEvaluation: { mbox: { mails: 5, sourceSchema: { version: 2 } } },
+    importerWarnings: [
+      { code: "Y", message: "No resource is named", count: 1 },
+      { code: "Y", message: "A mail is cut", count: 2 },
+    ],
     collectionWarnings: [],
   });
 });

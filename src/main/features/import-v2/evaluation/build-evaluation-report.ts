@@ -8,6 +8,7 @@ import { summarizeMemoryTelemetry } from "../../../libs/import-memory-telemetry.
 import { messageOf } from "../../../libs/message-of.ts";
 import { collectContentProfile } from "./collect-content-profile.ts";
 import { collectFidelity } from "./collect-fidelity.ts";
+import { collectImporterWarnings } from "./collect-importer-warnings.ts";
 import { collectPluginEvaluation } from "./collect-plugin-evaluation.ts";
 import { collectResourceDiff } from "./collect-resource-diff.ts";
 import { collectSourceCoverage } from "./collect-source-coverage.ts";
@@ -43,6 +44,7 @@ export async function buildEvaluationReport(input: EvaluationReportInput): Promi
     ),
     resourceDiff: await collect("resourceDiff", () => collectResourceDiff(input)),
     pluginEvaluation: await collect("pluginEvaluation", () => collectPluginEvaluation(input)),
+    importerWarnings: collectImporterWarnings(input),
     collectionWarnings,
   };
 }

@@ -13,7 +13,10 @@ export function collectFidelity({ tempDb, pipelineContext }: EvaluationReportInp
   const { warnings, errors } = pipelineContext;
   const declared =
     pipelineContext.getStageMetadata<TransformationMetadata>("transformation")?.resources?.count ?? 0;
-  const lost = warnings.filter(({ message }) => /resource/i.test(message)).length;
+  // An importer may use the word for anything.
+  const lost = warnings.filter(
+    ({ stage, message }) => stage !== "transformation" && /resource/i.test(message),
+  ).length;
   const duplicates = pipelineContext.getStageMetadata<DuplicateResolutionMetadata>("duplicateResolution");
   const parsing = pipelineContext.getStageMetadata<ParsingMetadata>("parsing");
   return {
