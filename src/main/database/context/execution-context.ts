@@ -102,6 +102,19 @@ export class ExecutionContext {
     return this.#state.agent?.trustLevel;
   }
 
+  /** The same actor at work in this vault. Of what changes in such a context nothing is saved by itself. */
+  inVault(vault: VaultRecord): ExecutionContext {
+    const { environment } = this.#state;
+    const inside = {
+      ...environment,
+      vaults: [vault],
+      activeVaultId: vault.id,
+      workingDirectory: vault.path,
+    };
+    const state = { ...this.#state, environment: inside };
+    return new ExecutionContext(this.#persistence, this.#eventBus, state, { autoPersist: false });
+  }
+
   /** A copy of the whole state, as worker tasks carry it. */
   getSnapshot(): ExecutionContextState {
     return structuredClone(this.#state);

@@ -1,4 +1,5 @@
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { openUserVault } from "../../database/vault/open-user-vault.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 
@@ -21,7 +22,10 @@ export async function runScheduledAction(
     throw new Error("AppExecutionContext not available — cannot dispatch scheduled task");
   }
   const input = { ...actionInput, _triggeredBy: trigger, _taskId: id };
-  const result = await actionRegistry.invoke(actionId, input, appExecutionContext, {
+  const context = actionRegistry.get(actionId)?.vaultScoped
+    ? await enterVault(appExecutionContext, actionInput.vaultId)
+    : appExecutionContext;
+  const result = await actionRegistry.invoke(actionId, input, context, {
     surface: "internal",
     invocationContextHint: "scheduled-task",
   });
@@ -30,4 +34,10 @@ export async function runScheduledAction(
   if (success === false) {
     throw new Error(typeof error === "string" && error ? error : `Action ${actionId} reported failure`);
   }
+}
+
+/** The application is in no vault by itself: a task names one as its input's `vaultId`, or works in the active one. */
+async function enterVault(application: ExecutionContext, vaultId: unknown): Promise<ExecutionContext> {
+  const { id, name, path } = await openUserVault(typeof vaultId === "string" ? vaultId : undefined);
+  return application.inVault({ id, name, path });
 }

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { defineAction } from "../action-registry/define-action.ts";
 import {
   TaskListResponseSchema,
   TaskRequestSchema,
@@ -9,7 +10,7 @@ import {
 } from "./scheduler-channel-config.ts";
 import type { SchedulerSubsystem } from "./scheduler-subsystem.ts";
 
-export const SCHEDULER_DOMAIN = "scheduler";
+const SCHEDULER_DOMAIN = "scheduler";
 
 // The answer comes when the run has ended, and an import can take long.
 const TRIGGER_TIMEOUT_MS = 6 * 60 * 60_000;
@@ -62,9 +63,4 @@ export function createSchedulerActions(
       execute: async ({ taskId }) => ({ success: true, executionId: await scheduler.triggerTaskNow(taskId) }),
     }),
   ];
-}
-
-// Ties what an action takes and gives to its schemas.
-function defineAction<Input, Output>(definition: ActionDefinition<Input, Output>): ActionDefinition {
-  return definition;
 }

@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { SchedulerEventType, SchedulerIpcChannel } from "../../../../shared/channels/scheduler.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
@@ -6,9 +8,10 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { ContextInfrastructure } from "../../database/context/context-infrastructure.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { tempActorsDatabase } from "../../database/testing/temp-actors-database.ts";
-import { appContext } from "../../database/testing/test-contexts.ts";
+import { appContext, userContext } from "../../database/testing/test-contexts.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
@@ -42,11 +45,15 @@ beforeEach(async () => {
   const container = DIContainer.getInstance();
   const bind = container.bind.bind(container);
   bind(ServiceTokens.DatabaseInfra, database.infra, { type: "singleton" });
-  bind(ServiceTokens.ContextInfra, { appContext: appContext() } as ContextInfrastructure, {
-    type: "singleton",
-  });
+  const contexts = {
+    appContext: appContext(),
+    contextService: { getActiveUserContext: async () => userContext("vault-1a", "vault-2b") },
+  };
+  bind(ServiceTokens.ContextInfra, contexts as unknown as ContextInfrastructure, { type: "singleton" });
   const registry = {
     register: (action: ActionDefinition) => actions.set(action.id, action),
+    get: (id: string) => actions.get(id),
+    discover: () => [],
     deregisterDomain: () => actions.size,
     invoke,
   };
@@ -173,6 +180,31 @@ describe("SchedulerSubsystem", () => {
     await scheduler.enableTask("nightly");
     await vi.advanceTimersByTimeAsync(24 * HOUR_MS);
     expect(invoke).toHaveBeenCalledOnce();
+  });
+
+  it("keeps what was changed of a task when its subsystem declares it again", async () => {
+    await scheduler.declareTask({ ...NIGHTLY });
+    await scheduler.updateSchedule("nightly", { cronExpression: "0 5 * * *", name: "At dawn" });
+    await scheduler.disableTask("nightly");
+    await scheduler.shutdown();
+    scheduler = await startScheduler();
+    const actionInput = { datasource: 8 };
+    await scheduler.declareTask({ ...NIGHTLY, actionInput });
+    expect(scheduler.getAllTasks()).toEqual([
+      { ...NIGHTLY, actionInput, cronExpression: "0 5 * * *", name: "At dawn", enabled: false },
+    ]);
+  });
+
+  it("lets a task work in the vault that it names", async () => {
+    const path = database.infra.connectionManager.getDatabasePath("vault-2b.db");
+    mkdirSync(dirname(path));
+    writeFileSync(path, "");
+    actions.set("notes.tidy", { id: "notes.tidy", vaultScoped: true } as ActionDefinition);
+    const actionInput = { vaultId: "vault-2b" };
+    await scheduler.registerTask({ ...NIGHTLY, actionId: "notes.tidy", actionInput });
+    await scheduler.triggerTaskNow("nightly");
+    const context = invoke.mock.lastCall?.[2] as ExecutionContext;
+    expect(context).toMatchObject({ type: "app", activeVault: { id: "vault-2b" } });
   });
 
   it.each([

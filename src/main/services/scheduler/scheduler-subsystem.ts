@@ -17,7 +17,7 @@ import {
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 import { parseRecord, toExecutionRecord, toTaskConfig, toTaskRow } from "./scheduled-task-rows.ts";
-import { createSchedulerActions, SCHEDULER_DOMAIN } from "./scheduler-actions.ts";
+import { createSchedulerActions } from "./scheduler-actions.ts";
 import {
   type ScheduleUpdates,
   schedulerChannelConfig,
@@ -73,7 +73,7 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     await this.#loadPersistedTasks();
     this.#resolveDependencies();
     this.#answerRequests();
-    this.#registerActions();
+    this.offerActions(createSchedulerActions(this));
     this.#registerPersistableEvents();
     this.publish(SchedulerEventType.SERVICE_INITIALIZED, {
       taskCount: this.#jobs.size,
@@ -84,7 +84,6 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
 
   override async shutdown(): Promise<void> {
     this.#logger.info("[SchedulerSubsystem] Shutting down");
-    this.#executions.runner.actionRegistry?.deregisterDomain(SCHEDULER_DOMAIN);
     this.#executions.clear();
     for (const [taskId, { cronJob }] of this.#jobs) {
       if (!cronJob) continue;
@@ -123,6 +122,15 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     this.#jobs.set(id, job);
     if (enabled) this.#startTimer(job);
     this.publish(SchedulerEventType.TASK_REGISTERED, { taskId: id, name, cronExpression, timestamp: now });
+  }
+
+  /**
+   * Registers a task that belongs to a subsystem, which does so at each start. When it runs, what it is called and whether
+   * it does are only defaults: what is stored of an earlier start, or was changed since, stays.
+   */
+  async declareTask(defaults: ScheduledTaskConfig): Promise<void> {
+    const { name, cronExpression, timezone, enabled } = this.getTask(defaults.id) ?? defaults;
+    await this.registerTask({ ...defaults, name, cronExpression, timezone, enabled });
   }
 
   /** Registers work that can wait: it is put off while the system is busy. */
@@ -341,14 +349,6 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
       const nextRun = await this.updateSchedule(taskId, updates);
       return { success: true, ...(nextRun && { nextRunTime: nextRun.toISOString() }) };
     });
-  }
-
-  #registerActions(): void {
-    const { actionRegistry } = this.#executions.runner;
-    if (!actionRegistry) return;
-    const actions = createSchedulerActions(this);
-    for (const action of actions) actionRegistry.register(action);
-    this.#logger.info(`[SchedulerSubsystem] Registered ${actions.length} scheduler domain actions`);
   }
 
   #registerPersistableEvents(): void {

@@ -1,4 +1,4 @@
-import type { QueryClient } from "@tanstack/react-query";
+import type { QueryClient, QueryKey } from "@tanstack/react-query";
 import { DataGridRendererChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
@@ -7,14 +7,16 @@ import {
   type TokenMetadata,
 } from "../../../../shared/channels/settings-legacy.ts";
 import { VaultRendererChannel } from "../../../../shared/channels/vault.ts";
+import type { CacheInvalidation } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { bridge } from "../bridge/bridge.ts";
+import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { QueryFamily } from "./query-family.ts";
+import { belongsTo, listStaleMatters } from "./stale-matters.ts";
 
 /** Imports and deletions change blocks many times a second. */
 const GATHERED_MS = 400;
 
 const VAULT_CONTENT_CHANGES: readonly string[] = [
-  DataGridRendererChannel.INVALIDATE,
   ImportRunEventType.IMPORT_COMPLETED,
   ImportRunEventType.IMPORT_FAILED,
   ImportRunEventType.IMPORT_CANCELLED,
@@ -32,16 +34,20 @@ const VAULT_CONTENT_CHANGES: readonly string[] = [
 
 /** Has what is shown fetched again when the main part says that it has changed. */
 export function followChanges(queries: QueryClient): void {
-  const stale = new Set<string>();
+  const stale = new Map<string, (query: { readonly queryKey: QueryKey }) => boolean>();
   const refetch = () => {
-    for (const family of stale) void queries.invalidateQueries({ queryKey: [family] });
+    const predicates = [...stale.values()];
     stale.clear();
+    void queries.invalidateQueries({ predicate: (query) => predicates.some((isStale) => isStale(query)) });
   };
-  const spoil = (family: string) => {
+  const spoil = (family: string, matter?: string) => {
     if (stale.size === 0) setTimeout(refetch, GATHERED_MS);
-    stale.add(family);
+    stale.set(JSON.stringify([family, matter]), ({ queryKey }) => belongsTo(queryKey, family, matter));
   };
   for (const channel of VAULT_CONTENT_CHANGES) bridge.on(channel, () => spoil(QueryFamily.CONTENT));
+  bridge.on<PushedEvent<Partial<CacheInvalidation>>>(DataGridRendererChannel.INVALIDATE, ({ data }) => {
+    for (const matter of listStaleMatters(data)) spoil(QueryFamily.CONTENT, matter);
+  });
   bridge.on(VaultRendererChannel.VAULT_UPDATES, () => spoil(QueryFamily.VAULTS));
   bridge.on(SettingsLegacyRendererChannel.SETTINGS_UPDATED, () => spoil(QueryFamily.ACCOUNT));
   bridge.on<readonly TokenMetadata[]>(SettingsLegacyRendererChannel.TOKEN_CACHE_UPDATED, (tokens) => {

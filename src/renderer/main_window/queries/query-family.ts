@@ -5,6 +5,9 @@ export const QueryFamily = {
   VAULTS: "vaults",
   /** What is known of the tokens of outside services. Its keys go on with the service's id. */
   TOKENS: "tokens",
-  /** Whatever is read out of a vault: datastores, blocks, counts, activity. Its keys go on with the vault's id. */
+  /**
+   * Whatever is read out of a vault: datastores, blocks, counts, activity. Its keys go on with the vault's id and the
+   * matter, such as "document". An event whose channel `makesStale` a matter has only that fetched again.
+   */
   CONTENT: "content",
 } as const;

@@ -7,6 +7,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
+import type { ActionDefinition } from "../../../services/action-registry/action-definition.ts";
 import { IpcChannelBridge } from "../bridge/ipc-channel-bridge.ts";
 import { buildChannelConfig } from "../channel-config/build-channel-config.ts";
 import { FakeRequestHub } from "../testing/fake-request-hub.ts";
@@ -20,7 +21,8 @@ const channelConfig = buildChannelConfig((channels) =>
       asyncEvents: ["notes:exported"],
       options: { estimatedDuration: 900 },
     })
-    .withEventChannel("notes:exported", { rendererChannel: "notes:done", priority: "high", batching: true }),
+    .withEventChannel("notes:exported", { rendererChannel: "notes:done", priority: "high", batching: true })
+    .withEventChannel("notes:marked", { makesStale: ["note-marks"] }),
 );
 
 class NoteLockedError extends SubSystemError {
@@ -71,6 +73,23 @@ describe("SubSystemBaseClass", () => {
       expect(onOpened).not.toHaveBeenCalled();
       expect(eventsOf("notes:changed")).toEqual([]);
       expect(eventsOf("notes:shutdown")).toHaveLength(1);
+    });
+
+    it("offers its actions as long as it runs", async () => {
+      let offered = [{ id: "notes.other", domain: "notes" }];
+      const registry = {
+        register: (action: ActionDefinition) => offered.push(action),
+        deregister: (id: string) => {
+          offered = offered.filter((action) => action.id !== id);
+        },
+        discover: () => offered,
+      };
+      DIContainer.getInstance().bind(ServiceTokens.ActionRegistry, registry as never, { type: "singleton" });
+      await notes.initialize();
+      notes.offerActions([{ id: "notes.read", domain: "notes" } as ActionDefinition]);
+      expect(offered.map(({ id }) => id)).toEqual(["notes.other", "notes.read"]);
+      await notes.shutdown();
+      expect(offered.map(({ id }) => id)).toEqual(["notes.other"]);
     });
 
     it("gives the cause of a failed start", async () => {
@@ -204,6 +223,14 @@ describe("SubSystemBaseClass", () => {
           batching: true,
           requiresRouting: true,
         },
+      });
+    });
+
+    it("names what an event makes stale, in which vault", () => {
+      notes.publish("notes:marked", { vaultId: "v1" });
+      expect(eventsOf("datagrid:cache:invalidate")[0]?.data).toMatchObject({
+        database: "v1",
+        entities: ["note-marks"],
       });
     });
 

@@ -32,6 +32,11 @@ export interface IpcChannelConfig<Request = unknown> {
 /** How one bus event travels. Without a renderer channel it never reaches the window. */
 export interface EventChannelConfig {
   rendererChannel?: string;
+  /**
+   * What the window has to read again after it: the matters that its queries are named after. The event's payload names
+   * the vault as `vaultId`.
+   */
+  makesStale?: readonly string[];
   priority?: ChannelPriority;
   routingMode?: RoutingMode;
   /** False keeps the event out of the batches in which others wait a moment. */
