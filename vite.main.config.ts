@@ -9,7 +9,7 @@ const WORKERS = join(PROJECT, "src/workers");
  * The packages that every start loads, and which consist of scripts only. All others are loaded from their own folders:
  * they are native, read files beside themselves, or are first used later.
  */
-const BUILT_IN_PACKAGES = ["chokidar", "croner", "immer", "puppeteer-core", "re2js", "readdirp", "zod"];
+const BUILT_IN_PACKAGES = ["croner", "immer", "puppeteer-core", "zod"];
 
 /** Builds the main part and each worker script; what they import lazily gets files of its own. */
 export default defineConfig({

@@ -1,4 +1,5 @@
-import { RE2JS } from "re2js";
+import type { RE2JS } from "re2js";
+import { loadRe2 } from "../../libs/load-re2.ts";
 
 /**
  * "glob": the whole name, "*" standing for any run of characters; "regex": anywhere in the name; "fuzzy": the name
@@ -28,5 +29,6 @@ export function nameMatcher(query: string, matchType: NameMatchType): (name: str
 
 // Whatever a model or a user writes, the time that it takes grows only with the name's length.
 function compile(pattern: string): RE2JS {
-  return RE2JS.compile(pattern, RE2JS.CASE_INSENSITIVE | RE2JS.DOTALL);
+  const RE2 = loadRe2();
+  return RE2.compile(pattern, RE2.CASE_INSENSITIVE | RE2.DOTALL);
 }

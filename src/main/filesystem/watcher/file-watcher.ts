@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { relative, sep } from "node:path";
-import { type FSWatcher, watch as watchFolder } from "chokidar";
+import type { FSWatcher, watch } from "chokidar";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
@@ -79,10 +79,11 @@ export class FileWatcher {
   /** Resolves when changes are being followed. A folder that takes very long is used before it is ready. */
   async watch(virtualPath: string): Promise<void> {
     const physicalPath = await locateWatchedFolder(virtualPath, this.#vfs, this.#vaults);
+    const { watch: watchFolder } = await import("chokidar");
     const running = this.#watchers.get(virtualPath);
     if (running) return running.ready;
 
-    const root = this.#start(virtualPath, physicalPath);
+    const root = this.#start(virtualPath, physicalPath, watchFolder);
     this.#watchers.set(virtualPath, root);
     await root.ready;
     if (this.#watchers.get(virtualPath) !== root) return;
@@ -130,7 +131,7 @@ export class FileWatcher {
     return this.#watchers.has(virtualPath);
   }
 
-  #start(virtualPath: string, physicalPath: string): WatchedRoot {
+  #start(virtualPath: string, physicalPath: string, watchFolder: typeof watch): WatchedRoot {
     const { ignored, includeInitialScan, awaitWriteFinish } = this.#config;
     const watcher = watchFolder(physicalPath, {
       persistent: true,

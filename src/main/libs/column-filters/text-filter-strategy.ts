@@ -1,4 +1,5 @@
-import { RE2JS } from "re2js";
+import type { RE2JS } from "re2js";
+import { loadRe2 } from "../load-re2.ts";
 import { toText } from "./cell-readers.ts";
 import type { ColumnFilterStrategy } from "./column-filter-strategy.ts";
 
@@ -40,7 +41,7 @@ function compile(source: string): RE2JS | undefined {
 
 function tryToCompile(source: string): RE2JS | undefined {
   try {
-    return RE2JS.compile(source);
+    return loadRe2().compile(source);
   } catch {
     return undefined;
   }

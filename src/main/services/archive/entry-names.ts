@@ -1,7 +1,7 @@
 import { basename, join, posix, relative } from "node:path";
-import { RE2JS } from "re2js";
 import { isInside } from "../../filesystem/guards/is-inside.ts";
 import { globToRegex } from "../../libs/glob-to-regex.ts";
+import { loadRe2 } from "../../libs/load-re2.ts";
 import type { ZipSource } from "./create-zip-schema.ts";
 
 /** The name of a source's file inside the archive. None leads out of the folder into which it is unpacked. */
@@ -20,8 +20,10 @@ function nameWithin(file: string, source: ZipSource, baseDir?: string): string {
 
 /** A pattern without a slash concerns files in every folder. */
 export function matchEntryNames(patterns: readonly string[]): (name: string) => boolean {
+  if (patterns.length === 0) return () => false;
+  const RE2 = loadRe2();
   const rules = patterns.map((pattern) => ({
-    expression: RE2JS.compile(globToRegex(pattern).source, RE2JS.DOTALL),
+    expression: RE2.compile(globToRegex(pattern).source, RE2.DOTALL),
     isForWholeName: pattern.includes("/"),
   }));
   return (name) =>
