@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { join } from "node:path";
+import { statSync } from "node:fs";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort } from "node:worker_threads";
 import { Piscina } from "piscina";
@@ -13,7 +14,7 @@ import {
 import { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import type { ImportWorkerMessage } from "../import-progress-messages.ts";
-import type { ImportWorkerResult } from "../import-worker-result.ts";
+import type { ImportWorkerResult, ImportWorkerSuccess } from "../import-worker-result.ts";
 import type { ImportWorkerTask } from "../import-worker-task.ts";
 
 const SCRIPT = fileURLToPath(new URL("../../../../../workers/import-worker.ts", import.meta.url));
@@ -101,4 +102,23 @@ export async function runInThread(
   } finally {
     port1.close();
   }
+}
+
+/** Imports a file or folder as a user would, and again into the same datastore when that is named. */
+export async function importInThread(
+  vault: TestVault,
+  datasourceName: string,
+  path: string,
+  datastoreId?: string,
+): Promise<ImportWorkerSuccess> {
+  const stats = statSync(path);
+  const source = stats.isDirectory()
+    ? ({ type: "directory", path } as const)
+    : ({ type: "file", path, name: basename(path), size: stats.size } as const);
+  const input = { datasourceName, source, ...(datastoreId && { datastoreId }) };
+  const { result } = await runInThread(vault, input, ({ type }, port) => {
+    if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+  });
+  if (!result.data.success) throw new Error(result.data.error.message);
+  return result.data;
 }

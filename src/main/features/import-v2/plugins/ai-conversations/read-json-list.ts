@@ -1,4 +1,4 @@
-import { UnusableExportError } from "./unusable-export-error.ts";
+import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
@@ -74,7 +74,7 @@ class JsonListSplitter {
     if (this.#isOver) {
       throw UnusableExportError.damaged(this.#exporter, "The file is damaged after its last conversation.");
     }
-    if (byte !== LIST_START) throw UnusableExportError.otherFile(this.#exporter);
+    if (byte !== LIST_START) throw UnusableExportError.otherFile(this.#exporter, "conversations");
     this.#depth = 1;
   }
 

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { collect } from "../../framework/testing/collect.ts";
-import { createPluginContext, importExport } from "./testing/run-plugin.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { ChatGPTPluginV2 } from "./chatgpt-plugin-v2.ts";
 import { rawConversation, writeExport } from "./testing/sample-export.ts";
 
 const CONVERSATION = "0a1b2c3d-0000-4000-8000-00000000000F";
@@ -26,7 +27,7 @@ async function importWithFiles(
   writeExport(folder, { "conversations.json": [rawConversation("c", messages)], ...files });
   symlinkSync(join(folder, "nowhere"), join(folder, "file-0broken-a.png"));
   const { context, logs } = await createPluginContext(folder);
-  const { result, find } = await importExport(folder, context);
+  const { result, find } = await runPlugin(new ChatGPTPluginV2(), folder, context);
   const resources = await collect(result.resources!.stream());
   return {
     logs,

@@ -1,15 +1,16 @@
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { ChatGPTPluginV2 } from "./chatgpt-plugin-v2.ts";
 import { MAX_TURN_CHILD_BLOCKS } from "./message-blocks.ts";
-import { createPluginContext, importExport } from "./testing/run-plugin.ts";
 import { rawConversation, rawMessage, writeExport } from "./testing/sample-export.ts";
 
 async function importFiles(files: Readonly<Record<string, unknown>>, name = "") {
   const folder = tempFolder();
   writeExport(folder, files);
   const { context, logs, warnings } = await createPluginContext(folder);
-  return { ...(await importExport(join(folder, name), context)), logs, warnings, folder };
+  return { ...(await runPlugin(new ChatGPTPluginV2(), join(folder, name), context)), logs, warnings, folder };
 }
 
 const importMessages = (messages: Parameters<typeof rawConversation>[1]) =>
@@ -88,7 +89,7 @@ describe("the forms of an export", () => {
     const folder = tempFolder();
     writeExport(folder, files);
     const { context } = await createPluginContext(folder);
-    await expect(importExport(join(folder, name), context)).rejects.toThrow(reason);
+    await expect(runPlugin(new ChatGPTPluginV2(), join(folder, name), context)).rejects.toThrow(reason);
     expect(await context.tempDb.getNewStateCount()).toBe(0);
   });
 });
@@ -266,7 +267,7 @@ describe("what goes wrong on the way", () => {
     });
     const failing = await createPluginContext(folder);
     vi.spyOn(failing.context.tempDb, "insertNewStateBlocksBatch").mockRejectedValue(new Error("Disk full"));
-    await expect(importExport(folder, failing.context)).rejects.toThrow("Disk full");
+    await expect(runPlugin(new ChatGPTPluginV2(), folder, failing.context)).rejects.toThrow("Disk full");
 
     const { context } = await createPluginContext(folder);
     const insert = context.tempDb.insertNewStateBlocksBatch.bind(context.tempDb);
@@ -274,6 +275,6 @@ describe("what goes wrong on the way", () => {
       await insert(rows);
       context.cancellationToken.cancel("Enough");
     });
-    await expect(importExport(folder, context)).rejects.toThrow("Enough");
+    await expect(runPlugin(new ChatGPTPluginV2(), folder, context)).rejects.toThrow("Enough");
   });
 });

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { readJsonList } from "../ai-conversations/read-json-list.ts";
-import { UnusableExportError } from "../ai-conversations/unusable-export-error.ts";
 import { analyzeChatGptConversations } from "./analyze-conversations.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { schemaIssues } from "../../packages/schema-issues.ts";
-import { UnusableExportError } from "../ai-conversations/unusable-export-error.ts";
+import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 
 // A field that isn't what it should be counts as missing: one odd value must not cost the whole import.
 const text = z.string().nullish().catch(null);

@@ -1,17 +1,8 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { createTestVault, runInThread, type TestVault } from "../../pipeline/testing/import-worker-run.ts";
+import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { rawConversation, writeExport } from "./testing/sample-export.ts";
-
-async function importInThread(vault: TestVault, path: string, datastoreId?: string) {
-  const input = { datasourceName: "chatgpt", source: { type: "directory", path }, datastoreId } as const;
-  const { result } = await runInThread(vault, input, ({ type }, port) => {
-    if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
-  });
-  if (!result.data.success) throw new Error(result.data.error.message);
-  return result.data;
-}
 
 it("brings an export into the vault, and finds nothing new in it the next time", async () => {
   const vault = await createTestVault();
@@ -24,14 +15,14 @@ it("brings an export into the vault, and finds nothing new in it the next time",
     "file_ab1.png": "pixels",
   });
 
-  const first = await importInThread(vault, path);
+  const first = await importInThread(vault, "chatgpt", path);
   expect(first.statistics.activity).toMatchObject({ blocksAdded: 5 });
   const images = vault.client.db.all("SELECT source_uid FROM block WHERE annotations_blocks LIKE '%res://%'");
   expect(images).toEqual([{ source_uid: "c-m0" }]);
   const [image] = globSync("datastores/*/events/1/resources/*.png", { cwd: vault.folder });
   expect(readFileSync(join(vault.folder, image!), "utf8")).toBe("pixels");
 
-  const second = await importInThread(vault, path, first.datastoreGuid);
+  const second = await importInThread(vault, "chatgpt", path, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
     blocksAdded: 0,
     blocksModified: 0,
@@ -45,12 +36,12 @@ it("shows a picture that comes with a later export", async () => {
   const part = { content_type: "image_asset_pointer", asset_pointer: "file-service://file-U1" };
   const question = { role: "user", content: { content_type: "multimodal_text", parts: ["My cat", part] } };
   writeExport(path, { "conversations.json": [rawConversation("c", [question])] });
-  const { datastoreGuid } = await importInThread(vault, path);
+  const { datastoreGuid } = await importInThread(vault, "chatgpt", path);
   const findShown = () =>
     vault.client.db.all("SELECT 1 FROM block WHERE annotations_blocks LIKE '%res://%.png%'");
   expect(findShown()).toEqual([]);
   writeExport(path, { "file-U1.dat": Buffer.from("\x89PNG\r\n\x1a\n and more", "latin1") });
-  await importInThread(vault, path, datastoreGuid);
+  await importInThread(vault, "chatgpt", path, datastoreGuid);
   expect(findShown()).toHaveLength(1);
 });
 
@@ -65,7 +56,7 @@ it("keeps the messages of a chat and of its copy apart, whatever the order of th
     rawConversation("branch", [question, answer, { id: "m3", content: "Really" }], { create_time: 6 }),
   ];
   writeExport(path, { "conversations.json": conversations, "file_ab1.png": "pixels" });
-  const first = await importInThread(vault, path);
+  const first = await importInThread(vault, "chatgpt", path);
   expect(first.statistics.activity).toMatchObject({ blocksAdded: 10 });
   const turns = vault.client.db.all(
     `SELECT block.source_uid AS turn, conversation.source_uid AS conversation
@@ -81,7 +72,7 @@ it("keeps the messages of a chat and of its copy apart, whatever the order of th
   ]);
 
   writeExport(path, { "conversations.json": conversations.toReversed() });
-  const second = await importInThread(vault, path, first.datastoreGuid);
+  const second = await importInThread(vault, "chatgpt", path, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({
     blocksAdded: 0,
     blocksModified: 0,

@@ -1,11 +1,11 @@
 import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { firstLine } from "../../shared/first-line.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { ChatShapes, type Shape } from "../../shared/vocabulary/shapes.ts";
 import { blockifyTurnText, sanitizePathSegment } from "../ai-conversations/blockify-turn-text.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
-import { firstLine } from "../ai-conversations/first-line.ts";
 import type { AttachmentLinks } from "./attachment-links.ts";
 import type { ChatGptMessage } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";

@@ -1,5 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { writeFiles } from "../../../framework/testing/write-files.ts";
 import { assertConversationStructure, type ChatGptMessage } from "../export-records.ts";
 
 export interface RawMessage {
@@ -59,12 +58,4 @@ export function rawConversation(id: string, messages: readonly RawMessage[], fie
   };
 }
 
-/** Writes the files of an export; what is neither text nor bytes becomes JSON. */
-export function writeExport(folder: string, files: Readonly<Record<string, unknown>>): void {
-  for (const [name, content] of Object.entries(files)) {
-    const path = join(folder, name);
-    mkdirSync(dirname(path), { recursive: true });
-    const isPlain = typeof content === "string" || content instanceof Uint8Array;
-    writeFileSync(path, isPlain ? content : JSON.stringify(content));
-  }
-}
+export const writeExport = writeFiles;

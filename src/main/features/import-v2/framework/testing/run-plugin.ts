@@ -1,11 +1,13 @@
 import { statSync } from "node:fs";
-import type { ImportSource } from "../../../../../../../shared/imports/import-input.ts";
-import { WorkerFsApi } from "../../../../../filesystem/worker/worker-fs-api.ts";
-import { CancellationToken } from "../../../framework/cancellation-token.ts";
-import type { NewStateRow } from "../../../framework/new-state-row.ts";
-import type { PluginContext, PluginInput, PluginWarning } from "../../../framework/plugin-context.ts";
-import { openTempDatabase } from "../../../framework/testing/open-temp-database.ts";
-import { ChatGPTPluginV2 } from "../chatgpt-plugin-v2.ts";
+import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
+import { WorkerFsApi } from "../../../../filesystem/worker/worker-fs-api.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import type { AbstractBasePlugin } from "../abstract-base-plugin.ts";
+import { CancellationToken } from "../cancellation-token.ts";
+import type { NewStateRow } from "../new-state-row.ts";
+import type { PluginContext, PluginInput, PluginWarning } from "../plugin-context.ts";
+import { toTempDbBlock } from "../to-temp-db-block.ts";
+import { openTempDatabase } from "./open-temp-database.ts";
 
 /** The context of an import that may read this folder, with the warnings and errors that it logged. */
 export async function createPluginContext(folder: string) {
@@ -13,7 +15,7 @@ export async function createPluginContext(folder: string) {
   const warnings: PluginWarning[] = [];
   const log = (message: string) => logs.push(message);
   const executionContext = {
-    ...{ userId: "ann", vaultId: "vault", vaultPath: "", dbPath: "", tempDir: "" },
+    ...{ userId: "ann", vaultId: "vault", vaultPath: "", dbPath: "", tempDir: tempFolder() },
     ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
   };
   const context: PluginContext = {
@@ -32,9 +34,14 @@ export function pluginInput(path: string): PluginInput {
   return { importInput: { source } } as PluginInput;
 }
 
-/** Imports an export, and gives its blocks by their ids. */
-export async function importExport(path: string, context: PluginContext) {
-  const result = await new ChatGPTPluginV2().execute(pluginInput(path), context);
+/** Has a plugin import a file or folder, without a vault, and gives the blocks by their names. */
+export async function runPlugin(
+  plugin: Pick<AbstractBasePlugin, "execute">,
+  path: string,
+  context: PluginContext,
+) {
+  const result = await plugin.execute(pluginInput(path), context);
+  await context.tempDb.insertNewStateBlocksBatch(result.blocks.map(toTempDbBlock));
   const rows = context.tempDb.all<NewStateRow>("SELECT * FROM new_state ORDER BY id");
   // biome-ignore lint/suspicious/noExplicitAny: tests look deep into metadata.
   const blocks = rows.map((row) => ({ ...row, metadata: JSON.parse(row.metadata) as any }));

@@ -6,8 +6,8 @@ export class UnusableExportError extends Error {
     return new UnusableExportError(`${damage} Please ask ${exporter} for the export again.`, { cause });
   }
 
-  static otherFile(exporter: string): UnusableExportError {
+  static otherFile(exporter: string, contents: string): UnusableExportError {
     const advice = `Please unpack the export and choose its folder, or ask ${exporter} for the export again.`;
-    return new UnusableExportError(`The file holds no conversations of ${exporter}. ${advice}`);
+    return new UnusableExportError(`The file holds no ${contents} of ${exporter}. ${advice}`);
   }
 }

@@ -1,8 +1,0 @@
-import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
-import type { TempDbBlock } from "../../framework/temp-db-block.ts";
-import { toTempDbBlock as toVersionedTempDbBlock } from "../../framework/to-temp-db-block.ts";
-
-/** Exports of conversations are imported with their metadata as it is, without a version. */
-export function toTempDbBlock({ metadata = {}, ...block }: PluginBlockOutput): TempDbBlock {
-  return { ...toVersionedTempDbBlock(block), metadata: JSON.stringify(metadata) };
-}
