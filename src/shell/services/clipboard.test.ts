@@ -43,6 +43,12 @@ describe("Clipboard", () => {
     expect((await clipboard.readImage()).isEmpty()).toBe(true);
   });
 
+  it("takes texts of any length", async () => {
+    const text = `\uFEFF${"Grüße 💾\n".repeat(200_000)}`;
+    await clipboard.writeText(text);
+    expect((await clipboard.readText()) === text).toBe(true);
+  });
+
   it("takes images of any format, but not damaged ones", async () => {
     const bytes = Buffer.from(WEBP, "base64");
     await clipboard.writeImage(new EncodedImage(bytes));
