@@ -3,13 +3,14 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginChatGptImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { itForAda } from "./support/settled-in.ts";
 
 itForAda("A cancelled import leaves nothing behind", async ({ ada }) => {
   const folder = tempFolder();
   writeChatGptExport(folder, 2000);
-  await ada.press("Control+I");
+  await beginChatGptImport(ada);
   await ada.fill("Unpacked export", folder);
   await ada.fill("Name", "Everything");
   const arrival = ada.watch("Import of “Everything”");
@@ -29,7 +30,7 @@ itForAda("A damaged export is told with its reason, and a good one takes its pla
   const conversations = join(damaged, "conversations.json");
   writeFileSync(conversations, readFileSync(conversations).subarray(0, 5000));
 
-  await ada.press("Control+I");
+  await beginChatGptImport(ada);
   await ada.fill("Unpacked export", damaged);
   await ada.fill("Name", "Old chats");
   await ada.fill("Description", "From before the move");
@@ -45,7 +46,7 @@ itForAda("A damaged export is told with its reason, and a good one takes its pla
   await ada.read("From before the move");
 
   // From here on, the name is taken.
-  await ada.press("Control+I");
+  await beginChatGptImport(ada);
   await ada.fill("Unpacked export", damaged);
   await ada.click("radio", "Make a new source");
   await ada.fill("Name", "old chats");

@@ -1,6 +1,9 @@
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect } from "vitest";
+import { SCREENS } from "../src/renderer/main_window/frame/screens.ts";
+import { SETTINGS_SECTIONS } from "../src/renderer/main_window/settings/sections.ts";
+import { beginChatGptImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import type { Person } from "./support/person.ts";
 import { itForAda } from "./support/settled-in.ts";
@@ -11,7 +14,7 @@ import { until } from "./support/until.ts";
 const itWithChats = itForAda.extend("reader", { scope: "file" }, async ({ application, ada }) => {
   const folder = join(application.userDataFolder, "export");
   writeChatGptExport(folder);
-  await ada.press("Control+I");
+  await beginChatGptImport(ada);
   await ada.fill("Unpacked export", folder);
   await ada.click("button", "Import");
   await ada.read("Added 205 blocks");
@@ -73,25 +76,17 @@ itWithChats("A link from outside opens its screen", async ({ application, reader
   await reader.read("the dough has used up its strength");
 });
 
-const SCREENS = [
-  ...[
-    "/",
-    "/browse",
-    "/browse/1/1",
-    "/browse?view=table",
-    "/search?q=lighthouse",
-    "/imports",
-    "/imports/new",
-  ],
-  ...["/sources", "/sources/1", "/activity", "/vaults", "/settings/profile", "/settings/appearance"],
-  ...["/settings/reading", "/settings/tokens", "/settings/schedules", "/settings/logs", "/settings/data"],
-  ...["/settings/about", "/sources/99", "/imports/unknown", "/nowhere"],
+/** What lies behind the screens' first pages. */
+const FURTHER_PAGES = [
+  ...["/browse/1/1", "/browse?view=table", "/search?q=lighthouse", "/imports/new", "/sources/1"],
+  ...SETTINGS_SECTIONS.map(({ id }) => `/settings/${id}`),
+  ...["/sources/99", "/imports/unknown", "/nowhere"],
 ];
 
 itWithChats("Every screen fits a small window, has one title and names its controls", async ({ reader }) => {
   await reader.page.setViewport({ width: 720, height: 520 });
   const faults: string[] = [];
-  for (const screen of SCREENS) {
+  for (const screen of [...SCREENS.map(({ part }) => `/${part}`), ...FURTHER_PAGES]) {
     await goTo(reader.page, screen);
     faults.push(...(await listFaults(reader)).map((fault) => `${screen} ${fault}`));
   }

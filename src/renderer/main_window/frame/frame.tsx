@@ -11,7 +11,7 @@ import { goTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
 import { ScreenSkeleton } from "./screen-skeleton.tsx";
-import { SCREENS } from "./screens.ts";
+import { findScreen } from "./screens.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { StatusBar } from "./status-bar.tsx";
 import { useFrameCommands } from "./use-frame-commands.ts";
@@ -24,7 +24,7 @@ export function Frame() {
   useSettingsCommands();
   useReadingMemory();
   const [part = ""] = useRoute().parts;
-  const CurrentScreen = SCREENS[part];
+  const CurrentScreen = findScreen(part);
   const isPaletteOpen = useStore(paletteStore) !== null;
   useEffect(() => {
     const preparation = requestIdleCallback(() => void fetchSoon(), { timeout: 1000 });

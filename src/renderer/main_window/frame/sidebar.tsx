@@ -1,4 +1,4 @@
-import { Activity, Download, House, Library, type LucideIcon, Plus, Search, Settings } from "lucide-react";
+import { Plus, Search } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
 import { openPalette } from "../palette/palette-state.ts";
 import { cx } from "../primitives/cx.ts";
@@ -7,6 +7,7 @@ import { Shortcut } from "../primitives/shortcut.tsx";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
 import { SourceList } from "../sources/source-list.tsx";
 import { VaultSwitcher } from "../vaults/vault-switcher.tsx";
+import { SCREENS, type ScreenEntry } from "./screens.ts";
 import { sidebarCollapsed } from "./sidebar-state.ts";
 
 const ROW =
@@ -34,10 +35,7 @@ export function Sidebar() {
         </span>
       </button>
       <ul className="flex flex-col gap-px">
-        <Place to="" icon={House} label="Home" />
-        <Place to="browse" icon={Library} label="Browse" />
-        <Place to="imports" icon={Download} label="Imports" />
-        <Place to="activity" icon={Activity} label="Activity" />
+        <Places at="top" />
       </ul>
       <section aria-label="Sources" className="flex min-h-0 flex-1 flex-col">
         <header className="flex items-center justify-between pl-2 collapsed:justify-center collapsed:pl-0">
@@ -59,25 +57,28 @@ export function Sidebar() {
         </div>
       </section>
       <ul>
-        <Place to="settings" icon={Settings} label="Settings" />
+        <Places at="bottom" />
       </ul>
     </nav>
   );
 }
 
-function Place({ to, icon: Icon, label }: { to: string; icon: LucideIcon; label: string }) {
-  const [part = ""] = useRoute().parts;
-  const isHere = part === to;
+const Places = ({ at }: { readonly at: ScreenEntry["sidebar"] }) =>
+  SCREENS.filter(({ sidebar }) => sidebar === at).map((screen) => <Place key={screen.part} {...screen} />);
+
+function Place({ part, icon: Icon, title }: ScreenEntry) {
+  const [currentPart = ""] = useRoute().parts;
+  const isHere = part === currentPart;
   return (
     <li>
       <a
-        href={hrefTo(`/${to}`)}
+        href={hrefTo(`/${part}`)}
         aria-current={isHere ? "page" : undefined}
-        title={label}
+        title={title}
         className={cx(ROW, isHere && "bg-sidebar-accent font-medium text-sidebar-active!")}
       >
         <Icon aria-hidden className="size-4 shrink-0" />
-        <span className="collapsed:sr-only">{label}</span>
+        <span className="collapsed:sr-only">{title}</span>
       </a>
     </li>
   );
