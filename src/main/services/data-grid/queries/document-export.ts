@@ -25,6 +25,8 @@ const COLUMNS = [
 
 /** Only blocks that contain each other lie deeper. */
 const MAX_DEPTH = 10_000;
+/** No text can be much longer. */
+const MOST_COPIED_CHARS = 250_000_000;
 const BLOCKS_AT_ONCE = 1000;
 const ALL = { limit: -1, offset: 0 };
 
@@ -33,8 +35,18 @@ export function findDocument(db: QueryConnection, rootId: string): DocumentPage 
   return queryDocumentDescendants(db, rootId, { maxDepth: MAX_DEPTH, limit: 1 });
 }
 
+/** For the clipboard, which takes a text as a whole. */
 export function renderDocument(db: QueryConnection, request: DocumentTextRequest): string {
-  return [...renderParts(db, request)].join("");
+  const parts: string[] = [];
+  let length = 0;
+  for (const part of renderParts(db, request)) {
+    parts.push(part);
+    length += part.length;
+    if (length > MOST_COPIED_CHARS) {
+      throw new Error("The document is too large to be copied. Save it as a file instead.");
+    }
+  }
+  return parts.join("");
 }
 
 /** Documents can be larger than what fits into memory. */

@@ -12,7 +12,8 @@ vi.mock("../../bridge/ask.ts", () => ({
       ...{ _id, depth: 1, sort_path: `0:${_id}`, content: `Block ${_id}`, metadata: null },
       ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]" },
     }));
-    return { blocks, totalCount: stored.length };
+    const nextOffset = offset + limit < stored.length ? offset + limit : null;
+    return { blocks, totalCount: stored.length, nextOffset };
   },
 }));
 
@@ -43,4 +44,17 @@ it("keeps what it has while nothing has moved, and notices when something has", 
   expect(reader.state.value).toMatchObject({ edition: 2, isOutdated: false });
   expect(reader.state.value!.rows[4 * PAGE_SIZE]?.id).toBe(4 * PAGE_SIZE - 1);
   expect(reader.state.value!.rows[0]).toBeUndefined();
+});
+
+it("tells how far the reading of a large part is, and stops it", async () => {
+  const reader = new DocumentReader("vault", 0);
+  const stop = new AbortController();
+  const shares: number[] = [];
+  const reading = { signal: stop.signal, onProgress: (share: number) => void shares.push(share) };
+  expect(await reader.readPart(0, undefined, reading)).toHaveLength(stored.length);
+  expect(shares).toEqual([0.5]);
+
+  reading.onProgress = () => stop.abort();
+  await expect(reader.readPart(0, undefined, reading)).rejects.toThrow("aborted");
+  expect(asked).toHaveLength(4);
 });

@@ -32,6 +32,13 @@ interface Range {
   readonly last: number;
 }
 
+/** Follows the reading of a large part, which takes its time. */
+export interface Reading {
+  readonly signal: AbortSignal;
+  /** From 0 to 1. */
+  onProgress(share: number): void;
+}
+
 /** Fetches a document page by page as its parts come into sight, and keeps what it has. */
 export class DocumentReader {
   readonly state = new Store<DocumentState | null>(null);
@@ -81,13 +88,15 @@ export class DocumentReader {
   }
 
   /** All blocks of a part of the document. */
-  async readPart(id: number, maxDepth = MAX_DEPTH): Promise<DocumentRow[]> {
+  async readPart(id: number, maxDepth = MAX_DEPTH, reading?: Reading): Promise<DocumentRow[]> {
     const rows: DocumentRow[] = [];
     for (let offset: number | null = 0; offset !== null; ) {
       const request = { rootId: String(id), limit: PART_PAGE_SIZE, offset, maxDepth };
-      const { blocks, nextOffset } = await this.#ask(request);
+      const { blocks, nextOffset, totalCount } = await this.#ask(request);
+      reading?.signal.throwIfAborted();
       for (const block of blocks) rows.push(toDocumentRow(block));
       offset = nextOffset;
+      if (offset !== null) reading?.onProgress(offset / totalCount);
     }
     return rows;
   }

@@ -12,7 +12,7 @@ import {
   showsText,
 } from "./arrange-rows.ts";
 import { DocumentBranches } from "./document-branches.ts";
-import { DocumentReader } from "./document-reader.ts";
+import { DocumentReader, type Reading } from "./document-reader.ts";
 import { type TextForm, writeText } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
 
@@ -163,8 +163,8 @@ export class OpenDocument {
     notify("info", `Nothing in sight has ${direction > 0 ? "a later" : "an earlier"} version.`);
   }
 
-  async copy(id: number, form: TextForm): Promise<void> {
-    const rows = await this.reader.readPart(id);
+  async copy(id: number, form: TextForm, reading: Reading): Promise<void> {
+    const rows = await this.reader.readPart(id, undefined, reading);
     const hidden = this.branches.path.value?.hidden;
     const shown = rows.filter(({ line }) => !hidden?.has(line[1]!));
     await navigator.clipboard.writeText(writeText(shown, form));
