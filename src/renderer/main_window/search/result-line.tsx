@@ -63,7 +63,11 @@ function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
       )}
       {!hit.isTitle && (
         <p className="mt-0.5 line-clamp-3 pl-6.5 break-words text-text-secondary">
-          {hit.speaker && <bdi className="font-medium text-text-tertiary">{hit.speaker}: </bdi>}
+          {hit.speaker && (
+            <span className="font-medium text-text-tertiary">
+              <bdi>{hit.speaker}</bdi>:{" "}
+            </span>
+          )}
           <MarkedText pieces={hit.excerpt} />
         </p>
       )}

@@ -1,6 +1,7 @@
 import katex from "katex";
 import "katex/dist/katex.css";
 import { useLayoutEffect, useRef, useState } from "react";
+import { copyFormulas } from "./copy-formulas.ts";
 
 interface TypesetFormulaProps {
   readonly source: string;
@@ -11,6 +12,8 @@ const SIGNS = /^(?:\\[([]|\$\$?)|(?:\\[)\]]|\$\$?)$/g;
 /** Longer ones would hold up the window. */
 const MAX_LENGTH = 5000;
 const LIMITS = { maxSize: 20, maxExpand: 200 };
+
+document.addEventListener("copy", copyFormulas);
 
 export default function TypesetFormula({ source, isDisplay }: TypesetFormulaProps) {
   const frame = useRef<HTMLSpanElement>(null);
@@ -34,7 +37,7 @@ export default function TypesetFormula({ source, isDisplay }: TypesetFormulaProp
   if (!isReadable) return source;
   return (
     <>
-      {/* What is selected and copied, and what a screen reader says. */}
+      {/* What is copied, and what a screen reader says. */}
       <span className="content-formula-source">{source}</span>
       <span ref={frame} aria-hidden className="select-none" />
     </>
