@@ -19,14 +19,19 @@ export default defineConfig({
     ssr: true,
     outDir: "dist/main",
     target: "node24",
-    // Names stay as they are, so that a stack trace in a log can be read.
+    // Names stay as they are, also those of errors that others look for, and a stack trace in a log can be read.
     minify: false,
     sourcemap: true,
     copyPublicDir: false,
     rolldownOptions: {
       input: [join(PROJECT, "src/main/main.ts"), ...workerScripts()],
       // All in one folder, as `keepSourcePaths` expects.
-      output: { entryFileNames: "[name].js", chunkFileNames: "[name].[hash].js", comments: false },
+      output: {
+        entryFileNames: "[name].js",
+        chunkFileNames: "[name].[hash].js",
+        comments: false,
+        keepNames: true,
+      },
     },
   },
 });

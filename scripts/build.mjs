@@ -12,6 +12,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join, relative } from "node:path";
@@ -35,8 +36,8 @@ const PARTS = [
 ];
 const DIST = join(root, "dist");
 const TEST = /\.test\.tsx?$/;
-/** An application that runs meanwhile still loads files of the build that it was started from. */
-const KEPT_MS = 24 * 60 * 60 * 1000;
+/** An application that runs on still loads files of the build that it was started from. */
+const KEPT_AFTER_REPLACEMENT_MS = 3 * 24 * 60 * 60 * 1000;
 
 export default async function buildOutdated() {
   await Promise.all(PARTS.map(buildIfOutdated));
@@ -46,9 +47,15 @@ async function buildIfOutdated(part) {
   const stamp = join(DIST, `.built-${part.name}`);
   const target = join(DIST, part.name);
   const sources = fingerprintSources(part);
-  if (readIfThere(stamp) === sources + fingerprintEntries(target)) return;
+  const [built, ...files] = readIfThere(stamp)?.split("\n") ?? [];
+  if (built === sources + fingerprintEntries(target)) return;
+  const now = new Date();
+  for (const file of files.map((name) => join(target, name)).filter((each) => existsSync(each))) {
+    utimesSync(file, now, now);
+  }
   try {
     await build(part, sources, target, stamp);
+    removeForgotten(target);
   } catch (error) {
     if (fingerprintSources(part) === sources) throw error;
     // Somebody was about to save several files.
@@ -72,13 +79,15 @@ async function build({ title, config }, sources, target, stamp) {
     );
     if (status !== 0) throw new Error(`The ${title} could not be built; see above.`);
     // Another build may replace the entries before the stamp is written, which then fits them no more.
-    const built = sources + fingerprintEntries(folder);
+    const built = [
+      sources + fingerprintEntries(folder),
+      ...filesBelow(folder).map((file) => relative(folder, file)),
+    ];
     publish(folder, target);
-    writeFileSync(stamp, built);
+    writeFileSync(stamp, built.join("\n"));
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
-  removeForgotten(target);
 }
 
 /** Whoever reads an entry at any time finds the files that it names. */
@@ -100,7 +109,8 @@ function isEntry(file) {
 }
 
 function removeForgotten(target) {
-  const isOld = (path) => Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) > KEPT_MS;
+  const isOld = (path) =>
+    Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) > KEPT_AFTER_REPLACEMENT_MS;
   const cutOff = readdirSync(DIST).filter((name) => name.startsWith("building-"));
   for (const path of [...filesBelow(target), ...cutOff.map((name) => join(DIST, name))]) {
     if (isOld(path)) rmSync(path, { recursive: true, force: true });
@@ -122,15 +132,16 @@ function fingerprintEntries(folder) {
 
 export function fingerprint(folder, files) {
   const hash = createHash("sha256");
-  for (const file of files.sort()) {
+  // Editors make files that are gone a moment later.
+  for (const file of files.filter((each) => existsSync(each)).sort()) {
     hash.update(file.slice(folder.length)).update("\0").update(readFileSync(file));
   }
   return hash.digest("hex");
 }
 
 function filesBelow(path) {
-  if (!existsSync(path)) return [];
-  if (!statSync(path).isDirectory()) return [path];
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found?.isDirectory()) return found ? [path] : [];
   return readdirSync(path).flatMap((name) => filesBelow(join(path, name)));
 }
 
