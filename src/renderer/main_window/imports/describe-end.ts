@@ -1,5 +1,6 @@
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
+import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
 /** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of blocks. */
@@ -79,7 +80,7 @@ export function explainMishap(run: ImportRun): Mishap {
     default: {
       // It says already that something failed.
       const message = error?.message.replace(/^Failed to [^:]+: /, "");
-      const reason = REASONS[code] ?? (message || "The reason is no longer known.");
+      const reason = REASONS[code] ?? (inPlainWords(message ?? "") || "The reason is no longer known.");
       return { label: "Failed", reason, remains, needsOtherFile };
     }
   }

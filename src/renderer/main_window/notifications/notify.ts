@@ -1,4 +1,5 @@
 import { Store } from "../bridge/store.ts";
+import { inPlainWords } from "../problems/explain-file-trouble.ts";
 
 export type ToastKind = "info" | "success" | "warning" | "error";
 
@@ -37,7 +38,8 @@ export function notify(
 }
 
 /** A toast that is there keeps its place. */
-export function putToast(toast: Toast): void {
+export function putToast(stated: Toast): void {
+  const toast = { ...stated, message: inPlainWords(stated.message) };
   toastStore.set((toasts) => {
     const index = toasts.findIndex(({ id }) => id === toast.id);
     return index < 0 ? [toast, ...toasts].slice(0, KEPT_TOASTS) : toasts.with(index, toast);

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { RequestError } from "../bridge/request-error.ts";
+import { inPlainWords } from "./explain-file-trouble.ts";
 import { explainBriefly, explainProblem } from "./explain-problem.ts";
 
 it.each([
@@ -12,8 +13,8 @@ it.each([
   ["Rejected", "OPERATION_IN_PROGRESS", "An import or a deletion is still working on it."],
   ["ENOSPC: no space left on device, write", undefined, "The drive is full."],
   ["/v/a.db: the disk is full (database or disk is full)", undefined, "The drive is full."],
-  ["EACCES: permission denied, open '/a'", undefined, "Kestrune is not allowed to use this file or folder."],
-  ["ENOENT: no such file or directory, open '/a'", undefined, "The file or folder is not there any more."],
+  ["EACCES: permission denied, open '/a'", undefined, "Kestrune is not allowed to open “/a”."],
+  ["ENOENT: no such file or directory, open '/a'", undefined, "“/a” is not there any more."],
   [
     "/v/a.db: the file is damaged (database disk image is malformed)",
     undefined,
@@ -26,6 +27,24 @@ it.each([
   ["xdg-open ended with 3.", undefined, "Your system found no program for it."],
 ])("“%s” (%s) is told as “%s”", (message, code, reason) => {
   expect(explainProblem(new RequestError("some:channel", message, code)).reason).toBe(reason);
+});
+
+it.each([
+  [
+    "Failed to create vault: EPERM: operation not permitted, mkdir '/vaults/mine'",
+    "Failed to create vault: Kestrune is not allowed to create “/vaults/mine”. Allow it to write to the folder around it, or choose another place.",
+  ],
+  [
+    "EEXIST: file already exists, rename '/a' -> '/b'",
+    "“/b” exists already. Move or rename it, or choose another name.",
+  ],
+  [
+    "EINVAL: invalid argument, read",
+    "Kestrune could not use the file or folder. Try again. If that doesn’t help, its log says more.",
+  ],
+  ["The export holds no mail.", "The export holds no mail."],
+])("what the system says of files in “%s” is put into plain words", (message, told) => {
+  expect(inPlainWords(message)).toBe(told);
 });
 
 it("leaves a message that helps as it is", () => {

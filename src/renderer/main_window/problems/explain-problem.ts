@@ -1,11 +1,6 @@
 import { DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE } from "../../../../shared/channels/datastore.ts";
 import { RequestError } from "../bridge/request-error.ts";
-
-/** Why something failed, and what the user can do now. */
-export interface Explanation {
-  readonly reason: string;
-  readonly remedy?: string;
-}
+import { type Explanation, explainFileTrouble } from "./explain-file-trouble.ts";
 
 const PART_MISSING: Explanation = {
   reason: "A part of Kestrune is not running.",
@@ -84,7 +79,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     /\b(EACCES|EPERM|EROFS)\b|SQLITE_READONLY|^(No permission to|Permission denied)/,
     {
       reason: "Kestrune is not allowed to use this file or folder.",
-      remedy: "Change who may, then try again.",
+      remedy: "Allow it to read and write there, or choose another place.",
     },
   ],
   [
@@ -108,6 +103,8 @@ export function explainProblem(error: unknown): Explanation {
   const message = error instanceof Error ? error.message : "";
   if (error instanceof RequestError && Object.hasOwn(BY_CODE, error.code)) return BY_CODE[error.code]!;
   if (error instanceof TypeError || error instanceof SyntaxError) return FAULT_OF_OURS;
+  const trouble = explainFileTrouble(message);
+  if (trouble) return trouble;
   const known = BY_MESSAGE.find(([pattern]) => pattern.test(message))?.[1];
   return known ?? { reason: message };
 }

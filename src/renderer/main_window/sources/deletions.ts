@@ -104,5 +104,8 @@ function tellBulkResult({ data }: PushedEvent): void {
 }
 
 function tellBulkFailure({ data }: PushedEvent): void {
-  notify("error", `The sources could not be deleted. ${(data as { error: string }).error}`);
+  notify(
+    "error",
+    `The sources could not be deleted. ${explainBriefly(new Error((data as { error: string }).error))}`,
+  );
 }

@@ -1,6 +1,7 @@
 import { useMutation } from "@tanstack/react-query";
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import { Button } from "../primitives/button.tsx";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { chooseFolder } from "./folders.ts";
 
 interface FolderFieldProps {
@@ -38,7 +39,7 @@ export function FolderField({ label, hint, autoFocus, onReset, onChoose, childre
       <div id={`${id}-hint`} className="text-xs text-text-tertiary">
         {choice.isError ? (
           <p role="alert" className="text-error-foreground">
-            {choice.error.message}
+            {explainBriefly(choice.error)}
           </p>
         ) : (
           hint

@@ -4,6 +4,7 @@ import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts
 import { ask } from "../bridge/ask.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
+import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { findDamagedVault } from "../problems/vault-condition.ts";
 import { DamagedVaultWaysBack } from "../problems/vault-ways-back.tsx";
 import { FolderPath } from "./folder-path.tsx";
@@ -96,7 +97,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
     case "migration-failed":
       return show(
         `“${vault.name}” could not be brought up to date`,
-        `Nothing in it was deleted. Restart Kestrune and try again. The database says: ${problem.message}`,
+        `Nothing in it was deleted. Restart Kestrune and try again. The database says: ${inPlainWords(problem.message)}`,
         <>
           {showLogs}
           {retry}

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { GetDocumentRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
-import { DocumentReader, PAGE_SIZE } from "./document-reader.ts";
+import { DocumentReader, PAGE_SIZE, type Reading } from "./document-reader.ts";
 
 let stored: number[] = [];
 let asked: number[] = [];
@@ -50,7 +50,7 @@ it("tells how far the reading of a large part is, and stops it", async () => {
   const reader = new DocumentReader("vault", 0);
   const stop = new AbortController();
   const shares: number[] = [];
-  const reading = { signal: stop.signal, onProgress: (share: number) => void shares.push(share) };
+  const reading: Reading = { signal: stop.signal, onProgress: (share: number) => void shares.push(share) };
   expect(await reader.readPart(0, undefined, reading)).toHaveLength(stored.length);
   expect(shares).toEqual([0.5]);
 

@@ -1,0 +1,99 @@
+/** Why something failed, and what the user can do now. */
+export interface Explanation {
+  readonly reason: string;
+  readonly remedy?: string;
+}
+
+/** How the system tells it: "EPERM: operation not permitted, mkdir '/vaults/mine'". */
+const TROUBLE = /\b(E[A-Z]{2,}): [^,:'"]+, (\w+)(?: '([^']*)')?(?: -> '([^']*)')?/;
+
+const TASKS: Readonly<Record<string, string>> = {
+  mkdir: "create",
+  open: "open",
+  scandir: "look into",
+  opendir: "look into",
+  unlink: "delete",
+  rm: "delete",
+  rmdir: "delete",
+  rename: "move",
+};
+
+type Explain = (thing: string, task: string) => Explanation;
+
+const notAllowed: Explain = (thing, task) => ({
+  reason: `Kestrune is not allowed to ${task} ${thing}.`,
+  remedy:
+    task === "create"
+      ? "Allow it to write to the folder around it, or choose another place."
+      : "Allow it to read and write there, or choose another place.",
+});
+const full: Explain = () => ({ reason: "The drive is full.", remedy: "Make room on it, then try again." });
+const tooManyOpen: Explain = () => ({
+  reason: "Too many files are open on this computer.",
+  remedy: "Close other programs, then try again.",
+});
+const inUse: Explain = (thing) => ({
+  reason: `Another program is using ${thing}.`,
+  remedy: "Close that program, then try again.",
+});
+const other: Explain = (thing, task) => ({
+  reason: `Kestrune could not ${task} ${thing}.`,
+  remedy: "Try again. If that doesn’t help, its log says more.",
+});
+
+const BY_CODE: Readonly<Record<string, Explain>> = {
+  EACCES: notAllowed,
+  EPERM: notAllowed,
+  ENOSPC: full,
+  EDQUOT: full,
+  EMFILE: tooManyOpen,
+  ENFILE: tooManyOpen,
+  EBUSY: inUse,
+  ETXTBSY: inUse,
+  EROFS: (thing) => ({
+    reason: `Nothing can be written to the drive of ${thing}.`,
+    remedy: "Choose another place.",
+  }),
+  ENOENT: (thing) => ({
+    reason: `${startSentence(thing)} is not there any more.`,
+    remedy: "It may have been moved or deleted.",
+  }),
+  EEXIST: (thing) => ({
+    reason: `${startSentence(thing)} exists already.`,
+    remedy: "Move or rename it, or choose another name.",
+  }),
+  ENOTEMPTY: (thing) => ({
+    reason: `${startSentence(thing)} still holds files.`,
+    remedy: "Empty it, or choose another folder.",
+  }),
+  ENOTDIR: (thing) => ({ reason: `A part of ${thing} is no folder.`, remedy: "Choose another folder." }),
+  EISDIR: (thing) => ({ reason: `${startSentence(thing)} is a folder.`, remedy: "Choose a file." }),
+  ENAMETOOLONG: (thing) => ({
+    reason: `The name of ${thing} is too long.`,
+    remedy: "Choose a shorter one, or a place with a shorter path.",
+  }),
+  EIO: () => ({
+    reason: "The drive does not answer.",
+    remedy: "Check that it is connected, then try again.",
+  }),
+};
+
+/** For messages in which the system says what is wrong with a file or folder; nothing for others. */
+export function explainFileTrouble(message: string): Explanation | undefined {
+  const [, code = "", task = "", path, target] = TROUBLE.exec(message) ?? [];
+  if (!code) return undefined;
+  // What is moved is there mostly: the trouble lies where it should go.
+  const named = code === "ENOENT" ? path : (target ?? path);
+  const thing = named ? `“${named}”` : "the file or folder";
+  return (BY_CODE[code] ?? other)(thing, TASKS[task] ?? "use");
+}
+
+/** The same text, with the system's own words in it replaced by plain ones. */
+export function inPlainWords(message: string): string {
+  const explanation = explainFileTrouble(message);
+  if (!explanation) return message;
+  const { reason, remedy = "" } = explanation;
+  return message.replace(TROUBLE, () => `${reason} ${remedy}`.trim()).replace(/\.\.$/, ".");
+}
+
+const startSentence = (thing: string) => thing.charAt(0).toUpperCase() + thing.slice(1);
