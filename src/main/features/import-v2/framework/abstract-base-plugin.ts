@@ -28,14 +28,26 @@ const nameOfImporter = (id: string): string => {
 const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
 
 /**
- * What all importers of a source format have in common. An instance serves one import. A plugin with much data writes
- * its blocks with `flushBlocksToTempDb`, file by file, and returns none from `transform`.
+ * What all importers have in common. An instance serves one import. It reads its source in `extract` and `load`, makes
+ * blocks of it in `transform`, and names the files to be stored with them in `getResources`.
+ *
+ * - All else that is known of the source stands in its descriptor (`shared/datasources/sources/`).
+ * - The names of blocks (`source_uid`) come from the source, never from a counter or a clock. An update compares blocks
+ *   by them: a new name deletes one block and adds another, with all that refers to it. No two may share one.
+ * - A time that the source doesn't tell is the epoch (`createBlock` sees to it). Now would change every block each time.
+ * - Files are read through `context.fsApi`, which knows what the user has chosen. Temporary ones belong into
+ *   `context.fsApi.getTempDir()`, which is cleared after the import.
+ * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
+ *   the import; the logger only to us. Without any use for the source, throw an `UnusableExportError`.
+ * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.
+ * - `importMarkdownDocument` makes a whole document of markdown with pictures, `resourceUriOf` the address of a file.
  */
 export abstract class AbstractBasePlugin<
   Extracted = unknown,
   Loaded = unknown,
   Context extends PluginContext = PluginContext,
 > {
+  /** That of the descriptor. */
   abstract readonly id: string;
   /** Reads a service instead of files, as its descriptor says. */
   readonly isRemote?: boolean;

@@ -1,3 +1,4 @@
+import type { BlockMetadata } from "./block-metadata.ts";
 import type { StructureType } from "./structure-type.ts";
 
 /** A block as an importer hands it over. */
@@ -14,5 +15,5 @@ export interface PluginBlockOutput {
   container: string | null;
   sequence: number;
   additional_dates?: Readonly<Record<string, Date>>;
-  metadata?: Readonly<Record<string, unknown>>;
+  metadata?: BlockMetadata;
 }

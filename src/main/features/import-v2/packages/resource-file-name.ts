@@ -6,6 +6,22 @@ import { getExtension } from "../../../filesystem/paths/mime-types.ts";
  */
 export const RESOURCE_FILENAME_PATTERN = /^[0-9a-f]{64}(?:\.[^./\\]*)?$/;
 
+/** What follows a name's last dot is an extension only when it could be one. */
+const EXTENSION = /^\.[\w-]+$/;
+
+/**
+ * The name that importers give a file which is to be stored. One without an extension gets one: nothing would open the
+ * stored file.
+ */
+export function storableNameOf(originalName: string): string {
+  return EXTENSION.test(getExtension(originalName)) ? originalName : `${originalName}.bin`;
+}
+
+/** The address by which blocks refer to a stored file. */
+export function resourceUriOf(sha256: string, originalName: string): string {
+  return `res://${hashFilenameOf(sha256, storableNameOf(originalName))}`;
+}
+
 export function hashFilenameOf(sha256: string, originalName: string): string {
   return sha256 + getExtension(originalName);
 }

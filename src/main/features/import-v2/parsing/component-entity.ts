@@ -3,7 +3,7 @@ import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 export interface ComponentEntityProperties {
   /** Of the stored resource: "res://" with its SHA-256 and extension. */
   readonly resource_uri?: string;
-  /** The address inside a document package. */
+  /** The address by which the text of the block knows it. */
   readonly asset_uri?: string;
   readonly sha256?: string;
   readonly filename?: string;
@@ -21,6 +21,7 @@ export interface ComponentEntityProperties {
 export interface ComponentEntity {
   readonly component_id: string;
   readonly entity_type: string;
+  readonly entity_subtype?: string;
   readonly entity_properties?: ComponentEntityProperties | null;
   /** Whether the text of the block holds it, or only the metadata knows it. */
   readonly source?: string | null;

@@ -14,7 +14,14 @@ const properties = {
   dimensions: { width: 4, height: 3 },
 };
 const metadata = {
-  component_entities: [{ component_id: "a", entity_type: "Image", entity_properties: properties }],
+  component_entities: [
+    { component_id: "a", entity_type: "Image", entity_properties: properties },
+    {
+      component_id: "b",
+      entity_type: "Image",
+      entity_properties: { resource_uri: "res://2.png", asset_uri: "photos/2.png", filename: "2.png" },
+    },
+  ],
 };
 const stored = { resource_uri: "res://1.png", sha256: "sha-1", size_bytes: 0, width: 4, height: 3 };
 
@@ -36,6 +43,7 @@ describe("media annotations", () => {
       { src: "local-asset://lost", sha256: "sha-1", width: 9 },
       { ...stored, width: 9, filename: "stored.png" },
     ],
+    ["a link", { src: "photos/2.png" }, { resource_uri: "res://2.png", filename: "2.png" }],
     ["nothing known", { src: "http://x/1.png" }, {}],
   ])("get the details of the resource stored for %s", (_, attributes, added) => {
     const media = { type: "-kestrune-media", start: 0, end: 1, attributes };

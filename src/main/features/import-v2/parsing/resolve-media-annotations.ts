@@ -26,23 +26,26 @@ export function resolveMediaAnnotations(
   metadata: PlainRecord | undefined,
 ): readonly AnnotationRecord[] {
   const uriByAsset = new Map<unknown, string>();
+  const infoByLink = new Map<unknown, ResourceInfo>();
   const infoByAttachment = new Map<unknown, ResourceInfo>();
   const infoBySha256 = new Map<unknown, ResourceInfo>();
   for (const entity of componentEntitiesOf(metadata)) {
     const info = resourceInfoFromEntity(entity);
     if (!info) continue;
     const { asset_uri, attachment_identifier, sha256 } = entity.entity_properties!;
-    if (asset_uri) uriByAsset.set(asset_uri, info.resource_uri);
+    if (isLocalAsset(asset_uri)) uriByAsset.set(asset_uri, info.resource_uri);
+    else if (asset_uri) infoByLink.set(asset_uri, info);
     if (attachment_identifier) infoByAttachment.set(attachment_identifier, info);
     if (sha256) infoBySha256.set(sha256, info);
   }
-  if (uriByAsset.size + infoByAttachment.size + infoBySha256.size === 0) return annotations;
+  if (uriByAsset.size + infoByLink.size + infoByAttachment.size + infoBySha256.size === 0) return annotations;
 
   const resolve = (attributes: Attributes): Attributes => {
     const infoOfFile = infoBySha256.get(attributes.sha256);
-    const assetUri = isLocalAsset(attributes.src) ? uriByAsset.get(attributes.src) : undefined;
+    const assetUri = uriByAsset.get(attributes.src);
     if (assetUri && !infoOfFile) return { ...attributes, resource_uri: assetUri };
-    const info = (assetUri ? undefined : infoByAttachment.get(attributes.attachmentIdentifier)) ?? infoOfFile;
+    const infoOfAttachment = assetUri ? undefined : infoByAttachment.get(attributes.attachmentIdentifier);
+    const info = infoOfAttachment ?? infoOfFile ?? infoByLink.get(attributes.src);
     return info ? mergeResourceInfo(attributes, info) : attributes;
   };
   return annotations.map((annotation) => {

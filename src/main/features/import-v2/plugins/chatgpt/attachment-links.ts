@@ -1,5 +1,5 @@
 import type { ResourceReference } from "../../framework/resource-reference.ts";
-import { hashFilenameOf } from "../../packages/resource-file-name.ts";
+import { resourceUriOf } from "../../packages/resource-file-name.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { assetIdsOf, normalizeAssetPointer } from "./asset-pointer.ts";
@@ -60,7 +60,11 @@ export class AttachmentLinks {
       }
       const { sha256 } = info;
       this.#resourceToMessageMap.set(sha256, messageUid);
-      const entity_properties = { ...entity.entity_properties, resource_uri: buildResourceUri(info), sha256 };
+      const entity_properties = {
+        ...entity.entity_properties,
+        resource_uri: resourceUriOf(sha256, info.originalName),
+        sha256,
+      };
       return { ...entity, entity_properties };
     });
   }
@@ -68,7 +72,7 @@ export class AttachmentLinks {
   displayReferenceOf(sha256: string): DisplayReference {
     const info = this.#byHash.get(sha256);
     return info
-      ? { sha256, uri: buildResourceUri(info), originalName: info.originalName }
+      ? { sha256, uri: resourceUriOf(sha256, info.originalName), originalName: info.originalName }
       : { sha256, uri: `res://${sha256}` };
   }
 
@@ -102,9 +106,4 @@ export class AttachmentLinks {
   #named(key: unknown): ChatGptResourceInfo | undefined {
     return typeof key === "string" ? this.#registry.get(key) : undefined;
   }
-}
-
-/** Ends in the name under which the import stores the file. */
-function buildResourceUri({ sha256, originalName }: ChatGptResourceInfo): string {
-  return `res://${hashFilenameOf(sha256, originalName)}`;
 }

@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import type { ResourceReference } from "../../framework/resource-reference.ts";
+import { storableNameOf } from "../../packages/resource-file-name.ts";
 import { resolveResourceIdentity } from "../resource-identity.ts";
 
 export interface ResourceFacts {
@@ -9,7 +10,7 @@ export interface ResourceFacts {
   readonly sha256?: string | undefined;
 }
 
-/** A file for the import to store, with the block that it belongs to. */
+/** A file for the import to store, with the block that it belongs to. `resourceUriOf` tells where it will lie. */
 export function createResourceReference(
   sourcePath: string,
   referencedBy: string,
@@ -18,7 +19,7 @@ export function createResourceReference(
   const { resourceType } = resolveResourceIdentity({ originalName, declaredMimeType: mimeType });
   return {
     sourcePath,
-    originalName,
+    originalName: storableNameOf(originalName),
     referencedBy,
     resourceType,
     ...(mimeType !== undefined && { mimeType }),

@@ -44,6 +44,7 @@ it("knows the kind of a file that only has a path", () => {
     resourceType: "image",
     sizeBytes: 3,
   });
+  expect(createResourceReference("/export/README", "message-1").originalName).toBe("README.bin");
   expect([".mov", ".m4a", ".pdf", ""].map(detectResourceType)).toEqual([
     "video",
     "audio",

@@ -1,0 +1,81 @@
+import type { BlockMetadata } from "../../framework/block-metadata.ts";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
+import { blockifyMarkdown } from "../markdown/blockify-markdown.ts";
+import type { MarkdownBlock } from "../markdown/markdown-walk.ts";
+import { EntityType } from "../vocabulary/entity-type.ts";
+import { mapBlockTypeToShape } from "../vocabulary/map-block-type-to-shape.ts";
+import { computeChildPropertyFlags, markdownPropertyFlags } from "../vocabulary/markdown-property-flags.ts";
+import { DocumentShapes } from "../vocabulary/shapes.ts";
+import { type DocumentPlace, type PictureContext, storePictures } from "./store-pictures.ts";
+
+export interface MarkdownDocument extends DocumentPlace {
+  /**
+   * The name of its first block, from which those of all others are made. It must be the same at every import of the
+   * same source, and differ from that of every other document in it: an id that the source gives, or the path in it.
+   */
+  readonly id: string;
+  readonly markdown: string;
+  /** None when the source doesn't tell. */
+  readonly ctime?: Date | null | undefined;
+  readonly mtime?: Date | null | undefined;
+  /** What else is known of the document, for its first block. */
+  readonly metadata?: BlockMetadata;
+}
+
+/**
+ * Makes a document of markdown text, and has the pictures in it stored. The blocks begin with that of the title. An
+ * importer hands them on with `flushBlocksToTempDb`, and the files with `getResources`.
+ */
+export async function importMarkdownDocument(document: MarkdownDocument, context: PictureContext) {
+  const { id, title, markdown, folder } = document;
+  const ctime = sourceTimeOrEpoch(document.ctime);
+  const mtime = sourceTimeOrEpoch(document.mtime ?? ctime);
+  const { blocks } = await blockifyMarkdown(markdown, title, folder, {
+    flavor: "gfm",
+    stableIdContext: {
+      noteId: id,
+      noteTitle: title,
+      noteCreated: ctime.toISOString(),
+      noteModified: mtime.toISOString(),
+      notePath: folder,
+    },
+    defaultCtime: ctime,
+    defaultMtime: mtime,
+  });
+  const [first, ...others] = blocks;
+  const described = [describeDocument(first!, document), ...others.map(describePart)];
+  return storePictures(described, document, context);
+}
+
+function describeDocument(
+  block: MarkdownBlock,
+  { title, markdown, metadata }: MarkdownDocument,
+): PluginBlockOutput {
+  return {
+    ...block,
+    metadata: {
+      ...block.metadata,
+      entity: { type: EntityType.Document, subtype: "document", properties: { title } },
+      shape: DocumentShapes.container.file(),
+      propertyFlags: markdownPropertyFlags(markdown),
+      ...metadata,
+      // An asterisk in a title is one.
+      processed_data: { ...metadata?.processed_data, contentType: "raw" },
+    },
+  };
+}
+
+/** Its text is markdown even in a source whose other texts are not. */
+function describePart(block: MarkdownBlock): PluginBlockOutput {
+  const { content, metadata } = block;
+  return {
+    ...block,
+    metadata: {
+      ...metadata,
+      shape: mapBlockTypeToShape(metadata.blockType),
+      propertyFlags: computeChildPropertyFlags(content, metadata.blockType),
+      processed_data: { parserDatasource: "markdown" },
+    },
+  };
+}
