@@ -30,7 +30,9 @@ const requests = new Requests(logger);
 const outside = createServer((request, response) => {
   if (request.url === "/elsewhere") response.writeHead(302, { location: "/end" }).end();
   else response.setHeader("content-type", "text/html").end("<!doctype html><title>outside</title>");
+  asked.push(request.url!);
 });
+const asked: string[] = [];
 
 const addressOf = (file: string) => `kestrune://local/${folder}/${file}`;
 const outsideAddress = (path: string) => `http://127.0.0.1:${(outside.address() as AddressInfo).port}${path}`;
@@ -270,6 +272,23 @@ describe("Navigation", () => {
     expect(shown).toBe("shown");
     expect(onRequest).not.toHaveBeenCalled();
   });
+
+  it.each(["", "width=300", "width=300,noopener"])(
+    "to a new window (%j) is undone before it asks for anything when a website opens one by itself",
+    async (features) => {
+      const { page } = await open(outsideAddress("/"));
+      const undone = new Promise<void>((resolve) => {
+        let openedId: string;
+        browser.session.on("Target.targetCreated", ({ targetInfo: { targetId, openerFrameId } }) => {
+          if (openerFrameId === page.frameId) openedId = targetId;
+        });
+        browser.session.on("Target.targetDestroyed", ({ targetId }) => targetId === openedId && resolve());
+      });
+      await page.run(`void open("/further", "", "${features}")`);
+      await undone;
+      expect(asked).not.toContain("/further");
+    },
+  );
 
   it("fails with the browser's number, and the next one still works", async () => {
     const { page } = await open(addressOf("pages/index.html"));

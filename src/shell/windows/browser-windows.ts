@@ -13,6 +13,7 @@ import { watchDocumentRequests } from "./document-requests.ts";
 import { LargeMessages } from "./large-messages.ts";
 import { placeOnScreen } from "./place-on-screen.ts";
 import type { Requests } from "./requests.ts";
+import { UninvitedPages } from "./uninvited-pages.ts";
 import { toRectangle, WindowPlace } from "./window-place.ts";
 
 export interface BrowserWindowsOptions {
@@ -128,11 +129,17 @@ export class BrowserWindows implements ShellWindows {
     process.onLost(() => {
       for (const window of [...this.#windows.values()]) window.hearOfEnd();
     });
+    const pages = () => [...this.#windows.values()].map(({ page }) => page);
+    const uninvited = await UninvitedPages.watch(process.session, async (frameId) => {
+      const page = pages().find((each) => each.frameId === frameId || each.navigation.hasChildFrame(frameId));
+      // A page that is gone waits for nothing.
+      await page?.run("0").catch(() => {});
+    });
     // All of ours are popups: this one came from a link or key that slipped through a page's guard.
     helper.on("windows.onCreated", ({ id, type }) => {
-      if (type === "normal") this.#remove(id);
+      if (type === "normal" && !uninvited.areAny) this.#remove(id);
     });
-    await watchDocumentRequests(process.session, () => [...this.#windows.values()].map(({ page }) => page));
+    await watchDocumentRequests(process.session, pages, uninvited);
   }
 
   async #takeBlank(bounds: Bounds): Promise<BlankWindow> {
