@@ -4,10 +4,10 @@ import type { ShellApplication } from "./api/application.ts";
 import type { Shell } from "./api/shell.ts";
 import { ApplicationStartError } from "./application/application-start-error.ts";
 import { DesktopApplication } from "./application/desktop-application.ts";
-import { BrowserProcess } from "./browser/browser-process.ts";
-import { HelperExtension } from "./browser/helper-extension.ts";
+import type { BrowserStartError } from "./browser/browser-start-error.ts";
 import { OriginServer } from "./browser/origin-server.ts";
 import { Schemes } from "./browser/schemes.ts";
+import { startBrowser } from "./browser/start-browser.ts";
 import { BrowserFilePicker } from "./dialogs/browser-file-picker.ts";
 import { DesktopDialogs } from "./dialogs/desktop-dialogs.ts";
 import { MessageBoxes } from "./dialogs/message-boxes.ts";
@@ -31,6 +31,8 @@ export interface DesktopShellOptions {
   readonly prepare?: (application: ShellApplication) => void;
   /** Called while the browser starts, when there is time to load more. */
   readonly onWaitingForBrowser?: () => void;
+  /** Called when the browser did not start, before it is tried once more. */
+  readonly onFailedTry?: (error: BrowserStartError) => void;
   /** Where a development server offers the application's pages. */
   readonly developmentOrigin?: string;
 }
@@ -58,15 +60,18 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
   const pageFolder = join(application.getAppPath(), "dist/renderer");
   const server = new OriginServer({ schemes, pageFolder, logger });
   await server.listen();
-  const browser = await BrowserProcess.start({
+  const { browser, helper } = await startBrowser({
     userDataFolder: application.getPath("userData"),
     origin: server,
     isPackaged: application.isPackaged,
+    logger,
     onWaiting: options.onWaitingForBrowser,
+    onFailedTry: options.onFailedTry,
   });
-  browser.onLost(() => application.quit());
-
-  const helper = await HelperExtension.install(browser, logger);
+  browser.onLost(() => {
+    logger.error("The browser ended by itself", { said: browser.output });
+    application.quit();
+  });
   const [windows, displays] = await Promise.all([
     BrowserWindows.open({ process: browser, helper, server, requests, logger, developmentOrigin }),
     Displays.watch(helper),

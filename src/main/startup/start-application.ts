@@ -1,29 +1,46 @@
 import { ApplicationStartError } from "../../shell/application/application-start-error.ts";
 import { BrowserStartError } from "../../shell/browser/browser-start-error.ts";
 import { createDesktopShell } from "../../shell/desktop-shell.ts";
+import { logEarly } from "../core/logging/log-early.ts";
+import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../core/platform/platform-shell.ts";
 import { applyE2EUserDataOverride } from "./apply-e2e-user-data-override.ts";
 import { configureDevelopmentDockIcon } from "./core/configure-development-dock-icon.ts";
 
 /** Starts the browser first, since it takes longest, and loads everything else meanwhile. */
 export async function startApplication(): Promise<void> {
+  const failedTries: BrowserStartError[] = [];
+  let userDataFolder = "";
   try {
     const load = () => import("./core/initialize-application.ts");
     const shell = await createDesktopShell({
-      prepare: applyE2EUserDataOverride,
+      logger: OTelLoggerFactory.getLogger("kestrune.shell"),
+      prepare(application) {
+        applyE2EUserDataOverride(application);
+        userDataFolder = application.getPath("userData");
+      },
       developmentOrigin: findDevelopmentOrigin(),
       // Any earlier, loading would keep this process too busy to start the browser.
       onWaitingForBrowser: () => void load().catch(() => {}),
+      onFailedTry: (error) => failedTries.push(error),
     });
     const { initializeApplication } = await load();
     providePlatformShell(shell);
     configureDevelopmentDockIcon();
     await initializeApplication();
+    // The log files are open only now.
+    for (const { cause } of failedTries)
+      logEarly("warn", "The browser started at the second try only", { error: cause });
     shell.announceReady();
   } catch (error) {
     if (error instanceof ApplicationStartError && error.code === "already-running") process.exit(0);
     const isMeantForUsers = error instanceof ApplicationStartError || error instanceof BrowserStartError;
     console.error(isMeantForUsers ? error.message : error);
+    // Another application may be writing the log of a folder that we can't have.
+    if (!(error instanceof ApplicationStartError)) {
+      const { logFailedStart } = await import("./bootstrap/log-failed-start.ts");
+      await logFailedStart(userDataFolder, error);
+    }
     process.exit(1);
   }
 }

@@ -33,11 +33,11 @@ export class InstanceLock {
     onRefusedLaunch: (launch: Launch) => void,
     logger: NamedLogger,
   ): Promise<InstanceLock | undefined> {
-    const patienceEnds = Date.now() + HOLDER_PATIENCE_MS;
+    const patienceEnds = performance.now() + HOLDER_PATIENCE_MS;
     for (;;) {
       const lock = lockFolder(folder);
       if (lock) return new InstanceLock(lock, await openInbox(folder, onRefusedLaunch, logger));
-      const patience = patienceEnds - Date.now();
+      const patience = patienceEnds - performance.now();
       if (patience <= 0) {
         throw new ApplicationStartError(
           "folder-in-use",

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { toPageAddress } from "../../../shared/page-address.ts";
 import { BrowserProcess } from "./browser-process.ts";
 import { HelperExtension } from "./helper-extension.ts";
@@ -84,6 +84,16 @@ describe("the browser that shows our windows", () => {
       toPageAddress(`kestrune://local/${join(folder, "vault/letter.html")}`),
     );
     expect(report).toEqual(["shown", "closed", "null"]);
+    await page.close();
+  });
+
+  it("lets its pages in again when the clock is set right and leaps past the end of their cookie", async () => {
+    const page = await openPage();
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 365 * 24 * 3600 * 1000 });
+    onTestFinished(() => void vi.useRealTimers());
+    await browser.session.send("Storage.clearCookies");
+    const ask = () => Promise.all([1, 2].map(async () => (await fetch(location.href)).status));
+    expect(await page.evaluate(ask)).toEqual([200, 200]);
     await page.close();
   });
 

@@ -1,18 +1,20 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser, CDPSession } from "puppeteer-core";
 import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import { browserFlags } from "./browser-flags.ts";
 import { prepareProfile } from "./browser-profile.ts";
 import { BrowserStartError } from "./browser-start-error.ts";
 import { findBrowser } from "./find-browser.ts";
+import type { OriginServer } from "./origin-server.ts";
 
 export interface BrowserProcessOptions {
   /** The browser's profile is kept in a folder below. */
   readonly userDataFolder: string;
-  /** Where our pages are served, and the cookie that admits this browser there. */
+  /** Where our pages are served, to this browser only. */
   readonly origin: {
     readonly port: number;
-    readonly cookie: { readonly name: string; readonly value: string };
+    readonly admit: OriginServer["admit"];
   };
   /** Closes the door through which tests reach the browser. */
   readonly isPackaged: boolean;
@@ -20,9 +22,11 @@ export interface BrowserProcessOptions {
   readonly onWaiting?: () => void;
 }
 
-const START_TIMEOUT_MS = 30_000;
+/** With all its processors busy, a machine may need half of it. */
+export const START_TIMEOUT_MS = 60_000;
 const CLOSE_TIMEOUT_MS = 5_000;
-const COOKIE_LIFETIME_S = 365 * 24 * 3600;
+const LAST_WORDS_TIMEOUT_MS = 500;
+const KEPT_OUTPUT_CHARACTERS = 8_000;
 
 /** The browser that shows our windows. It lives on without windows until `close`. */
 export class BrowserProcess {
@@ -32,11 +36,19 @@ export class BrowserProcess {
   readonly isHeadless: boolean;
 
   readonly #process: ChildProcess;
+  readonly #output: () => string;
   readonly #ended: Promise<void>;
   #isClosing = false;
 
-  private constructor(process: ChildProcess, browser: Browser, session: CDPSession, isHeadless: boolean) {
+  private constructor(
+    process: ChildProcess,
+    output: () => string,
+    browser: Browser,
+    session: CDPSession,
+    isHeadless: boolean,
+  ) {
     this.#process = process;
+    this.#output = output;
     this.browser = browser;
     this.session = session;
     this.isHeadless = isHeadless;
@@ -53,18 +65,26 @@ export class BrowserProcess {
       debuggingPort: options.isPackaged ? undefined : debuggingPortOfTests(),
     });
     const child = spawn(findBrowser(), flags, { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    const output = collectOutput(child);
     const failure = watchForFailure(child);
     try {
       const browser = await Promise.race([connect(child, options.onWaiting), failure.promise]);
       const session = await browser.target().createCDPSession();
-      await Promise.all([admitToOrigin(session, options.origin.cookie), grantOnlyOurPermissions(session)]);
-      return new BrowserProcess(child, browser, session, isHeadless);
+      await Promise.all([admitToOrigin(session, options.origin), grantOnlyOurPermissions(session)]);
+      return new BrowserProcess(child, output, browser, session, isHeadless);
     } catch (error) {
       child.kill("SIGKILL");
-      throw error instanceof BrowserStartError ? error : launchFailed(failure.output(), error);
+      // Its last words arrive after all else has failed.
+      await Promise.race([failure.closed, sleep(LAST_WORDS_TIMEOUT_MS)]);
+      throw launchFailed(output(), error);
     } finally {
       failure.stopWatching();
     }
+  }
+
+  /** What the browser said last. It holds the reasons for its troubles. */
+  get output(): string {
+    return this.#output();
   }
 
   /** Called when the browser ends without our doing. */
@@ -111,47 +131,49 @@ async function connect(child: ChildProcess, onWaiting?: () => void): Promise<Bro
   return browser as unknown as Browser;
 }
 
-function watchForFailure(child: ChildProcess) {
+function collectOutput(child: ChildProcess): () => string {
   let output = "";
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
-    output = (output + text).slice(-4_000);
+    output = (output + text).slice(-KEPT_OUTPUT_CHARACTERS);
   });
+  return () => output;
+}
+
+function watchForFailure(child: ChildProcess) {
   const { promise, reject } = Promise.withResolvers<never>();
   promise.catch(() => {});
-  const fail = (cause?: unknown) => reject(launchFailed(output, cause));
-  const timer = setTimeout(fail, START_TIMEOUT_MS);
-  child.once("error", fail);
-  child.once("exit", fail);
+  const failWithEnd = (code: number | null, signal: string | null) =>
+    reject(new Error(`The browser ended with ${signal ?? code}.`));
+  const failLate = () => reject(new Error(`The browser did not answer within ${START_TIMEOUT_MS} ms.`));
+  const timer = setTimeout(failLate, START_TIMEOUT_MS);
+  child.once("error", reject);
+  child.once("exit", failWithEnd);
   return {
     promise,
-    output: () => output,
+    closed: new Promise<void>((resolve) => child.once("close", () => resolve())),
     stopWatching() {
       clearTimeout(timer);
-      child.off("exit", fail);
-      child.stderr?.removeAllListeners("data").resume();
+      child.off("exit", failWithEnd);
     },
   };
 }
 
-function launchFailed(output: string, cause: unknown): BrowserStartError {
+/** The output of the browser tells developers why, the cause what we saw of it. */
+export function launchFailed(output: string, cause: unknown): BrowserStartError {
   const advice = output.includes("Missing X server")
     ? `The display ${process.env.DISPLAY} can't be reached.`
     : "Update it, or name another one in KESTRUNE_BROWSER.";
   return new BrowserStartError(
     "browser-launch-failed",
     `The browser that shows Kestrune's window could not be started. ${advice}`,
-    new Error(output || "The browser said nothing.", { cause }),
+    new Error(`${cause}\n${output || "The browser said nothing."}`, { cause }),
   );
 }
 
-async function admitToOrigin(
-  session: CDPSession,
-  cookie: BrowserProcessOptions["origin"]["cookie"],
-): Promise<void> {
-  // Without an end the browser would forget it together with its last window.
-  const expires = Date.now() / 1000 + COOKIE_LIFETIME_S;
-  await session.send("Storage.setCookies", {
-    cookies: [{ ...cookie, url: PAGE_ORIGIN, httpOnly: true, sameSite: "Strict", expires }],
+function admitToOrigin(session: CDPSession, origin: BrowserProcessOptions["origin"]): Promise<void> {
+  return origin.admit(async (cookie) => {
+    const ownCookie = { ...cookie, url: PAGE_ORIGIN, httpOnly: true, sameSite: "Strict" } as const;
+    await session.send("Storage.setCookies", { cookies: [ownCookie] });
   });
 }
 

@@ -1,15 +1,17 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { CDPSession } from "puppeteer-core";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { Subscribe } from "../api/notice.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
-import type { BrowserProcess } from "./browser-process.ts";
+import { type BrowserProcess, START_TIMEOUT_MS } from "./browser-process.ts";
 import { BrowserStartError } from "./browser-start-error.ts";
 import type { ChromeApi, ChromeEvents } from "./chrome-api.ts";
 import { evaluate } from "./evaluate.ts";
 
 const FOLDER = fileURLToPath(new URL("./helper", import.meta.url));
 const BINDING = "reportToKestrune";
+const EQUIPPED_WITHIN_MS = 10;
 
 const EVENT_NAMES: Record<keyof ChromeEvents, true> = {
   "windows.onBoundsChanged": true,
@@ -63,6 +65,7 @@ export class HelperExtension {
     const { id } = await session.send("Extensions.loadUnpacked", { path: FOLDER }).catch(refuse);
     const target = await browser.waitForTarget(
       (each) => each.url().startsWith(`chrome-extension://${id}/`) && !earlierTargets.has(each),
+      { timeout: START_TIMEOUT_MS },
     );
     const worker = (await target.worker())!.client;
     worker.once("Inspector.targetCrashed", () => this.#replace(worker));
@@ -73,6 +76,8 @@ export class HelperExtension {
     });
     await worker.send("Runtime.enable");
     await worker.send("Runtime.addBinding", { name: BINDING });
+    // On a busy machine we may reach the worker before the browser has given it its interfaces.
+    while (!(await evaluate(worker, `"chrome" in globalThis`))) await sleep(EQUIPPED_WITHIN_MS);
     await callIn(worker, reportEvents, [BINDING, Object.keys(EVENT_NAMES)]);
     return worker;
   }

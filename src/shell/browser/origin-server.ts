@@ -26,6 +26,17 @@ const { createServer } = process.getBuiltinModule("node:http");
 // Without "allow-same-origin": imported documents reach neither our storage nor our files.
 const FOREIGN_DOCUMENT_POLICY = "sandbox allow-scripts";
 
+const COOKIE_LIFETIME_MS = 365 * 24 * 3600 * 1000;
+
+const RENEWAL_HOLDS_MS = 1_000;
+
+export interface AdmissionCookie {
+  readonly name: string;
+  readonly value: string;
+  /** Seconds since the epoch. Without an end the browser would forget it together with its last window. */
+  readonly expires: number;
+}
+
 /**
  * Serves the application's pages and the files that they show, only to the browser that we started. At the
  * root lies an empty page, for work that needs our origin but no window.
@@ -39,6 +50,8 @@ export class OriginServer {
   readonly #logger: NamedLogger;
   readonly #folderPasses = new FolderPasses();
   readonly #ownPaths = new Map<string, RequestListener>();
+  #admission: { readonly endsAt: number; readonly renew: () => Promise<void> } | undefined;
+  #renewal: Promise<void> | undefined;
   readonly #server = createServer((request, response) => void this.#serve(request, response));
 
   constructor({ schemes, pageFolder, logger = console }: OriginServerOptions) {
@@ -64,6 +77,13 @@ export class OriginServer {
     await promise;
   }
 
+  /** Lets a browser in as long as this server lives. The function puts the cookie into that browser alone. */
+  async admit(store: (cookie: AdmissionCookie) => Promise<void>): Promise<void> {
+    const endsAt = Date.now() + COOKIE_LIFETIME_MS;
+    await store({ ...this.cookie, expires: endsAt / 1000 });
+    this.#admission = { endsAt, renew: () => this.admit(store) };
+  }
+
   /** Leaves the requests below a path, such as "/parcels/", to someone else. They come from our pages only. */
   serveBelow(path: string, serve: RequestListener): void {
     this.#ownPaths.set(path, serve);
@@ -84,7 +104,7 @@ export class OriginServer {
     const listener = this.#ownPaths.get(pathname.slice(0, pathname.indexOf("/", 1) + 1));
     try {
       if (!this.#sendsCookie(request) && !this.#folderPasses.opens(pathname)) {
-        response.writeHead(403).end();
+        await this.#turnAway(href, response);
       } else if (listener) {
         await listener(request, response);
       } else if (request.method !== "GET" && request.method !== "HEAD") {
@@ -99,6 +119,18 @@ export class OriginServer {
       if (response.headersSent) response.destroy();
       else response.writeHead(404).end();
     }
+  }
+
+  /** A clock that is set right may leap past the cookie's end: its owner gets a new one and asks again. */
+  async #turnAway(address: string, response: ServerResponse): Promise<void> {
+    if (this.#admission && Date.now() > this.#admission.endsAt) this.#renewal ??= this.#admission.renew();
+    if (!this.#renewal) return void response.writeHead(403).end();
+    await this.#renewal;
+    response.writeHead(307, { location: address }).end();
+    // Others that were sent without the cookie may still be on their way.
+    setTimeout(() => {
+      this.#renewal = undefined;
+    }, RENEWAL_HOLDS_MS).unref();
   }
 
   #sendsCookie(request: IncomingMessage): boolean {

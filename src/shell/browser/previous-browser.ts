@@ -10,15 +10,15 @@ const PATIENCE_MS = 5_000;
  * Two browsers in one profile could destroy that.
  */
 export async function waitForPreviousBrowser(profile: string): Promise<void> {
-  const patienceEnds = Date.now() + PATIENCE_MS;
+  const patienceEnds = performance.now() + PATIENCE_MS;
   const pid = ownerOf(profile);
   if (pid === undefined) {
     // On Windows this file lives exactly as long as the browser.
-    while (existsSync(join(profile, "lockfile")) && Date.now() < patienceEnds) await sleep(50);
+    while (existsSync(join(profile, "lockfile")) && performance.now() < patienceEnds) await sleep(50);
     return;
   }
   while (isBrowserOf(profile, pid)) {
-    if (Date.now() > patienceEnds) process.kill(pid, "SIGKILL");
+    if (performance.now() > patienceEnds) process.kill(pid, "SIGKILL");
     await sleep(50);
   }
 }

@@ -1,0 +1,73 @@
+import { chmodSync, mkdtempSync, rmSync, type StatsFs, writeFileSync } from "node:fs";
+import { statfs } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { BrowserStartError } from "./browser-start-error.ts";
+import { findBrowser } from "./find-browser.ts";
+import { OriginServer } from "./origin-server.ts";
+import { Schemes } from "./schemes.ts";
+import { startBrowser } from "./start-browser.ts";
+
+vi.mock("node:fs/promises", { spy: true });
+const START_TIMEOUT_MS = 60_000;
+
+let folder: string;
+let server: OriginServer;
+const installed = findBrowser();
+const failures: BrowserStartError[] = [];
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "kestrune-start-"));
+  vi.stubEnv("DISPLAY", undefined).stubEnv("WAYLAND_DISPLAY", undefined);
+  vi.stubEnv("KESTRUNE_BROWSER", join(folder, "chromium"));
+  server = new OriginServer({ schemes: new Schemes(), pageFolder: folder });
+  await server.listen();
+  failures.length = 0;
+});
+
+afterEach(async () => {
+  await server.close();
+  vi.unstubAllEnvs();
+  vi.mocked(statfs).mockReset();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+function start(browser: string) {
+  writeFileSync(join(folder, "chromium"), `#!/bin/sh\n${browser}\n`);
+  chmodSync(join(folder, "chromium"), 0o755);
+  return startBrowser({
+    userDataFolder: folder,
+    origin: server,
+    isPackaged: false,
+    logger: console,
+    onFailedTry: (error) => failures.push(error),
+  });
+}
+
+it.skipIf(process.platform === "win32")(
+  "A browser that fails once is started again, and its last words are kept",
+  async () => {
+    const { browser, helper } = await start(
+      `mkdir '${folder}/tried' && { echo 'The zygote went away' >&2; exit 3; }\nexec '${installed}' "$@"`,
+    );
+    expect(await helper.call((chrome) => chrome.system.display.getInfo())).toHaveLength(1);
+    expect(failures.map(({ cause }) => String(cause))).toEqual([
+      expect.stringMatching(/ended with 3.*The zygote went away/s),
+    ]);
+    await browser.close();
+  },
+  START_TIMEOUT_MS,
+);
+
+it.skipIf(process.platform === "win32")(
+  "A browser that fails for want of space is not tried again",
+  async () => {
+    vi.mocked(statfs).mockResolvedValue({ bavail: 1, bsize: 4096 } as StatsFs);
+    await expect(start("exit 1")).rejects.toMatchObject({
+      code: "disk-full",
+      message: expect.stringContaining(`"${folder}" is full`),
+    });
+    expect(failures).toEqual([]);
+  },
+);
