@@ -1,6 +1,8 @@
 /** What the window asks about files and folders of this computer. */
 export const FilesystemIpcChannel = {
   SELECT_FOLDER: "select-folder",
+  /** Lets the user choose files: takes a `FileSelection`, answers a `SelectedPaths`. */
+  SELECT_FILES: "select-files",
   SELECT_AND_SAVE_EMBEDDING_MODEL: "local-embedding:select-and-save-gguf-file",
   SELECT_AND_SAVE_GEMMA_MODEL: "local-gemma:select-and-save-gguf-file",
   SELECT_AND_SAVE_UTILITY_MODEL: "local-gguf-utility:select-and-save-gguf-file",
@@ -27,6 +29,21 @@ export const FilesystemIpcChannel = {
   LIST_EVENT_FILES: "filesystem:list-event-files",
   GET_CSV_PREVIEW: "filesystem:get-csv-preview",
 } as const;
+
+/** Which files the user may choose. */
+export interface FileSelection {
+  /** Of the dialog; tests answer it by this name. "Select File" or "Select Files" when none is given. */
+  readonly title?: string;
+  readonly multiple?: boolean;
+  /** Any file when none are given. Extensions come without their dot; "*" takes every file. */
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[];
+}
+
+/** Undefined in place of it when the dialog could not be shown. */
+export interface SelectedPaths {
+  readonly canceled: boolean;
+  readonly filePaths: readonly string[];
+}
 
 /** A file or folder with everything below it. */
 export interface PathNode {

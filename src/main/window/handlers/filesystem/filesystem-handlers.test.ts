@@ -125,6 +125,34 @@ it("copy-file puts texts on the clipboard and refuses what has no form there", a
   expect(await ask(Channel.COPY_FILE, missing)).toMatchObject({ success: false });
 });
 
+describe("select-files", () => {
+  it("lets the user choose among files of the wanted kinds", async () => {
+    const choice = { canceled: false, filePaths: ["/a.zip", "/b.zip"] };
+    desktop.openDialog.mockResolvedValue(choice);
+    const filters = [{ name: "Exports", extensions: ["zip", "tar.gz"] }];
+    expect(await ask(Channel.SELECT_FILES, { multiple: true, filters })).toEqual(choice);
+    expect(desktop.openDialog).toHaveBeenLastCalledWith(
+      expect.objectContaining({
+        title: "Select Files",
+        filters,
+        properties: ["openFile", "multiSelections"],
+      }),
+    );
+    await ask(Channel.SELECT_FILES);
+    expect(desktop.openDialog).toHaveBeenLastCalledWith(
+      expect.objectContaining({ title: "Select File", properties: ["openFile"] }),
+    );
+  });
+
+  it.each([{ defaultPath: "/etc" }, { filters: [{ name: "All", extensions: ["txt | *"] }] }])(
+    "shows no dialog for %j",
+    async (payload) => {
+      expect(await ask(Channel.SELECT_FILES, payload)).toBeUndefined();
+      expect(desktop.openDialog).not.toHaveBeenCalled();
+    },
+  );
+});
+
 describe("save-file", () => {
   it("replaces the file that the user agreed to lose", async () => {
     const path = write("new.txt", "new");

@@ -3,8 +3,10 @@ import { extname, isAbsolute, join, normalize } from "node:path";
 import { z } from "zod";
 import {
   type FileMetadata,
+  type FileSelection,
   FilesystemIpcChannel,
   type PathValidation,
+  type SelectedPaths,
 } from "../../../../../shared/channels/filesystem.ts";
 import type { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
 import type { SaveDialogOptions } from "../../../../shell/api/dialogs.ts";
@@ -58,6 +60,15 @@ const SourcePathSchema = PathSchema.extend({
   fileName: z.string().nullish(),
   mostEntries: z.int().positive().optional(),
 });
+// Some systems' dialogs read extensions as patterns.
+const ExtensionSchema = z.string().regex(/^(?:\*|[\p{L}\p{N}_+.-]+)$/u);
+const FileSelectionSchema: z.ZodType<FileSelection> = z.strictObject({
+  title: z.string().min(1).optional(),
+  multiple: z.boolean().optional(),
+  filters: z
+    .array(z.strictObject({ name: z.string().min(1), extensions: z.array(ExtensionSchema).min(1) }))
+    .optional(),
+});
 const WriteSchema = z.object({ path: z.string().refine(isAbsolute), content: z.string() });
 const SaveOptionsSchema: z.ZodType<SaveDialogOptions> = z
   .object({
@@ -107,6 +118,7 @@ export class FilesystemHandlers extends BaseIpcHandler {
     const channels = FilesystemIpcChannel;
     const models = this.#modelFiles;
     this.#answer(channels.SELECT_FOLDER, () => this.#selectFolder());
+    this.#answer(channels.SELECT_FILES, (selection) => this.#selectFiles(selection));
     this.#answer(channels.SELECT_AND_SAVE_EMBEDDING_MODEL, (user) => models.selectAndSaveEmbeddingFile(user));
     this.#answer(channels.SELECT_AND_SAVE_GEMMA_MODEL, (user) => models.selectAndSaveGemmaFile(user));
     this.#answer(channels.SELECT_AND_SAVE_UTILITY_MODEL, (user) => models.selectAndSaveUtilityFile(user));
@@ -150,6 +162,14 @@ export class FilesystemHandlers extends BaseIpcHandler {
     return this.#orNothing("Failed to select folder", () =>
       FileDialog.showOpenDialog({ title: "Select Folder", files: false, multiple: true, showHidden: false }),
     );
+  }
+
+  #selectFiles(payload: unknown): Promise<SelectedPaths | undefined> {
+    return this.#orNothing("Failed to select files", async () => {
+      const { multiple = false, ...selection } = readRequest(FileSelectionSchema, payload ?? {});
+      const title = multiple ? "Select Files" : "Select File";
+      return (await FileDialog.showOpenDialog({ title, ...selection, multiple, files: true })) ?? undefined;
+    });
   }
 
   #validatePath(payload: unknown): Promise<PathValidation | EncodedAnswer | undefined> {
