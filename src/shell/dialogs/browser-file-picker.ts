@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { CDPSession } from "puppeteer-core";
 import type { BrowserProcess } from "../browser/browser-process.ts";
+import { pathsOfFiles } from "../browser/paths-of-files.ts";
 import type { BrowserWindows } from "../windows/browser-windows.ts";
 import type { FileQuestion } from "./file-question.ts";
 import { escapeHtml, questionPage } from "./question-page.ts";
@@ -54,14 +54,8 @@ export class BrowserFilePicker {
       // The user takes any time.
       { timeout: 0 },
     );
-    return pathsOf(page, result.objectId!);
+    return pathsOfFiles(page, result.objectId!);
   }
-}
-
-async function pathsOf(page: CDPSession, filesId: string): Promise<string[]> {
-  const { result } = await page.send("Runtime.getProperties", { objectId: filesId, ownProperties: true });
-  const files = result.filter(({ name }) => /^\d+$/.test(name)).map(({ value }) => value!.objectId!);
-  return Promise.all(files.map(async (objectId) => (await page.send("DOM.getFileInfo", { objectId })).path));
 }
 
 function pickerPage({ title, message, allowsMany, filters }: FileQuestion): string {

@@ -5,6 +5,8 @@ import type { WindowBridge } from "../../../shared/window-bridge.ts";
 export type PageMessage =
   | [kind: "request", id: number, channel: string, payload?: unknown]
   | [kind: "send", channel: string, payload?: unknown]
+  /** The files wait in the page until the browser has been asked for their paths. */
+  | [kind: "paths", id: number]
   | [kind: "open", url: string, frameName: string, features: string];
 
 /** To the page. */
@@ -16,7 +18,7 @@ export type MainMessage =
 export interface BridgeSettings {
   /** The name under which the browser hands in the way to the main part; the script takes it away. */
   readonly binding: string;
-  /** The name of the function that takes in what the main part sends. */
+  /** The name of the function that takes in what the main part sends; its `files` gives out what waits for paths. */
   readonly receiver: string;
   /**
    * Which documents may have the bridge: the one at an address, or those whose answer came with a timing entry
@@ -51,6 +53,7 @@ function installBridge(
   const { encode, decode } = createCodec();
   const flags = ticket && decode(ticket);
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  const waitingFiles = new Map<number, readonly File[]>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   let lastId = 0;
   /** Settles when the large message that is on its way, and all behind it, have arrived. */
@@ -113,22 +116,38 @@ function installBridge(
     }
   }
 
-  Object.defineProperty(window, settings.receiver, { value: receive });
+  function ask<Answer>(tellAs: (id: number) => void): Promise<Answer> {
+    const id = ++lastId;
+    const answer = Promise.withResolvers<unknown>();
+    waiting.set(id, answer);
+    try {
+      tellAs(id);
+    } catch (error) {
+      waiting.delete(id);
+      answer.reject(error);
+    }
+    return answer.promise as Promise<Answer>;
+  }
+
+  function giveFiles(id: number): readonly File[] {
+    const files = waitingFiles.get(id) ?? [];
+    waitingFiles.delete(id);
+    return files;
+  }
+
+  Object.defineProperty(window, settings.receiver, { value: Object.assign(receive, { files: giveFiles }) });
 
   use({
-    request<Answer>(channel: string, payload?: unknown): Promise<Answer> {
-      const id = ++lastId;
-      const answer = Promise.withResolvers<unknown>();
-      waiting.set(id, answer);
-      try {
+    request: (channel, payload) =>
+      ask((id) => {
         if (payload === undefined) tell("request", id, channel);
         else tell("request", id, channel, payload);
-      } catch (error) {
-        waiting.delete(id);
-        answer.reject(error);
-      }
-      return answer.promise as Promise<Answer>;
-    },
+      }),
+    pathsOf: (files) =>
+      ask((id) => {
+        waitingFiles.set(id, [...files]);
+        tell("paths", id);
+      }),
     send(channel, payload) {
       if (payload === undefined) tell("send", channel);
       else tell("send", channel, payload);
@@ -145,8 +164,8 @@ function installBridge(
 }
 
 /** Runs in the page too. */
-function publishBridge({ request, send, on, initialFlags, askForWindow }: BridgeTools): void {
-  Object.defineProperty(window, "kestrune", { value: Object.freeze({ request, send, on, initialFlags }) });
+function publishBridge({ askForWindow, ...bridge }: BridgeTools): void {
+  Object.defineProperty(window, "kestrune", { value: Object.freeze(bridge) });
   // The browser would report only those features that it knows.
   window.open = (url = "about:blank", frameName = "", features = "") => {
     askForWindow(new URL(url, document.baseURI).href, frameName, features);

@@ -112,6 +112,16 @@ async function pressCloseButton(window: BrowserWindow): Promise<void> {
   session.send("Page.close").catch(() => {});
 }
 
+/** As the user does it with the mouse. */
+async function drop(targetId: string, files: string[]): Promise<void> {
+  const { sessionId } = await browser.session.send("Target.attachToTarget", { targetId, flatten: true });
+  const session = browser.session.connection()!.session(sessionId)!;
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await session.send("Input.dispatchDragEvent", { type, x: 300, y: 300, data });
+  }
+}
+
 function nextNotice<Name extends Parameters<ShellPage["on"]>[0]>(page: ShellPage, name: Name) {
   return new Promise((resolve) => {
     const stop = page.on(name, (notice) => {
@@ -320,6 +330,21 @@ it("Keys, menus and drops that mean something to the browser only reach the page
     events.map((event) => document.body.dispatchEvent(event) ? "left alone" : "cancelled")`);
   expect(reached).toEqual(["cancelled", "cancelled", "left alone", "cancelled", "cancelled"]);
   expect(await page.run("heard")).toBe(5);
+});
+
+it("Dropped files and folders have paths, and what a script has made has none", async () => {
+  const { page } = await open(addressOf("pages/index.html"));
+  await page.run(`var dropped = new Promise((resolve) => {
+    addEventListener("dragover", (event) => event.preventDefault());
+    addEventListener("drop", (event) => {
+      event.preventDefault();
+      const forged = new File(["text"], "${folder}/vault/letter.html");
+      resolve(kestrune.pathsOf([forged, ...event.dataTransfer.files]));
+    });
+  }); 0`);
+  const files = [join(folder, "vault/letter.html"), join(folder, "vault")];
+  await drop(page.frameId, files);
+  expect(await page.run("dropped")).toEqual(files);
 });
 
 describe("A window", () => {

@@ -70,10 +70,21 @@ function guardDocument(binding: string): void {
   );
   addEventListener("mouseup", followCommand, true);
 
-  // Last in line: a menu or a drop area of the page's own comes first.
-  addEventListener("contextmenu", (event) => event.preventDefault());
+  /** Any menu or drop area of the page's own comes first, even one that is the whole window. */
+  function listenLast<Name extends "contextmenu" | "dragover" | "drop">(
+    name: Name,
+    listener: (event: WindowEventMap[Name]) => void,
+  ): void {
+    const moveToEnd = () => {
+      removeEventListener(name, listener);
+      addEventListener(name, listener);
+    };
+    addEventListener(name, moveToEnd, true);
+  }
+
+  listenLast("contextmenu", (event) => event.preventDefault());
   for (const name of ["dragover", "drop"] as const) {
-    addEventListener(name, (event) => {
+    listenLast(name, (event) => {
       if (event.defaultPrevented) return;
       event.preventDefault();
       if (event.dataTransfer) event.dataTransfer.dropEffect = "none";

@@ -7,6 +7,7 @@ import { PAGE_ORIGIN } from "../../../shared/page-address.ts";
 import type { NamedLogger } from "../../main/core/logging/named-logger.ts";
 import type { OpenRequest, ShellPage } from "../api/page.ts";
 import type { RequestEvent } from "../api/request-hub.ts";
+import { pathsOfFiles } from "../browser/paths-of-files.ts";
 import { type BridgeSettings, bridgeScript, type PageMessage } from "./bridge-script.ts";
 import { DocumentOutlet } from "./document-outlet.ts";
 import type { LargeMessages } from "./large-messages.ts";
@@ -28,6 +29,7 @@ export interface PageBridgeOptions {
 
 interface BridgedDocument {
   readonly contextId: number;
+  readonly uniqueContextId: string;
   readonly outlet: DocumentOutlet;
 }
 
@@ -116,6 +118,7 @@ export class PageBridge {
     if (!this.#admitted || this.#shown !== this.#admitted || origin !== originOf(this.#admitted)) return;
     this.#document = {
       contextId: id,
+      uniqueContextId: uniqueId,
       outlet: new DocumentOutlet({
         session,
         codec,
@@ -140,24 +143,34 @@ export class PageBridge {
     } else if (message[0] === "send") {
       const [, channel, ...args] = message;
       requests.deliver(this.#eventOf(document), channel, args);
+    } else if (message[0] === "paths") {
+      const [, id] = message;
+      void this.#answer(document, id, () => this.#readPaths(document, id));
     } else {
       const [, id, channel, ...args] = message;
-      void this.#answer(document, id, channel, args);
+      void this.#answer(document, id, () => requests.answer(this.#eventOf(document), channel, args));
     }
   }
 
-  async #answer(
-    document: BridgedDocument,
-    id: number,
-    channel: string,
-    args: readonly unknown[],
-  ): Promise<void> {
+  async #answer(document: BridgedDocument, id: number, findAnswer: () => Promise<unknown>): Promise<void> {
     try {
-      const value = await this.#options.requests.answer(this.#eventOf(document), channel, args);
+      const value = await findAnswer();
       if (value instanceof EncodedAnswer) document.outlet.sendEncoded(id, value.json);
       else document.outlet.send(value === undefined ? ["answer", id] : ["answer", id, value]);
     } catch (error) {
       document.outlet.send(["failure", id, describeFailure(error)]);
+    }
+  }
+
+  /** Only the browser tells a file's path: a page can't name one that it was not given. */
+  async #readPaths({ uniqueContextId }: BridgedDocument, id: number): Promise<string[]> {
+    const { session } = this.#options;
+    const expression = `${this.#receiver}.files(${Number(id)})`;
+    const { result } = await session.send("Runtime.evaluate", { expression, uniqueContextId });
+    try {
+      return await pathsOfFiles(session, result.objectId!);
+    } finally {
+      await session.send("Runtime.releaseObject", { objectId: result.objectId! });
     }
   }
 
