@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import type { Application } from "./support/application.ts";
 import { startApplication } from "./support/start.ts";
 
@@ -16,6 +17,20 @@ async function expectRefusal(application: Application, reason: string): Promise<
 it("A missing browser is named", async () => {
   const application = startApplication({ environment: { KESTRUNE_BROWSER: "/opt/none/chromium" } });
   await expectRefusal(application, 'KESTRUNE_BROWSER names "/opt/none/chromium", but there is no such file.');
+});
+
+it("What a failing browser said is in the log", async () => {
+  const folder = tempFolder();
+  const browser = join(folder, "chromium");
+  writeFileSync(browser, "#!/bin/sh\necho 'The zygote went away' >&2\nexit 3\n", { mode: 0o755 });
+  const application = startApplication({
+    userDataFolder: join(folder, "data"),
+    environment: { KESTRUNE_BROWSER: browser },
+  });
+  await expectRefusal(application, "The browser that shows Kestrune's window could not be started.");
+  const logs = join(folder, "data/config/logs");
+  const errors = readdirSync(logs).find((name) => name.startsWith("error-"));
+  expect(readFileSync(join(logs, errors!), "utf8")).toContain("The zygote went away");
 });
 
 it("A user-data folder that can't be written is named", async () => {
