@@ -71,10 +71,12 @@ async function build({ title, config }, sources, target, stamp) {
   try {
     const vite = join(root, "node_modules/vite/bin/vite.js");
     // Vite refuses to build twice at once, for which there is no reason: each build has its own folder.
-    const options = ["--config", config, "--outDir", folder, "--emptyOutDir", "--bypass-lock"];
+    const options = ["--outDir", folder, "--emptyOutDir", "--bypass-lock", "--logLevel", "warn"];
     const node = join(root, "node_modules/node/bin/node");
+    // Whatever mode the caller runs in, such as a test's: all share what is built.
+    const env = { ...process.env, NODE_ENV: "production" };
     const [status] = await once(
-      spawn(node, [vite, "build", ...options, "--logLevel", "warn"], { cwd: root, stdio: "inherit" }),
+      spawn(node, [vite, "build", "--config", config, ...options], { cwd: root, stdio: "inherit", env }),
       "close",
     );
     if (status !== 0) throw new Error(`The ${title} could not be built; see above.`);
