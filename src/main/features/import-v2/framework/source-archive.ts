@@ -27,7 +27,9 @@ export type SourceArchiveDescriptor = AnySourceArchive &
         readonly type: "directory";
         readonly dirName: string;
         readonly sourcePath: string;
+        /** Of files and folders below it. */
         readonly excludePatterns?: readonly string[];
+        /** Of what the importer reads in it, as far as that is known. Only logs tell it. */
         readonly totalSizeBytes: number;
       }
     | {

@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { liesWithin } from "../../../../filesystem/worker/lies-within.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
-import type { DocumentPlace } from "./store-pictures.ts";
+import type { DocumentPlace } from "./stored-pictures.ts";
 
 // A single letter is a drive.
 const SCHEME = /^([a-z][a-z\d+.-]+):/i;

@@ -5,6 +5,7 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { importMarkdownDocument } from "./import-markdown-document.ts";
+import { StoredPictures } from "./stored-pictures.ts";
 
 async function importDocument(markdown: string, files: Readonly<Record<string, string>> = {}) {
   const outside = tempFolder();
@@ -20,8 +21,10 @@ async function importDocument(markdown: string, files: Readonly<Record<string, s
     folder: join(sourceFolder, "days"),
     sourceFolder,
   };
-  const { blocks, files: stored } = await importMarkdownDocument(document, context);
-  return { blocks, stored, warnings };
+  const pictures = new StoredPictures();
+  const blocks = await importMarkdownDocument(document, pictures, context);
+  await importMarkdownDocument({ ...document, id: "day-2" }, pictures, context);
+  return { blocks, stored: pictures.files, warnings };
 }
 
 it("has the pictures of a text stored, and leaves the text as it was written", async () => {
@@ -69,8 +72,8 @@ it("warns of pictures that are missing or lie outside of the source, and leaves 
     [...links, ...remote].map((link) => `![](${link})`).join("\n"),
   );
   expect(stored).toEqual([]);
-  expect(warnings).toMatchObject([{ code: "PICTURES_MISSING", details: { links } }]);
+  expect(warnings).toMatchObject(Array(2).fill({ code: "PICTURES_MISSING", details: { links } }));
   expect(warnings[0]!.message).toMatch(
-    /^6 pictures of “A \*good\* day” were not in what you chose: lost\.png, /,
+    /^6 pictures of “A \*good\* day” could not be read from what you chose: lost\.png, /,
   );
 });

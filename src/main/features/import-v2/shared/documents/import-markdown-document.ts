@@ -7,7 +7,7 @@ import { EntityType } from "../vocabulary/entity-type.ts";
 import { mapBlockTypeToShape } from "../vocabulary/map-block-type-to-shape.ts";
 import { computeChildPropertyFlags, markdownPropertyFlags } from "../vocabulary/markdown-property-flags.ts";
 import { DocumentShapes } from "../vocabulary/shapes.ts";
-import { type DocumentPlace, type PictureContext, storePictures } from "./store-pictures.ts";
+import type { DocumentPlace, PictureContext, StoredPictures } from "./stored-pictures.ts";
 
 export interface MarkdownDocument extends DocumentPlace {
   /**
@@ -24,10 +24,14 @@ export interface MarkdownDocument extends DocumentPlace {
 }
 
 /**
- * Makes a document of markdown text, and has the pictures in it stored. The blocks begin with that of the title. An
- * importer hands them on with `flushBlocksToTempDb`, and the files with `getResources`.
+ * Makes the blocks of a document out of markdown, the first with its title. Its pictures join those of the import, whose
+ * files the importer hands on with `getResources`.
  */
-export async function importMarkdownDocument(document: MarkdownDocument, context: PictureContext) {
+export async function importMarkdownDocument(
+  document: MarkdownDocument,
+  pictures: StoredPictures,
+  context: PictureContext,
+): Promise<PluginBlockOutput[]> {
   const { id, title, markdown, folder } = document;
   const ctime = sourceTimeOrEpoch(document.ctime);
   const mtime = sourceTimeOrEpoch(document.mtime ?? ctime);
@@ -45,7 +49,7 @@ export async function importMarkdownDocument(document: MarkdownDocument, context
   });
   const [first, ...others] = blocks;
   const described = [describeDocument(first!, document), ...others.map(describePart)];
-  return storePictures(described, document, context);
+  return pictures.takeFrom(described, document, context);
 }
 
 function describeDocument(
