@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import type { DatabaseAPI } from "../src/main/database/database-api.ts";
+import type { DatastoreService } from "../src/main/services/datastore/datastore-service.ts";
 import { openDeletions, VAULT } from "../src/main/services/datastore/deletion/testing/open-deletions.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
 import { wordOf } from "./support/zipf-text.ts";
@@ -52,12 +53,13 @@ try {
   createVault();
   const bareMs = deleteBare();
   takeFreshCopy();
-  const { deletionMs, blocksDeleted, stalls } = await deleteAsTheApplicationDoes();
+  const { deletionMs, blocksDeleted, stalls, slowestWriteMs } = await deleteAsTheApplicationDoes();
   console.log(`${blocksDeleted} blocks: ${seconds(deletionMs)}, bare ${seconds(bareMs)}`);
   console.log(`ratio ${(deletionMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
   const [longest = 0] = stalls;
   console.log(`longest stall of the main thread: ${longest.toFixed(0)} ms (at most ${MAX_STALL_MS})`);
   console.log(`the next ones: ${stalls.slice(1, 6).map((stall) => stall.toFixed(0))} ms`);
+  console.log(`slowest change to another source: ${slowestWriteMs.toFixed(0)} ms`);
 } finally {
   rmSync(folder, { recursive: true });
 }
@@ -94,19 +96,31 @@ async function deleteAsTheApplicationDoes() {
   const { api, datastores, deletions, dbInfra, close } = await openDeletions(folder);
   await dbInfra.migrationManager.migrate("eventstore.db", "eventstore");
   await datastores.getDatastoreById(VAULT, MAIL); // The window has shown it before.
-  const window = keepWindowBusy(api);
+  const window = keepWindowBusy(api, datastores);
   const startedAt = performance.now();
   const { error, blocksDeleted } = await deletions.handleDeleteDatastore({ vaultId: VAULT, id: MAIL });
   const deletionMs = performance.now() - startedAt;
-  const stalls = window.stop();
+  const measured = await window.stop();
   await close();
   if (error) throw new Error(error);
-  return { deletionMs, blocksDeleted, stalls };
+  return { deletionMs, blocksDeleted, ...measured };
 }
 
 /** Measures how long the thread does not answer, the longest times first. */
-function keepWindowBusy(api: DatabaseAPI) {
+function keepWindowBusy(api: DatabaseAPI, datastores: DatastoreService) {
   const stalls: number[] = [];
+  let slowestWriteMs = 0;
+  let lastWrite = Promise.resolve();
+  const write = async () => {
+    const startedAt = performance.now();
+    const { success } = await datastores.updateDatastoreDescription(
+      VAULT,
+      MAIL + 1,
+      `Written at ${startedAt}`,
+    );
+    if (!success) throw new Error("A change to another source was lost");
+    slowestWriteMs = Math.max(slowestWriteMs, performance.now() - startedAt);
+  };
   let lastTick = performance.now();
   let ticks = 0;
   const timer = setInterval(() => {
@@ -115,15 +129,15 @@ function keepWindowBusy(api: DatabaseAPI) {
     lastTick = now;
     ticks += 1;
     if (ticks % TICKS_PER_WRITE === 0) {
-      const vault = api.vault(VAULT);
-      vault.get("SELECT rowid FROM fts_block WHERE fts_block MATCH ? LIMIT 1", wordOf(100));
-      vault.run("UPDATE datastore SET mtime = mtime + 1 WHERE _id <> ?", MAIL);
+      api.vault(VAULT).get("SELECT rowid FROM fts_block WHERE fts_block MATCH ? LIMIT 1", wordOf(100));
+      lastWrite = lastWrite.then(write);
     }
   }, TICK_MS);
   return {
-    stop() {
+    async stop() {
       clearInterval(timer);
-      return stalls.toSorted((one, other) => other - one);
+      await lastWrite;
+      return { stalls: stalls.toSorted((one, other) => other - one), slowestWriteMs };
     },
   };
 }

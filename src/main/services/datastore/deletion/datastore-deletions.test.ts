@@ -111,6 +111,13 @@ function expectLettersGone(vault: QueryConnection): void {
   expect(vault.all("SELECT rowid FROM fts_block WHERE fts_block MATCH 'letter'")).toEqual([]);
 }
 
+function expectSomeLettersLeft(vault: QueryConnection): void {
+  const sql = "SELECT count(*) AS blocks FROM block WHERE datastore = ?";
+  const { blocks } = vault.get<{ blocks: number }>(sql, LETTERS)!;
+  expect(blocks).toBeGreaterThan(0);
+  expect(blocks).toBeLessThan(LETTERS_BLOCKS);
+}
+
 describe("the deletion of a datastore", { timeout: 60_000 }, () => {
   it("takes away all that hangs on it, and tells how far it is", async () => {
     const { vault, remove, events, types, folder } = await open();
@@ -166,7 +173,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
 
     gate.release(VAULT);
     await gate.acquire(VAULT, "manual");
-    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 300 });
+    expectSomeLettersLeft(vault);
     gate.release(VAULT);
     await expect(deletion).resolves.toMatchObject({ success: true });
   });
@@ -247,7 +254,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     await end;
     await expect(deletion).resolves.toMatchObject({ success: false, errorCode: "DELETION_PAUSED" });
     expect(events.at(-1)).toMatchObject([DatastoreEventType.DELETE_FAILED, { errorCode: "DELETION_PAUSED" }]);
-    expect(vault.get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 300 });
+    expectSomeLettersLeft(vault);
   });
 });
 
@@ -256,7 +263,7 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
     const original = await createVault();
     const copies = tempFolder();
     // Several batches, and after the last one the graph, the notes on the datastore and its row.
-    const killedAfter = [2, 4, 5, 6, 7];
+    const killedAfter = [2, 8, 9, 10, 11];
     const folders = await Promise.all(
       killedAfter.map(async (operations) => {
         const folder = join(copies, String(operations));

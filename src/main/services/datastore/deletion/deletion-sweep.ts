@@ -1,4 +1,5 @@
 import { DIContainer } from "../../../core/container/di-container.ts";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withSqliteRetry } from "../../../core/retry/sqlite-busy-retry.ts";
@@ -10,13 +11,12 @@ import {
   recordDatastoreDeletion,
 } from "../../../database/storage/datastore-lifecycle.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import type { RunInVault, VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
-import { findService } from "../find-service.ts";
-import type { RunInVault, VaultWorker } from "../vault-worker.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
 import {
   type BlockCounts,
@@ -28,8 +28,10 @@ import {
 import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */
-const BATCH_BLOCKS = 200;
-const CHECKPOINT_EVERY_BATCHES = 100;
+const BATCH_BLOCKS = 100;
+/** Takes as long, since nothing of the vault is in the worker's memory yet. */
+const FIRST_BATCH_BLOCKS = 10;
+const CHECKPOINT_EVERY_BATCHES = 200;
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
 /** A guid stands in the vault's file, which may come from elsewhere: ".." would take the whole vault along. */
 const SINGLE_FOLDER = /^(?!\.{1,2}$)[^/\\]+$/;
@@ -182,19 +184,22 @@ export class DeletionSweep {
     const { onProgress } = this.#options;
     const vaultId = this.#vaultId;
     const total = this.#target.blockCount;
-    const batch = { datastoreId: this.#target.datastore._id, batchSize: BATCH_BLOCKS };
+    const datastoreId = this.#target.datastore._id;
+    let batchSize = FIRST_BATCH_BLOCKS;
     const gate = getVaultCommitGate();
     this.#logger.debug("[DatastoreService] Starting chunked block sweep", {
       ...this.#names,
       total,
-      ...batch,
+      batchSize: BATCH_BLOCKS,
     });
     return runChunkedBlockSweep(
       {
         acquireGate: () => gate.acquire(vaultId, "auto"),
         releaseGate: () => gate.release(vaultId),
         async deleteBatch() {
+          const batch = { datastoreId, batchSize };
           const result = await run<{ blocksDeleted?: number }>("deleteDatastoreBlockBatch", batch);
+          batchSize = Math.min(2 * batchSize, BATCH_BLOCKS);
           return result?.blocksDeleted ?? 0;
         },
         checkpoint: () => emptyLog(run),

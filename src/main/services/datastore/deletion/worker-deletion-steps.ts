@@ -3,9 +3,11 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
-const DEFAULT_AUTOMERGE = 4;
-/** Per batch. With less, the index has to be put in order in one long go after all; with more, each batch takes longer. */
-const MERGED_PAGES = 32;
+/** How many parts of the full-text index may lie on a level before it begins to put them in order, and must end it. */
+const DEFAULT_ORDER = { automerge: 4, crisismerge: 16 };
+const NO_ORDER = { automerge: 0, crisismerge: 1999 };
+/** With less, the parts become ever more; with more, the largest ones are rewritten too, some of them in long steps. */
+const MERGED_PAGES_PER_BLOCK = 0.32;
 
 const IN_BATCH = "IN (SELECT id FROM _delete_block_batch)";
 
@@ -48,7 +50,7 @@ export function deleteDatastoreBlockBatch(
   // Temporary files and a checkpoint after each batch would take as long as the batches themselves.
   vault.raw.exec("PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 0");
   const blocksDeleted = transactWithoutCascades(vault, () => {
-    setAutomerge(vault, 0);
+    setFullTextOrder(vault, NO_ORDER);
     vault.run("CREATE TEMP TABLE IF NOT EXISTS _delete_block_batch (id INTEGER PRIMARY KEY)");
     vault.run("DELETE FROM _delete_block_batch");
     vault.run(
@@ -69,8 +71,8 @@ export function deleteDatastoreBlockBatch(
     if (hasEvidence) vault.run(`DELETE FROM assertion_evidence WHERE block_id ${IN_BATCH}`);
     if (hasAssertions) vault.run(`DELETE FROM relation_assertion WHERE source_block_id ${IN_BATCH}`);
     const { changes } = vault.run(`DELETE FROM block WHERE _id ${IN_BATCH}`);
-    setAutomerge(vault, DEFAULT_AUTOMERGE);
-    vault.run(`INSERT INTO fts_block(fts_block, rank) VALUES ('merge', ${MERGED_PAGES})`);
+    setFullTextOrder(vault, DEFAULT_ORDER);
+    setFullText(vault, "merge", changes * MERGED_PAGES_PER_BLOCK);
     return changes;
   });
   vault.raw.exec(`PRAGMA wal_autocheckpoint = ${DEFAULT_AUTOCHECKPOINT_PAGES}`);
@@ -82,8 +84,18 @@ export function deleteDatastoreBlockBatch(
  * The full-text index puts itself in order now and then, for which everybody would wait much longer than for a batch.
  * So each batch does a little of it instead.
  */
-function setAutomerge(vault: QueryConnection, segments: number): void {
-  vault.run(`INSERT INTO fts_block(fts_block, rank) VALUES ('automerge', ${segments})`);
+function setFullTextOrder(vault: QueryConnection, { automerge, crisismerge }: typeof DEFAULT_ORDER): void {
+  setFullText(vault, "automerge", automerge);
+  setFullText(vault, "crisismerge", crisismerge);
+}
+
+// A bound number arrives as a fraction, which the index refuses.
+function setFullText(
+  vault: QueryConnection,
+  setting: "automerge" | "crisismerge" | "merge",
+  value: number,
+): void {
+  vault.run(`INSERT INTO fts_block(fts_block, rank) VALUES ('${setting}', ${Math.ceil(value)})`);
 }
 
 // What other datastores bear out as well stays true. The plus keeps SQLite from going through all active assertions.
