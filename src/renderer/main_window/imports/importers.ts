@@ -8,7 +8,7 @@ import { queryClient } from "../queries/query-client.ts";
 /** What can read the exports of one service. */
 export type Importer = V2PluginInfo;
 
-/** The main part has to load all importers to list them, which takes a moment. */
+/** The main part takes a moment to list them. */
 const lastKnown = remembered<readonly Importer[] | null>("importers", null);
 
 const QUERY = {

@@ -34,7 +34,7 @@ export class StoredPictures {
   readonly #references = new Map<string, ResourceReference>();
 
   /** For `getResources`. */
-  get files(): readonly ResourceReference[] {
+  get files(): ResourceReference[] {
     return [...this.#references.values()];
   }
 
