@@ -26,6 +26,7 @@ import {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeScopePosition } from "../../../../shared/data-grid/ui-tree-block.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -38,7 +39,6 @@ import { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../action-registry/action-registry.ts";
-import { findService } from "../datastore/find-service.ts";
 import { type AccessibleVault, type ContextSource, DataGridAccess } from "./data-grid-access.ts";
 import { buildDataGridActions, DATA_GRID_DOMAIN } from "./data-grid-actions.ts";
 import { dataGridChannelConfig } from "./data-grid-channel-config.ts";

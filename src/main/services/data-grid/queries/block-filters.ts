@@ -129,8 +129,8 @@ function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
   if (filters.some(passesOnlyBookmarks)) return "idx_block_bookmark";
   if (has("container", "isNull") && filters.some(isAboutDatastore)) return "idx_block_top_level";
   const isByCreation = filters.every(({ field }) => ["ctime", "datastore", "is_entry"].includes(field));
-  if (isByCreation && has("ctime", "gt", "gte", "lt", "lte", "between")) return "idx_block_ctime";
-  return undefined;
+  if (!isByCreation || !has("ctime", "gt", "gte", "lt", "lte", "between")) return undefined;
+  return filters.some(isAboutDatastore) ? "idx_block_datastore_ctime" : "idx_block_ctime";
 }
 
 function findOrders(parts: readonly FilterParts[]): readonly string[] {
