@@ -123,8 +123,7 @@ function fingerprintSources({ config, sources }) {
   const files = sources.flatMap((source) => filesBelow(join(root, source)));
   return fingerprint(root, [
     ...files.filter((file) => !TEST.test(file)),
-    join(root, config),
-    join(root, "package-lock.json"),
+    ...[config, "package-lock.json", "scripts/build.mjs"].map((name) => join(root, name)),
   ]);
 }
 
