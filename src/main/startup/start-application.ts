@@ -29,15 +29,15 @@ export async function startApplication(): Promise<void> {
     configureDevelopmentDockIcon();
     await initializeApplication();
     // The log files are open only now.
-    for (const { cause } of failedTries)
-      logEarly("warn", "The browser started at the second try only", { error: cause });
+    for (const { cause: error } of failedTries) logEarly("warn", "The browser needed another try", { error });
     shell.announceReady();
   } catch (error) {
     if (error instanceof ApplicationStartError && error.code === "already-running") process.exit(0);
     const isMeantForUsers = error instanceof ApplicationStartError || error instanceof BrowserStartError;
     console.error(isMeantForUsers ? error.message : error);
-    // Another application may be writing the log of a folder that we can't have.
-    if (!(error instanceof ApplicationStartError)) {
+    const isDiskFull = error instanceof BrowserStartError && error.code === "disk-full";
+    // A folder that we can't have is no place for a log either.
+    if (!(error instanceof ApplicationStartError) && !isDiskFull) {
       const { logFailedStart } = await import("./bootstrap/log-failed-start.ts");
       await logFailedStart(userDataFolder, error);
     }
