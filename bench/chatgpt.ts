@@ -76,6 +76,7 @@ function createContext(): PluginContext {
     logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
     emitProgress: ignore,
     pushWarning: console.warn,
+    reportUnread: ignore,
   };
 }
 

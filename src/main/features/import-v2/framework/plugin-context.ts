@@ -13,10 +13,18 @@ export interface PluginWarning {
   readonly details?: unknown;
 }
 
+/** One block with all that lies below it, or all roots whose `source_uid` begins so. */
+export type UnreadReport = { readonly uid: string } | { readonly rootsFrom: string };
+
 /** What a plugin works with while it imports. */
 export interface PluginContext
   extends Pick<PipelineContext, "fsApi" | "tempDb" | "logger" | "cancellationToken"> {
   /** 0 to 100 of the plugin's own work. */
   emitProgress(percent: number, message: string): void;
   pushWarning(warning: PluginWarning): void;
+  /**
+   * Says that something is still there in the source but can't be read, parsed or built this time. An update keeps its
+   * blocks, which it would otherwise take for deleted. What has left the source, or is excluded, is not reported.
+   */
+  reportUnread(report: UnreadReport): void;
 }

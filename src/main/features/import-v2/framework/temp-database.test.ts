@@ -195,7 +195,7 @@ describe("the shape of the database", () => {
     await database.getMemoryShapeSummary();
     await database.execute("DROP TABLE source_analyses");
     const { tableCount, warnings } = await database.getMemoryShapeSummary(-0.5);
-    expect(tableCount).toBe(10);
+    expect(tableCount).toBe(11);
     expect(warnings).toMatchObject([
       { tableName: "source_analyses", code: "tempdb.shape.table-unavailable" },
     ]);

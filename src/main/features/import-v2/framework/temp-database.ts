@@ -14,6 +14,7 @@ import type {
   ImportEffectType,
 } from "./import-effect.ts";
 import type { NewStateRow } from "./new-state-row.ts";
+import type { UnreadReport } from "./plugin-context.ts";
 import type { ResourceReference } from "./resource-reference.ts";
 import type { StageStats } from "./stage-stats.ts";
 import type { TempDbBlock } from "./temp-db-block.ts";
@@ -79,6 +80,11 @@ export class TempDatabase extends TempDbConnection {
     this.transactionSync(() => {
       for (const block of blocks) this.#insertNewState(block);
     });
+  }
+
+  insertUnreadSync(report: UnreadReport): void {
+    const [sourceUid, isBeginning] = "uid" in report ? [report.uid, 0] : [report.rootsFrom, 1];
+    this.run("INSERT INTO unread (source_uid, is_beginning) VALUES (?, ?)", sourceUid, isBeginning);
   }
 
   async getNewStateCount(): Promise<number> {

@@ -38,6 +38,13 @@ CREATE TABLE IF NOT EXISTS previous_state (
 );
 CREATE INDEX IF NOT EXISTS idx_prev_state_sequence_id ON previous_state (sequence, id);
 
+CREATE TABLE IF NOT EXISTS unread (
+  id INTEGER PRIMARY KEY,
+  source_uid TEXT NOT NULL,
+  -- Whether it is only the beginning that the names of several roots share.
+  is_beginning INTEGER NOT NULL
+);
+
 CREATE TABLE IF NOT EXISTS diff_result (
   source_uid TEXT NOT NULL UNIQUE ON CONFLICT IGNORE,
   diff_type TEXT NOT NULL CHECK (diff_type IN ('added', 'modified', 'deleted', 'unchanged')),

@@ -8,6 +8,7 @@ export interface CopiedDirectory {
   readonly filesCopied: number;
   readonly bytesCopied: number;
   readonly filesSkipped: number;
+  readonly linksLeftOut: number;
 }
 
 /**
@@ -24,7 +25,7 @@ export async function copyArchiveDirectory(
   const { fsApi, logger } = context;
   const excluded = excludePatterns.map((pattern) => fsApi.globToRegex(pattern));
   const ownFolder = await stat(targetDir);
-  const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0 };
+  const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0, linksLeftOut: 0 };
 
   const copyEntry = async (source: string, target: string, isDirectory: boolean): Promise<void> => {
     if (isDirectory) {
@@ -45,8 +46,9 @@ export async function copyArchiveDirectory(
     try {
       fsApi.validateReadable(source);
       for (const entry of await readdir(source, { withFileTypes: true })) {
-        if (!entry.isDirectory() && !entry.isFile()) continue;
         if (excluded.some((pattern) => pattern.test(entry.name))) continue;
+        if (entry.isSymbolicLink()) copied.linksLeftOut += 1;
+        if (!entry.isDirectory() && !entry.isFile()) continue;
         await copyEntry(join(source, entry.name), join(target, entry.name), entry.isDirectory());
       }
     } catch (error) {

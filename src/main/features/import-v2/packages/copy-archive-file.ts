@@ -1,7 +1,9 @@
+import { stat, utimes } from "node:fs/promises";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { copyLiveDatabase, hasWriteAheadLog } from "./copy-live-database.ts";
 
-/** Tells whether the file could be copied; it never throws. */
+/** Tells whether the file could be copied; it never throws. The copy is as old as the file, which may date its blocks. */
 export async function copyArchiveFile(
   sourcePath: string,
   targetPath: string,
@@ -12,7 +14,13 @@ export async function copyArchiveFile(
       logger.warn("[SourceArchive] Source file not found for archive", { sourcePath });
       return false;
     }
-    await fsApi.copyFile(sourcePath, targetPath);
+    const source = fsApi.toPhysicalPath(sourcePath);
+    const { atime, mtime } = await stat(source);
+    if (await hasWriteAheadLog(source)) {
+      fsApi.validateWritable(targetPath);
+      await copyLiveDatabase(source, fsApi.toPhysicalPath(targetPath));
+    } else await fsApi.copyFile(sourcePath, targetPath);
+    await utimes(fsApi.toPhysicalPath(targetPath), atime, mtime);
     tempDb.recordEffectSync({
       effectType: "file_create",
       targetId: targetPath,

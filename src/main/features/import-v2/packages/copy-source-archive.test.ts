@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, it } from "vitest";
+import Database from "better-sqlite3";
+import { expect, it, onTestFinished } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import type { SourceArchiveDescriptor } from "../framework/source-archive.ts";
 import { copySourceArchive } from "./copy-source-archive.ts";
@@ -35,13 +45,17 @@ async function openImport() {
   return { folder, context, tempDb, dataDir, source, archive, archived, manifest };
 }
 
-it("keeps a file, and a record of it", async () => {
+it("keeps a file with its age, and a record of it", async () => {
   const { tempDb, dataDir, source, archive, archived, manifest } = await openImport();
-  expect(await archive({ type: "file", file: source("inbox.mbox"), description: "Mail" })).toMatchObject({
+  const file = source("inbox.mbox");
+  const written = new Date("2019-05-04T03:02:01.987Z");
+  utimesSync(file.sourcePath, written, written);
+  expect(await archive({ type: "file", file, description: "Mail" })).toMatchObject({
     files: ["inbox.mbox"],
     totalBytesCopied: 10,
   });
   expect(archived()).toEqual(["inbox.mbox", "source-manifest.json"]);
+  expect(statSync(join(dataDir, "inbox.mbox")).mtime).toEqual(written);
   expect(manifest()).toEqual({
     totalSizeBytes: 10,
     containsEmbeddedMedia: false,
@@ -51,6 +65,19 @@ it("keeps a file, and a record of it", async () => {
   });
   const effects = await tempDb.queryEffects({ effectType: "file_create" });
   expect(effects.map(({ filePath }) => filePath)).toEqual(archived().map((name) => join(dataDir, `${name}`)));
+});
+
+it("keeps what a program in use has just written into its database", async () => {
+  const { dataDir, source, archive } = await openImport();
+  const file = { ...source("folder"), name: "chat.db" };
+  const sourcePath = `${file.sourcePath}.db`;
+  const live = new Database(sourcePath);
+  onTestFinished(() => void live.close());
+  live.exec("PRAGMA journal_mode = WAL; CREATE TABLE message (text); INSERT INTO message VALUES ('Newest')");
+  await archive({ type: "file", file: { ...file, sourcePath } });
+  const copy = new Database(join(dataDir, "chat.db"), { readonly: true });
+  onTestFinished(() => void copy.close());
+  expect(copy.prepare("SELECT text FROM message").all()).toEqual([{ text: "Newest" }]);
 });
 
 it("keeps files apart whose names clash with each other, with the record or with what lies outside", async () => {
@@ -91,7 +118,8 @@ it("keeps a folder without links, excluded entries and itself", async () => {
     "source-manifest.json",
   ]);
   expect(existsSync(join(dataDir, "all/staging/data/all"))).toBe(false);
-  expect(manifest().directory).toEqual({ name: "all", fileCount: 2 });
+  // Whoever reads the copy must not take the link's target for deleted.
+  expect(manifest().directory).toEqual({ name: "all", fileCount: 2, isPartial: true });
 });
 
 it("only points to a source that stays where it is", async () => {

@@ -100,6 +100,7 @@ async function copyContent(
     totalBytesCopied: 0,
     containsEmbeddedMedia: archive.containsEmbeddedMedia,
     filesSkipped: 0,
+    isPartial: false,
   };
   if (archive.type === "manifest") return result;
   if (archive.type === "directory") {
@@ -111,6 +112,9 @@ async function copyContent(
     result.fileCount = copied.filesCopied;
     result.totalBytesCopied = copied.bytesCopied;
     result.filesSkipped = copied.filesSkipped;
+    // The copy of a copy lacks what the first one did.
+    const isSourcePartial = context.input.metadata?.isPartialSource === true;
+    result.isPartial = isSourcePartial || copied.filesSkipped + copied.linksLeftOut > 0;
     return result;
   }
   const files = archive.type === "files" ? archive.files : [archive.file];

@@ -9,4 +9,6 @@ export interface SourceArchiveResult {
   totalBytesCopied: number;
   readonly containsEmbeddedMedia: boolean;
   filesSkipped: number;
+  /** Whether a folder's copy lacks something of it: what could not be read, and links. */
+  isPartial: boolean;
 }

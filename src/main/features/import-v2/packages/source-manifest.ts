@@ -22,7 +22,14 @@ export const SourceManifestContentSchema = z.object({
     type: z.enum(["file", "archive", "files", "directory", "manifest"]),
     file: FileSchema.optional(),
     files: z.array(FileSchema).optional(),
-    directory: z.object({ name: z.string(), fileCount: z.number() }).optional(),
+    directory: z
+      .object({
+        name: z.string(),
+        fileCount: z.number(),
+        /** True when unreadable files or links were left out. */
+        isPartial: z.boolean().optional(),
+      })
+      .optional(),
     rootPath: z.string().optional(),
     entries: z.array(z.looseObject({ kind: z.string(), sizeBytes: z.number().optional() })).optional(),
   }),
@@ -63,7 +70,7 @@ export async function writeSourceManifest(
 
 function describeContent(
   info: SourceArchiveDescriptor,
-  { fileCount }: SourceArchiveResult,
+  { fileCount, isPartial }: SourceArchiveResult,
 ): Partial<SourceManifest["archive"]> {
   switch (info.type) {
     case "file":
@@ -72,7 +79,7 @@ function describeContent(
     case "files":
       return { files: info.files.map(({ name, sizeBytes }) => ({ name, sizeBytes })) };
     case "directory":
-      return { directory: { name: info.dirName, fileCount } };
+      return { directory: { name: info.dirName, fileCount, ...(isPartial && { isPartial }) } };
     case "manifest":
       return { rootPath: info.rootPath, entries: [...info.entries] };
     default:

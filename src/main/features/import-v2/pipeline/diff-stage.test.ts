@@ -124,6 +124,47 @@ describe("the comparison", () => {
   });
 });
 
+describe("what the plugin could not read", () => {
+  it("stays as it is, with all below it and what holds it", async () => {
+    const run = await updateOf();
+    const folder = store(run, "folder");
+    const file = store(run, "folder/file", { container: folder, metadata: '{"b":1,"a":2}' });
+    const text = store(run, "text", { container: file });
+    store(run, "folder/gone", { container: folder });
+    const seen = store(run, "seen");
+    store(run, "seen/half", { container: seen });
+    const { db } = run.vault.client;
+    addRow(db, "block_dates", {
+      block: text,
+      type: addRow(db, "block_date_types", { type: "due" }),
+      date_value: 7,
+    });
+    await importBlocks(run, { seen: {}, new: {} });
+    for (const uid of ["folder/file", "seen", "never imported"]) run.context.tempDb.insertUnreadSync({ uid });
+
+    expect(await diff(run)).toEqual({
+      ...{ folder: "unchanged", "folder/file": "unchanged", text: "unchanged", "folder/gone": "deleted" },
+      ...{ seen: "unchanged", "seen/half": "unchanged", new: "added" },
+    });
+    expect(run.context.warnings).toMatchObject([{ code: "UNREAD_KEPT", details: { count: 4 } }]);
+    const sql = "SELECT additional_dates AS dates FROM new_state WHERE source_uid = 'text'";
+    expect(run.context.tempDb.get(sql)).toEqual({ dates: '{"due":7}' });
+  });
+
+  it("can be all roots whose names begin alike", async () => {
+    const run = await updateOf();
+    for (const root of ["card-1", "card-2", "chat-1"])
+      store(run, `${root}:text`, { container: store(run, root) });
+    await importBlocks(run, { "card-1": {} });
+    run.context.tempDb.insertUnreadSync({ rootsFrom: "card-" });
+    expect(await diff(run)).toEqual({
+      ...{ "card-1": "unchanged", "card-1:text": "deleted" },
+      ...{ "card-2": "unchanged", "card-2:text": "unchanged" },
+      ...{ "chat-1": "deleted", "chat-1:text": "deleted" },
+    });
+  });
+});
+
 describe("a source that its plugin can't read properly", () => {
   const sourceSchema = { family: "chat", version: "v9", confidence: 90, method: "probe", compatible: false };
 

@@ -4,8 +4,10 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
 import {
   assertWorkspaceRegionBlock,
+  buildWorkspaceRootSourceUid,
   parseWorkspaceRootProjectGuid,
   toWorkspaceRegionBlocks,
+  WORKSPACE_SOURCE_UID_PREFIX,
   type WorkspaceRootSeat,
 } from "../shared/workspace-region.ts";
 
@@ -28,12 +30,24 @@ export async function maybeFoldWorkspaceRegion(
   }
   const region = toWorkspaceRegionBlocks(walk, seat);
   region.forEach(assertWorkspaceRegionBlock);
+  const walkRoot = walk.find(({ container }) => container === null);
+  renameUnread(context, walkRoot?.source_uid, buildWorkspaceRootSourceUid(seat.projectGuid));
   context.logger.info("[TransformationStage] Folded filesystem walk into workspace-fs region", {
     rootId,
     walkBlocks: walk.length,
     regionBlocks: region.length,
   });
   return region;
+}
+
+/** What the walk could not read is reported under the names that its blocks had. */
+function renameUnread({ tempDb }: PipelineContext, walkRootUid = "", workspaceRootUid: string): void {
+  tempDb.run(
+    "UPDATE unread SET source_uid = iif(source_uid = ? AND NOT is_beginning, ?, ? || source_uid)",
+    walkRootUid,
+    workspaceRootUid,
+    WORKSPACE_SOURCE_UID_PREFIX,
+  );
 }
 
 function resolveWorkspaceRootSeat(rootId: number, vault: WorkerDbClient): WorkspaceRootSeat {

@@ -6,6 +6,7 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
+import { keepUnreadBlocks } from "./keep-unread-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
 const MAX_DIAGNOSTICS = 5;
@@ -60,6 +61,7 @@ export class GuidDiffStrategy implements DiffStrategy {
 
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
+    await keepUnreadBlocks(context, dbClient, regionScope);
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);
     context.emitProgress(50, "Calculating differences");

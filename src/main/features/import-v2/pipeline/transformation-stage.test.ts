@@ -104,7 +104,10 @@ describe("the blocks of a plugin", () => {
       ctime: 5,
       datastore,
     });
-    const walk: Execute = async () => result([block("."), block("docs", "."), block("docs/a.md", "docs")]);
+    const walk: Execute = async (_, { reportUnread }) => {
+      for (const uid of [".", "docs/b.md"]) reportUnread({ uid });
+      return result([block("."), block("docs", "."), block("docs/a.md", "docs")]);
+    };
     const folder = { vault, datasourceName: "filesystem" };
     const { context, run } = await transform(walk, { ...folder, refs: { regionScope: { rootId } } });
     await run;
@@ -114,6 +117,10 @@ describe("the blocks of a plugin", () => {
       { source_uid: "agent-workspace:docs/a.md", container: "agent-workspace:docs" },
     ]);
     expect(context.tempDb.get("SELECT ctime FROM new_state WHERE container IS NULL")).toEqual({ ctime: 5 });
+    expect(context.tempDb.all("SELECT source_uid FROM unread")).toEqual([
+      { source_uid: "agent-workspace:root:project-1" },
+      { source_uid: "agent-workspace:docs/b.md" },
+    ]);
 
     const unseated = await transform(walk, { ...folder, refs: { regionScope: { rootId: 99 } } });
     await expect(unseated.run).rejects.toThrow("could not resolve a workspace_root for rootId 99");

@@ -83,6 +83,8 @@ export class TransformationStage implements ContextPipelineStage {
       throw new ImportError(ImportErrorCode.PLUGIN_NOT_FOUND, `Plugin not found: ${datasourceName}`);
     }
     const { pluginContext, cleanUp } = this.#buildPluginContext(plugin, context);
+    // A copy of the source from which some files were missing can't tell what else has gone.
+    if (input.metadata?.isPartialSource === true) pluginContext.reportUnread({ rootsFrom: "" });
     try {
       context.emitProgress(10, "Executing plugin");
       const result = await plugin.execute({ extraction, importInput: input }, pluginContext);
@@ -109,6 +111,7 @@ export class TransformationStage implements ContextPipelineStage {
       emitProgress: (percent, message) => context.emitProgress(10 + 0.8 * percent, message),
       pushWarning: ({ code, message, details }) =>
         context.pushWarning({ stage: this.name, code, message: `[${plugin.id}] ${message}`, details }),
+      reportUnread: (report) => tempDb.insertUnreadSync(report),
     };
     if (!plugin.isRemote) return { pluginContext: base };
     const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient());

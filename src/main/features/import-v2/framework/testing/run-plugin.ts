@@ -5,14 +5,15 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import type { AbstractBasePlugin } from "../abstract-base-plugin.ts";
 import { CancellationToken } from "../cancellation-token.ts";
 import type { NewStateRow } from "../new-state-row.ts";
-import type { PluginContext, PluginInput, PluginWarning } from "../plugin-context.ts";
+import type { PluginContext, PluginInput, PluginWarning, UnreadReport } from "../plugin-context.ts";
 import { toTempDbBlock } from "../to-temp-db-block.ts";
 import { openTempDatabase } from "./open-temp-database.ts";
 
-/** The context of an import that may read this folder, with the warnings and errors that it logged. */
+/** The context of an import that may read this folder, with what it logged, warned of and could not read. */
 export async function createPluginContext(folder: string) {
   const logs: string[] = [];
   const warnings: PluginWarning[] = [];
+  const unread: UnreadReport[] = [];
   const log = (message: string) => logs.push(message);
   const executionContext = {
     ...{ userId: "ann", vaultId: "vault", vaultPath: "", dbPath: "", tempDir: tempFolder() },
@@ -25,8 +26,9 @@ export async function createPluginContext(folder: string) {
     logger: { debug() {}, info() {}, warn: log, error: log },
     emitProgress() {},
     pushWarning: (warning) => warnings.push(warning),
+    reportUnread: (report) => unread.push(report),
   };
-  return { context, logs, warnings };
+  return { context, logs, warnings, unread };
 }
 
 export function pluginInput(path: string): PluginInput {

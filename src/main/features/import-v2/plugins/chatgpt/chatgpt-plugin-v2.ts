@@ -228,6 +228,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     } catch (error) {
       this.#state.errorsEncountered += 1;
       context.logger.error(`[ChatGPT] Error processing conversation ${id}`, error, { conversationId: id });
+      if (id) context.reportUnread({ uid: id });
     }
   }
 
