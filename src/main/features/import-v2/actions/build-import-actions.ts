@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { SCHEDULE_REQUESTS } from "../../../../../shared/imports/schedule-requests.ts";
 import type {
   ActionDefinition,
   ActionInvocationContext,
@@ -7,7 +8,6 @@ import type {
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
-import { SCHEDULE_REQUESTS } from "./schedule-requests.ts";
 
 export const IMPORT_DOMAIN = "import";
 
@@ -123,8 +123,9 @@ function buildScheduleActions(imports: ImportHandlers): ActionDefinition[] {
       description: `Keep a datastore up to date with ${source} on a schedule`,
       inputSchema: SCHEDULE_REQUESTS[handler] as z.ZodType,
       outputSchema: ScheduleCreationSchema,
-      // The schema of a handler's request lets nothing else pass.
-      execute: async (input) => ({ ...(await imports[handler]!(input as never)) }),
+      execute: async (input, invocation) => ({
+        ...(await imports[handler]!(input, requireVault(undefined, invocation))),
+      }),
     });
   });
 }

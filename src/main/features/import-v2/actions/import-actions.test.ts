@@ -13,7 +13,7 @@ const REQUEST = {
 };
 
 it("offers what the import subsystem can do, until it stops", async () => {
-  const handleCreateRoamSchedule = vi.fn(async () => ({ success: true, taskIds: ["task-1"] }));
+  const handleCreateRoamSchedule = vi.fn(async () => ({ success: true, taskIds: ["task-1"] }) as const);
   const { actions, registry } = await startImportActions({}, { handleCreateRoamSchedule });
   const listIds = () => registry.discover().map(({ id }) => id);
   expect(listIds()).toEqual([
@@ -21,6 +21,7 @@ it("offers what the import subsystem can do, until it stops", async () => {
     "import.cancel",
     "import.getPlugins",
     "import.createRoamSchedule",
+    "import.scheduledUpdate",
     "filesystem.promoteReference",
     "block.resolveFile",
     "block.resolveFilePath",
@@ -36,7 +37,7 @@ it("offers what the import subsystem can do, until it stops", async () => {
   ).toMatchObject({
     data: { success: true, taskIds: ["task-1"] },
   });
-  expect(handleCreateRoamSchedule).toHaveBeenCalledExactlyOnceWith(request);
+  expect(handleCreateRoamSchedule).toHaveBeenCalledExactlyOnceWith(request, VAULT);
   await actions.shutdown();
   expect(listIds()).toEqual([]);
 });

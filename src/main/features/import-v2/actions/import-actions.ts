@@ -1,9 +1,11 @@
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ActionDefinition } from "../../../services/action-registry/action-definition.ts";
 import type { ActionRegistry } from "../../../services/action-registry/action-registry.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
+import { ScheduledUpdates } from "../orchestration/schedules/scheduled-updates.ts";
 import { buildImportActions, IMPORT_DOMAIN } from "./build-import-actions.ts";
+import { buildScheduledUpdateAction, connectScheduledUpdates } from "./build-scheduled-update-action.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
 import {
   buildPromoteReferenceAction,
@@ -19,6 +21,7 @@ export class ImportActions {
   readonly #imports: ImportHandlers;
   #actionRegistry: ActionRegistry | undefined;
   #blockResolveFileRateLimiter: ContextRateLimiter | undefined;
+  #scheduledUpdates: ScheduledUpdates | undefined;
 
   constructor(imports: ImportHandlers) {
     this.#imports = imports;
@@ -27,9 +30,13 @@ export class ImportActions {
   async initialize(): Promise<void> {
     this.#actionRegistry = findService(ServiceTokens.ActionRegistry);
     this.registerActions();
+    // Their tasks may be due at once.
+    await this.#imports.reregisterScheduledTaskHandlers?.();
   }
 
   async shutdown(): Promise<void> {
+    this.#scheduledUpdates?.shutdown();
+    this.#scheduledUpdates = undefined;
     this.#actionRegistry?.deregisterDomain(IMPORT_DOMAIN);
     for (const actionId of [...RESOLVE_ACTION_IDS, PROMOTE_REFERENCE_ACTION_ID]) {
       this.#actionRegistry?.deregister(actionId);
@@ -47,6 +54,8 @@ export class ImportActions {
       const discovery = this.#imports as Required<ImportHandlers>;
       actions.push(buildDiscoverRoamGraphsAction(discovery) as ActionDefinition);
     }
+    this.#scheduledUpdates = new ScheduledUpdates(connectScheduledUpdates(this.#imports), this.#logger);
+    actions.push(buildScheduledUpdateAction(this.#scheduledUpdates) as ActionDefinition);
     actions.push(buildPromoteReferenceAction(this.#imports) as ActionDefinition);
     for (const action of actions) this.#actionRegistry.register(action);
     this.registerBlockResolveFileAction();

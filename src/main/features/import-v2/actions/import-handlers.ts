@@ -1,12 +1,10 @@
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
+import type {
+  ScheduleCreation,
+  ScheduleHandlerName,
+} from "../../../../../shared/imports/schedule-requests.ts";
 import type { ImportV2Subsystem } from "../orchestration/import-v2-subsystem.ts";
 import type { RoamDiscovery } from "./roam/roam-discovery.ts";
-import type { ScheduleRequests } from "./schedule-requests.ts";
-
-export interface ScheduleCreation {
-  readonly success: boolean;
-  readonly error?: string;
-}
 
 /** What the import subsystem may learn to do. Its actions exist as soon as it has the handler. */
 type LearnedHandlers = RoamDiscovery & {
@@ -17,8 +15,9 @@ type LearnedHandlers = RoamDiscovery & {
   ): Promise<{ readonly ok: boolean }>;
   handleGetLocalAiSyncStatus(request: { readonly datastoreId: string }): Promise<object>;
 } & {
-  [Handler in keyof ScheduleRequests]: (request: ScheduleRequests[Handler]) => Promise<ScheduleCreation>;
-};
+  /** In the active vault unless another one is named. */
+  [Handler in ScheduleHandlerName]: (request: unknown, vaultId?: string) => Promise<ScheduleCreation>;
+} & Pick<ImportV2Subsystem, "roamDiscoveryService" | "reregisterScheduledTaskHandlers">;
 
 export type ImportHandlers = Pick<
   ImportV2Subsystem,

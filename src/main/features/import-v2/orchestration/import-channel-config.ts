@@ -14,6 +14,7 @@ import {
   ImportSuspendedSchema,
 } from "../../../../../shared/imports/import-events.ts";
 import { buildChannelConfig } from "../../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+import type { ChannelConfigBuilder } from "../../../interfaces/SubSystem/channel-config/channel-config-builder.ts";
 
 type EventRow = readonly [eventName: string, schema: z.ZodType, description: string];
 
@@ -51,6 +52,26 @@ const INTERNAL_EVENTS: readonly EventRow[] = [
   ],
 ];
 
+/** Their handlers check the requests, and answer what is wrong with them. */
+const SOURCE_REQUESTS = [
+  [V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, "Find the Roam graphs of this machine"],
+  [V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, "Find the folder of Roam's backups"],
+  [V2TestIpcChannel.ROAM_LIST_IMPORTED_GRAPHS, "List the Roam graphs that a vault holds"],
+  [V2TestIpcChannel.CHROMIUM_BOOKMARKS_DISCOVER_PROFILES, "Find the browser profiles of this machine"],
+  [
+    V2TestIpcChannel.CHROMIUM_BOOKMARKS_LIST_IMPORTED_PROFILES,
+    "List the browser profiles that a vault holds",
+  ],
+  [V2TestIpcChannel.ROAM_CREATE_SCHEDULE, "Schedule imports of Roam graphs"],
+  [V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE, "Schedule imports of Messages"],
+  [V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, "Schedule imports of a folder"],
+  [V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, "Schedule imports of Apple Notes"],
+  [V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, "Schedule imports of a local AI tool"],
+  [V2TestIpcChannel.READWISE_CREATE_SCHEDULE, "Schedule imports of Readwise"],
+] as const;
+
+type SourceRequests = Record<(typeof SOURCE_REQUESTS)[number][0], unknown>;
+
 const OneImportSchema = z.object({ importId: z.string() });
 
 export const importChannelConfig = buildChannelConfig((channels) => {
@@ -60,8 +81,11 @@ export const importChannelConfig = buildChannelConfig((channels) => {
   for (const [eventName, schema, description] of INTERNAL_EVENTS) {
     channels.withEventChannel(eventName, { schema, description });
   }
+  for (const [channel, description] of SOURCE_REQUESTS) {
+    channels.withDirectResponseChannel(channel, { description });
+  }
   return (
-    channels
+    (channels as ChannelConfigBuilder<SourceRequests>)
       .withDirectResponseChannel(V2TestIpcChannel.GET_PLUGINS, { description: "List the importers" })
       // Its handler checks the request, and answers what is wrong with it.
       .withDirectResponseChannel(V2TestIpcChannel.START_IMPORT, { description: "Start an import or update" })

@@ -12,13 +12,14 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts";
-import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { findService } from "../../../services/datastore/find-service.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
+import type { ActiveImport } from "./active-import.ts";
 import { ImportCatalogue } from "./import-catalogue.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
 import type { ImportParts } from "./import-parts.ts";
+import { ImportSourcesSubsystem } from "./schedules/import-sources-subsystem.ts";
 
 export interface ImportOptions {
   readonly tempDir?: string;
@@ -39,10 +40,7 @@ const DEFAULT_CONCURRENT_IMPORTS = 3;
 const DEFAULT_QUEUED_IMPORTS = 100;
 
 /** Brings the user's records into their vaults, and tells how far each import has got. */
-export class ImportV2Subsystem
-  extends SubSystemBaseClass<typeof importChannelConfig>
-  implements ImportStarter
-{
+export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportStarter {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2");
   readonly #catalogue = new ImportCatalogue();
   #crossSubsystemUnsubscribers: readonly (() => void)[] = [];
@@ -117,6 +115,10 @@ export class ImportV2Subsystem
       this.#shutdownRun = undefined;
     });
     return this.#shutdownRun;
+  }
+
+  protected override listActiveImports(): Iterable<ActiveImport> {
+    return this.#parts?.imports.list() ?? [];
   }
 
   /** Most of it is loaded only now, since the first window does without. */

@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import { z } from "zod";
-import type { DiscoveredRoamGraph, ImportedRoamGraph } from "./roam-discovery.ts";
-import { toRoamGraphKey } from "./to-roam-graph-key.ts";
+import type { ImportedRoamGraph } from "../../../../../../shared/imports/found-sources.ts";
+import { toFolderKey } from "../../orchestration/discovery/to-folder-key.ts";
+import type { DiscoveredRoamGraph } from "./roam-discovery.ts";
 
 const DatastoreSchema = z.object({
   datastoreGuid: z.string(),
@@ -60,7 +61,7 @@ export function buildRoamGraphDiscoveryResult(
 ): RoamGraphDiscoveryResult {
   const importedByKey = new Map(imported.map((graph) => [graph.graphKey, graph]));
   const graphs = discovered.map((graph) =>
-    describeGraph(graph, importedByKey.get(toRoamGraphKey(graph.path)), importedStateKnown),
+    describeGraph(graph, importedByKey.get(toFolderKey(graph.path)), importedStateKnown),
   );
   const pending = imported.filter(({ datastoreStatus }) => datastoreStatus === PENDING).length;
   return {

@@ -1,15 +1,16 @@
 import { expect, it } from "vitest";
+import type { ImportedRoamGraph } from "../../../../../../shared/imports/found-sources.ts";
 import { userContext } from "../../../../database/testing/test-contexts.ts";
+import { toFolderKey } from "../../orchestration/discovery/to-folder-key.ts";
 import { startImportActions, VAULT } from "../testing/start-import-actions.ts";
-import type { ImportedRoamGraph, RoamDiscovery } from "./roam-discovery.ts";
-import { toRoamGraphKey } from "./to-roam-graph-key.ts";
+import type { RoamDiscovery } from "./roam-discovery.ts";
 
 const BACKUP = { hasBackup: true, latestBackupDate: "2026-01-02T03:04:05.000Z", latestBackupSize: 7 };
 
 function imported(name: string, datastoreStatus: string): ImportedRoamGraph {
   const graphPath = `/backups/${name}`;
   const datastore = { datastoreGuid: `${name}-guid`, datastoreName: name, datastoreStatus };
-  return { graphPath, graphKey: toRoamGraphKey(graphPath), ...datastore };
+  return { graphPath, graphKey: toFolderKey(graphPath), sourceUri: `${graphPath}/latest.edn`, ...datastore };
 }
 
 async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {

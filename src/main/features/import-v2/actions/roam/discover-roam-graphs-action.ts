@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
+import type { ImportedRoamGraph } from "../../../../../../shared/imports/found-sources.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type {
   ActionDefinition,
@@ -12,7 +13,7 @@ import {
   type RoamGraphDiscoveryResult,
   RoamGraphDiscoveryResultSchema,
 } from "./build-roam-graph-discovery-result.ts";
-import type { DiscoveredRoamGraph, ImportedRoamGraph, RoamDiscovery } from "./roam-discovery.ts";
+import type { DiscoveredRoamGraph, RoamDiscovery } from "./roam-discovery.ts";
 
 const DiscoveryRequestSchema = z.object({ vaultId: z.string().optional() });
 type DiscoveryRequest = z.infer<typeof DiscoveryRequestSchema>;

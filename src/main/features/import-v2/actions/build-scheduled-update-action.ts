@@ -1,0 +1,61 @@
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { ActionDefinition } from "../../../services/action-registry/action-definition.ts";
+import { openImportVault } from "../orchestration/import-vaults.ts";
+import {
+  type BaseDatastoreImportSchedule,
+  BaseDatastoreImportScheduleSchema,
+  SCHEDULED_UPDATE_ACTION_ID,
+} from "../orchestration/schedules/import-schedule.ts";
+import type { ScheduledUpdateCallbacks } from "../orchestration/schedules/scheduled-update-callbacks.ts";
+import {
+  IMPORT_WAIT_MS,
+  type ScheduledUpdateResult,
+  ScheduledUpdateResultSchema,
+  type ScheduledUpdates,
+} from "../orchestration/schedules/scheduled-updates.ts";
+import type { ImportHandlers } from "./import-handlers.ts";
+
+/** For all that comes before and after the wait for the import. */
+const MARGIN_MS = 60_000;
+
+/** What every scheduled import invokes, and whoever wants a datastore brought up to date once. */
+export function buildScheduledUpdateAction(
+  updates: Pick<ScheduledUpdates, "execute">,
+): ActionDefinition<BaseDatastoreImportSchedule, ScheduledUpdateResult> {
+  return {
+    id: SCHEDULED_UPDATE_ACTION_ID,
+    name: "Scheduled Import Update",
+    description: "Execute a scheduled import/update for a datasource (Roam, iMessage, etc.)",
+    domain: "import",
+    inputSchema: BaseDatastoreImportScheduleSchema,
+    outputSchema: ScheduledUpdateResultSchema,
+    vaultScoped: false,
+    longRunning: true,
+    timeoutMs: IMPORT_WAIT_MS + MARGIN_MS,
+    surfaces: ["internal"],
+    tags: ["data-ingestion", "scheduling"],
+    execute: (record) => updates.execute(record),
+  };
+}
+
+export function connectScheduledUpdates(imports: ImportHandlers): ScheduledUpdateCallbacks {
+  const scheduler = findService(ServiceTokens.SchedulerSubsystem);
+  const requireScheduler = () => {
+    if (!scheduler) throw new Error("SchedulerSubsystem not available");
+    return scheduler;
+  };
+  return {
+    handleStartImport: (input) => imports.handleStartImport(input),
+    getTask: (taskId) => scheduler?.getTask(taskId),
+    updateActionInput: async (taskId, record) => requireScheduler().updateActionInput(taskId, record),
+    unregisterTask: async (taskId) => requireScheduler().unregisterTask(taskId),
+    async hasDatastore(vaultId, datastoreGuid) {
+      const vault = await openImportVault(vaultId);
+      const sql = "SELECT 1 FROM datastore WHERE guid = ? AND status NOT IN ('deleting', 'deleted')";
+      return vault.connect().get(sql, datastoreGuid) !== undefined;
+    },
+    resolveRoamDiscoveryService: () => imports.roamDiscoveryService,
+    getEventBus: () => findService(ServiceTokens.CentralEventBus),
+  };
+}

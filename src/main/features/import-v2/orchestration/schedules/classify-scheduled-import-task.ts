@@ -1,0 +1,59 @@
+import { existsSync } from "node:fs";
+import { findService } from "../../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
+import type { DatabaseAPI } from "../../../../database/database-api.ts";
+import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
+import { isRecord } from "../../../../libs/parse-record.ts";
+import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
+
+export type TaskBinding =
+  | { readonly disposition: "register"; readonly warning?: string }
+  | { readonly disposition: "prune" | "disable"; readonly reason: string };
+
+/** Whether a task of an earlier start still has something to keep up to date. What can't be found out counts as yes. */
+export async function classifyScheduledImportTaskBinding({
+  actionInput,
+}: Pick<ScheduledTaskConfig, "actionInput">): Promise<TaskBinding> {
+  if (!isRecord(actionInput)) {
+    return { disposition: "prune", reason: "malformed actionInput (not an object)" };
+  }
+  const { vaultId, datastoreId } = actionInput;
+  if (!isName(vaultId)) return { disposition: "disable", reason: "schedule missing vaultId" };
+  const vaults = findService(ServiceTokens.VaultSubsystem);
+  if (!vaults) return keepWith("VaultSubsystem unavailable during scheduled task validation");
+  try {
+    if (!(await vaults.hasVault(vaultId))) {
+      return { disposition: "prune", reason: `vault not found: ${vaultId}` };
+    }
+  } catch {
+    return keepWith(`vault lookup indeterminate: ${vaultId}`);
+  }
+  if (!isName(datastoreId)) return { disposition: "register" };
+  try {
+    return openVaultDatabase(vaultId)
+      .vault(vaultId)
+      .get("SELECT 1 FROM datastore WHERE guid = ?", datastoreId)
+      ? { disposition: "register" }
+      : { disposition: "prune", reason: `datastore not found: ${datastoreId}` };
+  } catch {
+    return keepWith(`datastore lookup indeterminate: ${datastoreId}`);
+  }
+}
+
+/** As the application itself. Opening a missing database would create an empty one in its place. */
+export function openVaultDatabase(vaultId: string): DatabaseAPI {
+  const path = findService(ServiceTokens.DatabaseInfra)?.connectionManager.getDatabasePath(
+    vaultDatabaseNames(vaultId).blocks,
+  );
+  if (!path || !existsSync(path)) throw new Error(`The vault has no database: ${vaultId}`);
+  return createSystemDatabaseAPI();
+}
+
+function keepWith(warning: string): TaskBinding {
+  return { disposition: "register", warning };
+}
+
+function isName(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}

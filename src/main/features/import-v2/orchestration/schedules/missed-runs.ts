@@ -1,0 +1,81 @@
+import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
+import { getScheduledTask } from "../../../../database/storage/scheduled-task-storage.ts";
+import { vaultNeedsMigration } from "../../../../database/vault/migrations/run-vault-migration-steps.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { isRecord } from "../../../../libs/parse-record.ts";
+import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
+import type { SchedulerSubsystem } from "../../../../services/scheduler/scheduler-subsystem.ts";
+import { openVaultDatabase } from "./classify-scheduled-import-task.ts";
+import { findLastDueTime } from "./schedule-times.ts";
+
+type Scheduler = Pick<SchedulerSubsystem, "getTask" | "triggerScheduledRun">;
+
+/** The first window comes up meanwhile. */
+const PATIENCE_MS = 60_000;
+
+/** Makes up, once for each task, for what was due while the application did not run. */
+export class MissedRuns {
+  readonly #scheduler: Scheduler;
+  readonly #logger: NamedLogger;
+  #timer: NodeJS.Timeout | undefined;
+  #isStopped = false;
+
+  constructor(scheduler: Scheduler, logger: NamedLogger) {
+    this.#scheduler = scheduler;
+    this.#logger = logger;
+  }
+
+  makeUpFor(taskIds: readonly string[]): void {
+    if (taskIds.length === 0 || this.#isStopped) return;
+    this.#timer = setTimeout(() => void this.#run(taskIds), PATIENCE_MS);
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    clearTimeout(this.#timer);
+  }
+
+  /** One after the other: the person has just started to work. */
+  async #run(taskIds: readonly string[]): Promise<void> {
+    const postponed: string[] = [];
+    for (const taskId of taskIds) {
+      const task = this.#scheduler.getTask(taskId);
+      if (this.#isStopped || !task?.enabled) continue;
+      try {
+        if (!(await wasMissed(task))) continue;
+        if (isVaultReady(task)) {
+          this.#logger.info("Making up for a missed scheduled import", { taskId });
+          await this.#scheduler.triggerScheduledRun(taskId);
+        } else postponed.push(taskId);
+      } catch (error) {
+        this.#logger.warn("A missed scheduled import waits for its next time", {
+          taskId,
+          error: messageOf(error),
+        });
+      }
+    }
+    this.makeUpFor(postponed);
+  }
+}
+
+async function wasMissed({
+  id,
+  cronExpression,
+  timezone,
+  actionInput,
+}: ScheduledTaskConfig): Promise<boolean> {
+  const dueTime = findLastDueTime({ cronExpression, timezone });
+  if (dueTime === undefined) return false;
+  const { lastExecution } = actionInput;
+  const lastRunAt = isRecord(lastExecution) ? Number(lastExecution.timestamp) || 0 : 0;
+  if (lastRunAt >= dueTime) return false;
+  const stored = await getScheduledTask(createSystemDatabaseAPI(), id);
+  return stored !== undefined && stored.created_at < dueTime;
+}
+
+/** Older vaults get the current schema during the start. */
+function isVaultReady({ actionInput }: ScheduledTaskConfig): boolean {
+  const vaultId = String(actionInput.vaultId);
+  return !vaultNeedsMigration(openVaultDatabase(vaultId), vaultId);
+}
