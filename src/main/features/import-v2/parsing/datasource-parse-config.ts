@@ -3,15 +3,14 @@ import { DATASOURCES, FORMER_DATASOURCES } from "../../../../../shared/datasourc
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { unprotectPass } from "../shared/markdown/protected-text.ts";
 import { chatgptCitationMarkerPass } from "./markdown/chatgpt-citation-marker-pass.ts";
-import {
-  chatgptEntityReferencePass,
-  protectEntityReferences,
-} from "./markdown/chatgpt-entity-reference-pass.ts";
+import { chatgptEntityReferencePass } from "./markdown/chatgpt-entity-reference-pass.ts";
+import { chatgptOtherMarkupPass } from "./markdown/chatgpt-other-markup-pass.ts";
 import { claudeArtifactPass } from "./markdown/claude-artifact-pass.ts";
 import { claudeThinkingPass } from "./markdown/claude-thinking-pass.ts";
 import { claudeToolUsePass } from "./markdown/claude-tool-use-pass.ts";
 import type { MarkdownPass } from "./markdown/markdown-pass.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
+import { protectChatgptText } from "./markdown/protect-chatgpt-text.ts";
 import type { ParsedTree, TreeType } from "./parsed-tree.ts";
 
 /** How the text of a data source's blocks is parsed. */
@@ -50,9 +49,10 @@ const CONFIGS: Readonly<Record<TextFormat, DatasourceParseConfig>> = {
       unprotectPass,
       chatgptEntityReferencePass({ preserveOriginal: false }),
       chatgptCitationMarkerPass({ preserveOriginal: false }),
+      chatgptOtherMarkupPass,
     ],
-    markup: /entity|cite|†/,
-    preprocess: protectEntityReferences,
+    markup: /entity|cite|†|[\uE200-\uE206\uFDD0-\uFDEF]/,
+    preprocess: protectChatgptText,
   },
   claude: {
     ...MARKDOWN,

@@ -7,6 +7,9 @@ const MARKED_CITATIONS = /\uE200cite\uE202([^\uE200\uE201]*)\uE201/g;
 const BARE_CITATIONS = /cite((?:turn\d+search\d+)+)/g;
 /** Of older texts and of long reports: a page by its number, and mostly the lines in it. */
 const NUMBERED_PAGE = /【((\d+)†(?:source|L\d+(?:-L\d+)?))】/g;
+/** A file that was searched, by the number of the search and its own, and mostly by its name. */
+const FILE = /【((\d+):(\d+)†([^【】\n]+))】/g;
+const NO_NAME = /^(?:source|L\d[\dL-]*)$/;
 const MARKUP_CHARACTERS = /[\uE200-\uE202]/g;
 /** Of a search, or of another way to the web, such as "turn0news3". */
 const CITATION = /turn(\d+)[a-z]+(\d+)/g;
@@ -55,10 +58,18 @@ export function chatgptCitationMarkerPass({
             preserveOriginal && match,
           ),
       ],
+      [
+        FILE,
+        (match: string, citationKey: string, search: string, result: string, name: string) =>
+          toCitationMarker(
+            [{ turnIndex: Number(search), searchIndex: Number(result), citationKey }],
+            preserveOriginal ? match : !NO_NAME.test(name) && `[${name}]`,
+          ),
+      ],
     ]);
 }
 
-function parseCitations(references: string): ChatgptCitation[] {
+export function parseCitations(references: string): ChatgptCitation[] {
   return Array.from(references.matchAll(CITATION), ([citationKey, turn = "", search = ""]) => ({
     turnIndex: Number.parseInt(turn, 10),
     searchIndex: Number.parseInt(search, 10),
@@ -66,7 +77,7 @@ function parseCitations(references: string): ChatgptCitation[] {
   }));
 }
 
-function toCitationMarker(
+export function toCitationMarker(
   citations: ChatgptCitation[],
   original: string | false,
 ): CitationMarkerNode | false {

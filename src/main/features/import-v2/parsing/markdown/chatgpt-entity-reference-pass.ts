@@ -35,8 +35,7 @@ declare module "mdast" {
 
 /** Names such as M*A*S*H would otherwise be torn apart as markdown. */
 export function protectEntityReferences(text: string): string {
-  if (!text.includes("entity")) return text;
-  return text.replace(MARKED_REFERENCE, protectText).replace(BARE_REFERENCE, protectText);
+  return text.includes("entity") ? text.replace(BARE_REFERENCE, protectText) : text;
 }
 
 export function chatgptEntityReferencePass({

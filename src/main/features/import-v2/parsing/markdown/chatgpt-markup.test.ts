@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { ContentParser } from "../content-parser.ts";
+import { kestruneBlockParser } from "../parse-block.ts";
 import { chatgptCitationMarkerPass } from "./chatgpt-citation-marker-pass.ts";
 import { chatgptEntityReferencePass } from "./chatgpt-entity-reference-pass.ts";
 import { parseMarkdown } from "./parse-markdown.ts";
@@ -39,6 +40,37 @@ describe("the markup of ChatGPT messages", () => {
     ]);
   });
 
+  it("names the files that were searched", () => {
+    expect(inlineNodes("As in 【4:0†report_a_b.pdf】【4:1†source】")).toMatchObject([
+      { value: "As in " },
+      {
+        type: "citationMarker",
+        value: "[report_a_b.pdf]",
+        citations: [{ citationKey: "4:0†report_a_b.pdf" }],
+      },
+      { type: "citationMarker", value: "[2]" },
+    ]);
+  });
+
+  it.each([
+    ["a link", marked("url", "A *site*\uE202https://a.example/b_c_d"), "A *site*"],
+    ["a list of news", marked("navlist", "News\uE202turn0news1\uE202turn0image2"), "News[2]"],
+    ["a product", marked("product_entity", '["turn0product1","Pan_X_2"]'), "Pan_X_2"],
+    ["pictures", marked("image_group", '{"query":["a *cat*","*b*"]}'), ""],
+    ["what a source confirms", "\uE203It rains.\uE204\uE206", "It rains."],
+    ["a span that was cut off", "\uE200cite\uE202turn0sea", ""],
+    ["what follows a broken span", "\uE200url\uE202x and more", "\uE200url\uE202x and more"],
+  ])("keeps of other markup only what is meant for readers: %s", (_, text, shown) => {
+    expect(kestruneBlockParser(`So: ${text}`, "chatgpt").text).toBe(`\uFFFCSo: ${shown}`);
+  });
+
+  it.each(["Call __init__ or __main__.py", "See C:\\_work\\.git and D:\\a\\_b_\\c"])(
+    "leaves names and paths as they are: %s",
+    (text) => {
+      expect(kestruneBlockParser(text, "chatgpt")).toMatchObject({ text: `\uFFFC${text}`, marks: [] });
+    },
+  );
+
   it("is also known without the private characters", () => {
     expect(inlineNodes("By entity['person','Ann',0] citeturn0search1turn0search4")).toMatchObject([
       { value: "By " },
@@ -52,7 +84,6 @@ describe("the markup of ChatGPT messages", () => {
     marked("entity", '["person"," ",0]'),
     marked("entity", '["person","Ann","x"]'),
     marked("cite", "nothing"),
-    "【4:0†report.pdf】",
   ])("stays text when it says nothing: %j", (text) => {
     expect(inlineNodes(text)).toMatchObject([{ type: "text", value: text }]);
   });

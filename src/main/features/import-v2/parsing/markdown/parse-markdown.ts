@@ -13,6 +13,7 @@ import { keepLostText } from "./keep-lost-text.ts";
 import { listNumberingPass } from "./list-numbering-pass.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import { plainParagraphs } from "./plain-paragraphs.ts";
+import { protectWideEmphasis, unprotectWideEmphasis } from "./wide-emphasis.ts";
 
 /** What a block holds beyond that was printed by a program. */
 const MAX_CHARACTERS = 2_000_000;
@@ -26,7 +27,9 @@ export function parseMarkdown(text: string, flavor = "gfm", passes: readonly Mar
   const source = protectFormulas(text);
   const hasFormulas = source !== text;
   const plain = hasFormulas ? undefined : plainParagraphs(text);
-  const tree = plain ?? markdownTree(source, flavor);
+  const protectedSource = protectWideEmphasis(source);
+  const tree = plain ?? markdownTree(protectedSource, flavor);
+  if (protectedSource !== source) unprotectWideEmphasis(tree);
   if (hasFormulas) formulaPass(tree);
   for (const pass of passes) pass(tree);
   if (!plain) {

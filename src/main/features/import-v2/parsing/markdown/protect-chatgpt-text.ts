@@ -1,0 +1,17 @@
+import { protectText } from "../../shared/markdown/protected-text.ts";
+import { protectEntityReferences } from "./chatgpt-entity-reference-pass.ts";
+
+const MARKED_SPAN = /\uE200\w+\uE202(?:[^\uE200\uE201]*\uE201|[^\uE200\uE201\s]*$)/g;
+/** Names in programs, such as "__init__". Assistants write bold words with asterisks. */
+const PROGRAM_NAME = /(?<![\w\\`])__[a-z][a-z\d]*(?:_[a-z\d]+)*__(?!\w)/g;
+const WINDOWS_PATH = /(?<!\w)[A-Z]:\\[^\s*`"<>|]*/g;
+/** Before these, markdown takes a backslash for its own. */
+const LOST_BACKSLASH = /\\(?=[_.#$&+\-~@])/g;
+
+/** What means itself in the text of a message, though markdown would read something else into it. */
+export function protectChatgptText(text: string): string {
+  return protectEntityReferences(text)
+    .replace(MARKED_SPAN, protectText)
+    .replace(PROGRAM_NAME, protectText)
+    .replace(WINDOWS_PATH, (path) => path.replace(LOST_BACKSLASH, protectText));
+}
