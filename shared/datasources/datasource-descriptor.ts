@@ -45,6 +45,11 @@ interface AnyDatasource {
   readonly entry: readonly [one: string, many: string];
   /** Other names that requests, schedules and older vaults have for it. */
   readonly aliases: readonly string[];
+  /**
+   * The importer's settings that decide what a datastore holds. An update that doesn't name them uses those of the
+   * import before: else it would delete what they had brought. Never modes or places, which would replace the source.
+   */
+  readonly keptSettings?: readonly string[];
 }
 
 /** What can be imported of a source, and how. */

@@ -6,4 +6,8 @@ export const APPLE_NOTES: KnownDatasource = {
   icon: "sticky-note",
   entry: ["note", "notes"],
   aliases: ["applenotes"],
+  keptSettings: [
+    ...["includeDeleted", "includeLocked", "includeAttachments", "preserveFormatting"],
+    ...["copyAttachmentFiles", "includeFallbackImages", "attachmentSizeLimit"],
+  ],
 };

@@ -6,4 +6,5 @@ export const IMESSAGE: KnownDatasource = {
   icon: "message-circle",
   entry: ["chat", "chats"],
   aliases: [],
+  keptSettings: ["enableContactMatching"],
 };

@@ -9,6 +9,7 @@ import type { ImportDispatcher } from "./import-dispatcher.ts";
 import type { ImportPower } from "./import-power.ts";
 import type { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import type { PerFileBatches } from "./per-file-batches.ts";
+import type { ReprocessFolders } from "./reprocess/reprocess-folders.ts";
 
 export interface ImportCancellerParts {
   readonly logger: NamedLogger;
@@ -18,6 +19,7 @@ export interface ImportCancellerParts {
   readonly executor: Pick<ImportWorkerExecutor, "cancel">;
   readonly dispatcher: Pick<ImportDispatcher, "processQueue" | "settleVault">;
   readonly batches: Pick<PerFileBatches, "advanceBatch" | "dropWaitingFiles">;
+  readonly reprocessFolders: Pick<ReprocessFolders, "removeFor">;
 }
 
 const REASON = "User requested cancellation";
@@ -60,8 +62,9 @@ export class ImportCanceller {
   }
 
   #cancelQueued(active: ActiveImport): ImportCancellation {
-    const { power, dispatcher } = this.#parts;
+    const { power, dispatcher, reprocessFolders } = this.#parts;
     power.letSleep(active.importId);
+    void reprocessFolders.removeFor(active.importId);
     active.progress = 0;
     this.#cancel(active);
     dispatcher.processQueue();

@@ -97,5 +97,12 @@ export const importChannelConfig = buildChannelConfig((channels) => {
         description: "Stop an import",
         requestSchema: OneImportSchema,
       })
+      // Their handlers check the requests too.
+      .withDirectResponseChannel(V2TestIpcChannel.REPROCESS, {
+        description: "Import a datastore again from what is known of its source",
+      })
+      .withDirectResponseChannel(V2TestIpcChannel.RETRY_INTERRUPTED, {
+        description: "Start an interrupted first import once more",
+      })
   );
 });

@@ -1,8 +1,8 @@
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { removeForgottenFiles } from "../../../core/platform/remove-forgotten-files.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
 import { ImportFolders } from "../framework/import-folders.ts";
 import { TempDbManager } from "../framework/temp-db-manager.ts";
 import { ActiveImports } from "./active-imports.ts";
@@ -14,11 +14,15 @@ import { ImportPipeline } from "./import-pipeline.ts";
 import { ImportPower } from "./import-power.ts";
 import { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { PerFileBatches } from "./per-file-batches.ts";
+import { InterruptedImportRetries } from "./recovery/interrupted-import-retries.ts";
 import { VaultRecovery } from "./recovery/vault-recovery.ts";
+import { DatastoreReprocessor } from "./reprocess/datastore-reprocessor.ts";
+import { ReprocessFolders } from "./reprocess/reprocess-folders.ts";
 import { serializeWorkerError } from "./worker-execution-error.ts";
 
 export interface ImportPartsOptions {
   readonly tempDir: string;
+  readonly workerScript: string | undefined;
   readonly limits: ImportLimits;
   readonly logger: NamedLogger;
   readonly publish: PublishEvent;
@@ -28,6 +32,8 @@ export interface ImportPartsOptions {
 export interface ImportParts {
   readonly imports: ActiveImports;
   readonly intake: ImportIntake;
+  readonly reprocessor: DatastoreReprocessor;
+  readonly retries: InterruptedImportRetries;
   readonly canceller: ImportCanceller;
   readonly power: ImportPower;
   readonly recovery: VaultRecovery;
@@ -35,34 +41,51 @@ export interface ImportParts {
   readonly shutdown: () => Promise<void>;
 }
 
-export function assembleImportParts({ tempDir, limits, logger, publish }: ImportPartsOptions): ImportParts {
+export function assembleImportParts({
+  tempDir,
+  workerScript,
+  limits,
+  logger,
+  publish,
+}: ImportPartsOptions): ImportParts {
   const announcer = new ImportAnnouncer(publish);
   const imports = new ActiveImports(announcer);
   const power = new ImportPower({ logger, announcer, listImports: () => imports.list() });
   const tempDbs = new TempDbManager({ tempDir });
-  const executor = new ImportWorkerExecutor(limits.maxConcurrentImports);
+  const executor = new ImportWorkerExecutor(limits.maxConcurrentImports, workerScript);
   followWorkers(executor, imports, logger);
   const folders = new ImportFolders(tempDir);
   void removeLeftovers(folders, logger).then(() => removeForgottenFiles(tempDir));
   const pipeline = new ImportPipeline({
     ...{ logger, imports, announcer, executor, tempDbs, folders },
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
-    announceChange: (vaultId, datastoreId) => {
-      const change = { vaultId, ids: [String(datastoreId)], operation: "update" } as const;
-      findService(ServiceTokens.DatastoreSubsystem)?.publishCacheInvalidation(change);
-    },
+    announceChange,
   });
   const dispatcher = new ImportDispatcher({
     ...{ logger, imports, limits, announcer, power },
     executeImportPipeline: (active) => pipeline.executeImportPipeline(active),
   });
   const batches = new PerFileBatches(logger, dispatcher);
+  const intake = new ImportIntake({ logger, imports, limits, dispatcher, batches, tempDir });
+  const reprocessFolders = new ReprocessFolders(logger);
+  const reprocessor = new DatastoreReprocessor({
+    ...{ logger, imports, intake, tempDir, folders: reprocessFolders },
+    async findPlugin(datasourceName) {
+      const { getV2PluginRegistry } = await import("../pipeline/v2-plugin-registry.ts");
+      return getV2PluginRegistry().getPluginByDatasource(datasourceName);
+    },
+  });
   dispatcher.onFinished(({ importId }) => power.letSleep(importId));
+  dispatcher.onFinished(({ importId }) => reprocessFolders.removeFor(importId));
   dispatcher.onFinished(({ importId, failed }) => batches.advanceBatch(importId, failed));
   return {
     imports,
-    intake: new ImportIntake({ logger, imports, limits, dispatcher, batches, tempDir }),
-    canceller: new ImportCanceller({ logger, imports, announcer, power, executor, dispatcher, batches }),
+    intake,
+    reprocessor,
+    retries: new InterruptedImportRetries({ logger, imports, dispatcher, reprocessor, announceChange }),
+    canceller: new ImportCanceller({
+      ...{ logger, imports, announcer, power, executor, dispatcher, batches, reprocessFolders },
+    }),
     power,
     recovery: new VaultRecovery({
       ...{ logger, imports, publish },
@@ -85,6 +108,11 @@ export function assembleImportParts({ tempDir, limits, logger, publish }: Import
       await tempDbs.closeAll();
     },
   };
+}
+
+function announceChange(vaultId: string, datastoreId: number): void {
+  const change = { vaultId, ids: [String(datastoreId)], operation: "update" } as const;
+  findService(ServiceTokens.DatastoreSubsystem)?.publishCacheInvalidation(change);
 }
 
 /** Imports may have been killed in any vault. */

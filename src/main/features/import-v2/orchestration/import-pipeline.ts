@@ -1,20 +1,24 @@
 import type { MessagePort } from "node:worker_threads";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
 import type { ImportFolders } from "../framework/import-folders.ts";
 import type { TempDbManager } from "../framework/temp-db-manager.ts";
 import type { CommitGateAnswer } from "../pipeline/import-progress-messages.ts";
 import type { ImportWorkerSuccess } from "../pipeline/import-worker-result.ts";
+import { readKeptSettings } from "../pipeline/kept-settings.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import { buildImportSummary } from "./build-import-summary.ts";
 import { explainFailure } from "./explain-failure.ts";
+import { findCompanionPaths } from "./find-companion-paths.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
 import { referencedPathOf, sourcePathsOf, validateImportSourceAvailability } from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import type { ImportWorkerExecutor } from "./import-worker-executor.ts";
 import {
+  clearInterruptedImport,
   discardUnfinishedImport,
   readmitFailedDatastore,
   settleDatastoreFolder,
@@ -93,17 +97,14 @@ export class ImportPipeline {
 
   async #runInFolder(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
     const { executor, tempDbs } = this.#parts;
-    const { importId, input: importInput, cancellationToken, commitRace } = active;
-    await validateImportSourceAvailability(importInput);
-    const { datastoreId } = importInput;
-    if (datastoreId) {
-      findTargetDatastore(vault, datastoreId);
-      await readmitFailedDatastore(vault, datastoreId);
-    }
+    const { importId, cancellationToken, commitRace } = active;
+    await validateImportSourceAvailability(active.input);
+    const { datastoreId } = active.input;
+    const importInput = datastoreId ? await this.#prepareUpdate(active, vault, datastoreId) : active.input;
     const tempDb = await tempDbs.create(importId);
     // Only the worker works with it.
     await tempDb.close();
-    const executionContext = await this.#buildExecutionContext(active, vault);
+    const executionContext = await this.#buildExecutionContext(importId, importInput, vault);
     cancellationToken.throwIfCancelled();
     if (this.#isStopping) throw new Error("The application is closing");
     const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);
@@ -122,9 +123,23 @@ export class ImportPipeline {
     return result;
   }
 
+  /** Gives the request with the settings that it takes over from earlier imports. */
+  async #prepareUpdate(
+    { input }: ActiveImport,
+    vault: ImportVault,
+    datastoreId: string,
+  ): Promise<ActiveImport["input"]> {
+    const { id } = findTargetDatastore(vault, datastoreId);
+    await readmitFailedDatastore(vault, datastoreId);
+    await clearInterruptedImport(vault, datastoreId, this.#parts.logger, () => this.#isStopping);
+    const kept = readKeptSettings(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);
+    return { ...input, pluginConfig: { ...kept, ...input.pluginConfig } };
+  }
+
   /** The only place that holds the secrets of a web service, and only while the import runs. */
   async #buildExecutionContext(
-    { importId, input }: ActiveImport,
+    importId: string,
+    input: ActiveImport["input"],
     { id, path, databasePath, userId }: ImportVault,
   ): Promise<ImportExecutionContext> {
     const tempDir = await this.#parts.folders.create(importId, path);
@@ -135,7 +150,7 @@ export class ImportPipeline {
       userId,
       vaultId: id,
       vaultPath: path,
-      readablePaths: [path, tempDir, ...sourcePaths],
+      readablePaths: [path, tempDir, ...sourcePaths, ...findCompanionPaths(input)],
       writablePaths: [path, tempDir],
       dbPath: databasePath,
       tempDir,

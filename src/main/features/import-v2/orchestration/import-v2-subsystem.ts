@@ -7,12 +7,18 @@ import type {
   ImportCancellation,
   ImportStatus,
 } from "../../../../../shared/imports/import-acknowledgment.ts";
+import type { ImportTrigger } from "../../../../../shared/imports/import-events.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { ReprocessRequest } from "../../../../../shared/imports/reprocess.ts";
+import type {
+  RetryInterruptedImportResult,
+  RetryInterruptedRequest,
+} from "../../../../../shared/imports/retry-interrupted.ts";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
 import type { ActiveImport } from "./active-import.ts";
@@ -25,6 +31,8 @@ export interface ImportOptions {
   readonly tempDir?: string;
   readonly maxConcurrentImports?: number;
   readonly maxQueuedImports?: number;
+  /** Another one than the application's, which tests give importers of their own. */
+  readonly workerScript?: string;
 }
 
 interface OneImport {
@@ -78,6 +86,26 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
   async handleStartImport(input: ImportInput): Promise<ImportAcknowledgment> {
     const { intake } = await this.#load();
     return intake.handleStartImport(input);
+  }
+
+  /** Imports a datastore again from its archived or its live source. */
+  async handleReprocess(request: ReprocessRequest): Promise<ImportAcknowledgment> {
+    const { reprocessor } = await this.#load();
+    return reprocessor.handleReprocess(request);
+  }
+
+  async handleRetryInterrupted(request: RetryInterruptedRequest): Promise<RetryInterruptedImportResult> {
+    const { retries } = await this.#load();
+    return retries.handleRetryInterrupted(request);
+  }
+
+  /** Starts a first import once more that did not come to its end. */
+  async retryInterruptedImport(
+    datastoreGuid: string,
+    options: { readonly triggeredBy: ImportTrigger },
+  ): Promise<RetryInterruptedImportResult> {
+    const { retries } = await this.#load();
+    return retries.retryInterruptedImport(datastoreGuid, options);
   }
 
   /** Null when the import neither waits nor runs. */
@@ -134,9 +162,11 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
       tempDir = join(tmpdir(), "kestrune-imports"),
       maxConcurrentImports = DEFAULT_CONCURRENT_IMPORTS,
       maxQueuedImports = DEFAULT_QUEUED_IMPORTS,
+      workerScript,
     } = this.#options;
     this.#parts = assembleImportParts({
       tempDir,
+      workerScript,
       limits: {
         maxConcurrentImports: Math.max(1, maxConcurrentImports),
         maxQueuedImports: Math.max(1, maxQueuedImports),
@@ -183,6 +213,12 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
     );
     this.onIpcEvent(V2TestIpcChannel.GET_STATUS, (request) => this.handleGetStatus(request));
     this.onIpcEvent(V2TestIpcChannel.CANCEL_IMPORT, (request) => this.handleCancelImport(request));
+    this.onIpcEvent(V2TestIpcChannel.REPROCESS, (request) =>
+      this.handleReprocess(request as ReprocessRequest),
+    );
+    this.onIpcEvent(V2TestIpcChannel.RETRY_INTERRUPTED, (request) =>
+      this.handleRetryInterrupted(request as RetryInterruptedRequest),
+    );
   }
 
   #resolvePowerSubsystem(): PowerManagementSubsystem | undefined {

@@ -10,6 +10,7 @@ import { settleOwedPackage } from "../packages/owed-package.ts";
 import type { ActiveImport } from "./active-import.ts";
 import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { datastoreFolder, type ImportVault } from "./import-vaults.ts";
+import { recoverInThread } from "./recovery/recover-in-thread.ts";
 import { sweepPendingDatastore } from "./sweep-pending-datastore.ts";
 
 /** Ends or undoes what an import was doing to its datastore's folder when its thread was ended. */
@@ -40,6 +41,28 @@ export async function readmitFailedDatastore(vault: ImportVault, datastoreGuid: 
       datastoreGuid,
     ),
   );
+}
+
+/**
+ * Lets the repetition of a first import begin with an empty datastore, unless it turns out that the earlier one had
+ * brought everything. To be called in the import's turn.
+ */
+export async function clearInterruptedImport(
+  vault: ImportVault,
+  datastoreGuid: string,
+  logger: NamedLogger,
+  shouldAbort: () => boolean,
+): Promise<void> {
+  const findFilled = () =>
+    vault.connect().get<{ id: number }>(
+      `SELECT _id AS id FROM datastore WHERE guid = ? AND status = 'pending'
+         AND EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)`,
+      datastoreGuid,
+    );
+  if (!findFilled()) return;
+  await recoverInThread(vault, datastoreGuid, logger);
+  const datastore = findFilled();
+  if (datastore) await sweepPendingDatastore(vault.id, datastore.id, shouldAbort);
 }
 
 /**

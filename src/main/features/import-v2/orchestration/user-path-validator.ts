@@ -30,8 +30,9 @@ const SENSITIVE_USER_PATHS = [".ssh", "Library/Keychains", "AppData/Roaming", ".
 
 /** Linux mounts drives that the user plugs in there. */
 const REMOVABLE_DRIVES = "/run/media";
-/** Where Roam Research keeps its backups on Windows. */
-const ROAM_BACKUPS = /AppData\/Roaming(?=\/Roam Research(?:\/|$))/g;
+/** Where Windows keeps what Roam Research has saved, and the backups of iPhones. */
+const IMPORTABLE_APP_DATA =
+  /AppData\/Roaming(?=\/(?:Roam Research|Apple Computer\/MobileSync\/Backup)(?:\/|$))/g;
 
 /** Keeps imports away from what belongs to the system and from the user's keys. */
 export const UserPathValidator = {
@@ -73,7 +74,7 @@ function refuseSystemPath(path: string): void {
 }
 
 function refuseSensitivePath(path: string): void {
-  const slashed = withSlashes(path).replaceAll(ROAM_BACKUPS, "");
+  const slashed = withSlashes(path).replaceAll(IMPORTABLE_APP_DATA, "");
   const fragment = SENSITIVE_USER_PATHS.find((each) => slashed.includes(each));
   if (fragment) throw new Error(`Access denied: Cannot import from sensitive directory: ${fragment}`);
 }

@@ -1,8 +1,9 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../shared/source-archive-files.ts";
+import { countFiles } from "./count-files.ts";
 import { eventPackageDir, listEventSequences } from "./event-folders.ts";
 import { isCommittedEvent } from "./is-committed-event.ts";
 import { type SourceManifest, SourceManifestContentSchema } from "./source-manifest.ts";
@@ -46,11 +47,6 @@ async function isIncomplete(
   // The manifest names all files of the source, but adds up only those that were copied.
   const presentBytes = present.reduce((total, { sizeBytes }) => total + sizeBytes, 0);
   return presentBytes < totalSizeBytes || (isByHand && present.length < files.length);
-}
-
-async function countFiles(folder: string): Promise<number> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => entry.isFile()).length;
 }
 
 async function readRecord(folder: string, name: string) {

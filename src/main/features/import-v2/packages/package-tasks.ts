@@ -1,4 +1,5 @@
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
+import { recoverDatastore } from "../pipeline/recover-datastore.ts";
 import { reconcileDatastoreCommitJournals } from "./commit-journal-reconcile.ts";
 import { ensureResourceIndex } from "./ensure-resource-index.ts";
 import { trimDatastoreEventTrace } from "./event-trace.ts";
@@ -12,6 +13,7 @@ export const PACKAGE_TASKS = {
   processPendingCompactions,
   ensureResourceIndex: (datastoreDir: string) => ensureResourceIndex({ datastoreDir }),
   loadResourceOwners,
+  recoverDatastore,
   ...INSPECTION_TASKS,
 };
 

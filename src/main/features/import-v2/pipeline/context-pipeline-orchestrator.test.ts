@@ -64,10 +64,10 @@ describe("the records of an import", () => {
     ]);
     expect(refs).toMatchObject({ eventType: "import", eventSequence: 1, isReparseMode: false });
     const metadata = createRawDatastoreMetadataKv(vault.client.raw);
-    expect(readRecoverySource(metadata, refs.datastoreId!)).toBeUndefined();
+    expect(readRecoverySource(metadata, refs.datastoreId!)).toEqual({ source });
   });
 
-  it("keep the source that no address can tell, without its secrets", async () => {
+  it("keep the whole request for a repetition, without its secrets", async () => {
     const vault = await createTestVault();
     const source = { type: "data", data: { mode: "remote-api" } } as const;
     const pluginConfig = { dataset: "reader", apiToken: "s3cret", service: { password: "s3cret", page: 1 } };

@@ -10,6 +10,8 @@ export interface ReadwiseIntakeMetadata {
   readonly readwiseDataset?: "highlights" | "reader";
 }
 
+export const FILESYSTEM_SCAN_OPTIONS_KEY = "filesystemScanOptions";
+
 export function persistDatastoreMetadata(
   vault: WorkerDbClient,
   datastoreId: number,
@@ -57,8 +59,9 @@ export function persistFilesystemScanOptionsMetadata(
     .map((name) => [name, pluginConfig[name]] as const)
     .filter(([, value]) => typeof value === "boolean");
   if (chosen.length === 0) return;
-  const filesystemScanOptions = JSON.stringify(Object.fromEntries(chosen));
-  persistDatastoreMetadata(vault, datastoreId, { filesystemScanOptions });
+  persistDatastoreMetadata(vault, datastoreId, {
+    [FILESYSTEM_SCAN_OPTIONS_KEY]: JSON.stringify(Object.fromEntries(chosen)),
+  });
 }
 
 function intakeMethodOf(

@@ -11,6 +11,7 @@ import {
   persistFilesystemScanOptionsMetadata,
   persistReadwiseIntakeMetadata,
 } from "./datastore-import-metadata.ts";
+import { keepSettings } from "./kept-settings.ts";
 import { nextEventSequence } from "./next-event-sequence.ts";
 import { recoverInterruptedRun } from "./recover-interrupted-run.ts";
 import { keepRecoverySource } from "./recovery-source.ts";
@@ -39,6 +40,7 @@ export async function initializeImportRecords(
   if (!isReparse) {
     persistReadwiseIntakeMetadata(vault, input, datastore.id);
     persistFilesystemScanOptionsMetadata(vault, input, datastore.id);
+    keepSettings(createRawDatastoreMetadataKv(vault.raw), datastore.id, input);
   }
   // The repetition of a first import that was interrupted is a first import too.
   const eventType = isReparse ? "reparse" : datastore.status === "pending" ? "import" : "update";
@@ -84,7 +86,7 @@ function createDatastore(
       [guid, name, datastoreDescription, status, now, now, datasourceId, datasourceName, sourceUri],
     );
     const id = Number(lastInsertRowid);
-    if (!sourceUri) keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, input);
+    keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, input);
     return { id, guid, name, datasourceId, status };
   });
 }

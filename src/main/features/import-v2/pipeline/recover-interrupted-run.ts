@@ -25,12 +25,18 @@ interface Datastore {
   readonly name: string;
 }
 
+interface RecoveryContext {
+  readonly input: Pick<PipelineContext["input"], "source" | "regionScope">;
+  readonly executionContext: Pick<PipelineContext["executionContext"], "vaultId" | "vaultPath">;
+  readonly logger: Pick<PipelineContext["logger"], "warn">;
+}
+
 /**
  * Puts in order what an earlier run has left of a datastore when it was killed or cancelled, before the next one looks
  * at it. An import whose package was already committed gets the record that it lacks.
  */
 export async function recoverInterruptedRun(
-  context: Pick<PipelineContext, "input" | "executionContext" | "logger">,
+  context: RecoveryContext,
   vault: WorkerDbClient,
   datastoreGuid: string,
 ): Promise<void> {
@@ -79,7 +85,7 @@ async function finishCompactions(datastoreDir: string): Promise<void> {
 }
 
 async function recordInterruptedEvent(
-  { input, executionContext }: Pick<PipelineContext, "input" | "executionContext">,
+  { input, executionContext }: RecoveryContext,
   vault: WorkerDbClient,
   { id: datastoreId, name: datastoreName }: Datastore,
   datastoreDir: string,

@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { DatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 
-/** Holds what an interrupted first import is to be repeated from, when the datastore's address can't tell. */
+/** Holds what an interrupted first import is to be repeated from. The datastore's address tells only a part of it. */
 const RECOVERY_SOURCE_KEY = "import.recovery.source";
 
 const SECRET_NAME =
@@ -26,7 +26,7 @@ export function keepRecoverySource(
   metadata.write(datastoreId, RECOVERY_SOURCE_KEY, text);
 }
 
-/** Nothing when the datastore's own address tells where it came from, and once its first import is done. */
+/** Nothing once the first import is done. */
 export function readRecoverySource(
   metadata: DatastoreMetadataKv,
   datastoreId: number,

@@ -1,0 +1,192 @@
+import { randomUUID } from "node:crypto";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ImportAcknowledgment } from "../../../../../../shared/imports/import-acknowledgment.ts";
+import type { ImportTrigger } from "../../../../../../shared/imports/import-events.ts";
+import type { ImportInput, ImportRequestMetadata } from "../../../../../../shared/imports/import-input.ts";
+import {
+  REPROCESS_IN_FLIGHT,
+  type ReprocessRequest,
+  ReprocessRequestSchema,
+} from "../../../../../../shared/imports/reprocess.ts";
+import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { countFiles } from "../../packages/count-files.ts";
+import type { ImportPlugin } from "../../pipeline/import-plugin.ts";
+import type { ActiveImports } from "../active-imports.ts";
+import type { ImportIntake } from "../import-intake.ts";
+import { type ImportVault, openImportVault } from "../import-vaults.ts";
+import { extractReprocessSource } from "./extract-reprocess-source.ts";
+import type { ReprocessFolders } from "./reprocess-folders.ts";
+import {
+  type ReprocessResolution,
+  type ReprocessSource,
+  resolveReprocessSource,
+} from "./resolve-reprocess-source.ts";
+
+export interface DatastoreReprocessorParts {
+  readonly logger: NamedLogger;
+  readonly imports: Pick<ActiveImports, "findActiveImportForDatastore" | "get">;
+  readonly intake: Pick<ImportIntake, "handleStartImport">;
+  readonly folders: ReprocessFolders;
+  /** Archived sources are copied into it. */
+  readonly tempDir: string;
+  readonly findPlugin: (datasourceName: string) => Promise<ImportPlugin | undefined>;
+}
+
+interface ReprocessOptions {
+  /** Who wants the datastore imported again, when that is no ordinary wish of the user. */
+  readonly triggeredBy?: ImportTrigger;
+}
+
+interface Datastore {
+  readonly name: string;
+  readonly sourceUri: string | null;
+  readonly datasourceName: string;
+}
+
+/** Says why there is no import, in words for the user. */
+class Refusal extends Error {
+  readonly event: string;
+  readonly details: object;
+
+  constructor(event: string, message: string, details: object = {}) {
+    super(message);
+    this.event = event;
+    this.details = details;
+  }
+}
+
+/** Imports datastores again from what is known of their sources, without the user choosing these anew. */
+export class DatastoreReprocessor {
+  readonly #parts: DatastoreReprocessorParts;
+
+  constructor(parts: DatastoreReprocessorParts) {
+    this.#parts = parts;
+  }
+
+  /** Never fails. */
+  async handleReprocess(request: unknown, options: ReprocessOptions = {}): Promise<ImportAcknowledgment> {
+    const { logger, imports } = this.#parts;
+    const importId = randomUUID();
+    const { data, error } = ReprocessRequestSchema.safeParse(request);
+    if (!data) {
+      const issues = error.issues.map(({ message }) => message).join(", ");
+      logger.error("handleReprocess rejected: validation failed", { importId, issues });
+      return { accepted: false, importId, message: `Reprocess validation failed: ${issues}` };
+    }
+    const { datastoreId } = data;
+    if (imports.findActiveImportForDatastore(datastoreId)) {
+      logger.warn("handleReprocess rejected: same-datastore import in flight", { importId, datastoreId });
+      const message = "Cannot reprocess: an import for this datastore is already in progress.";
+      return { accepted: false, importId, message, errorCode: REPROCESS_IN_FLIGHT };
+    }
+    try {
+      return await this.#reprocess(data, options);
+    } catch (failure) {
+      const [event, details] =
+        failure instanceof Refusal
+          ? [`handleReprocess rejected: ${failure.event}`, failure.details]
+          : ["handleReprocess unexpected error", { error: failure }];
+      logger.error(event, { importId, datastoreId, ...details });
+      return { accepted: false, importId, message: `Reprocess failed: ${messageOf(failure)}` };
+    }
+  }
+
+  async #reprocess(
+    { datastoreId }: ReprocessRequest,
+    { triggeredBy }: ReprocessOptions,
+  ): Promise<ImportAcknowledgment> {
+    const { logger, intake, findPlugin } = this.#parts;
+    const vault = await openActiveVault();
+    const datastore = findDatastore(vault, datastoreId);
+    const { name: datastoreName, datasourceName } = datastore;
+    const start = (input: Pick<ImportInput, "source" | "forceReparse">, metadata: ImportRequestMetadata) =>
+      intake.handleStartImport({
+        ...{ vaultId: vault.id, datastoreId, datastoreName, datastoreDescription: "", datasourceName },
+        ...{ importType: "manual", ...input },
+        metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
+      });
+
+    const plugin = await findPlugin(datasourceName);
+    // Some services can also be read from the files that they export.
+    if (plugin?.isRemote && !datastore.sourceUri) {
+      const message = "handleReprocess: remote plugin detected, using forceReparse fallback";
+      logger.info(message, { datastoreId, datasourceName });
+      const source = { type: "data", data: {} } as const;
+      return start({ source, forceReparse: true }, { trigger: "reprocess-remote-fallback" });
+    }
+    const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreId);
+    const live = await plugin?.getPreferredLiveSource?.(manifestOf(resolution));
+    if (live) {
+      const { type, ...source } = live.source;
+      const file = "name" in source ? { name: source.name, size: source.size } : {};
+      const details = { datastoreId, type, ...file, archiveAvailable: resolution.ok };
+      logger.info("handleReprocess: plugin prefers live source over archive", details);
+      return start({ source: live.source }, { trigger: "reprocess-live-preferred" });
+    }
+    if (!resolution.ok) {
+      const { code, message } = resolution.error;
+      throw new Refusal("source resolution failed", message, { code, reason: message });
+    }
+    return this.#importArchive(resolution.source, start);
+  }
+
+  async #importArchive(
+    archived: ReprocessSource,
+    start: (
+      input: Pick<ImportInput, "source">,
+      metadata: ImportRequestMetadata,
+    ) => Promise<ImportAcknowledgment>,
+  ): Promise<ImportAcknowledgment> {
+    const { folders, imports } = this.#parts;
+    const { tempDir, importSource } = await extractReprocessSource(archived, this.#parts.tempDir);
+    const isPartialSource = await isPartial(archived);
+    const metadata = {
+      trigger: "reprocess",
+      sourceEventSequence: archived.eventSequence,
+      ...(isPartialSource && { isPartialSource }),
+    };
+    const answer = await start({ source: importSource }, metadata);
+    if (!answer.accepted) {
+      await rm(tempDir, { recursive: true, force: true }).catch(() => {});
+      return answer;
+    }
+    const { importId } = answer;
+    folders.keepUntilFinished(importId, tempDir);
+    // It may be over already.
+    if (!imports.get(importId)) await folders.removeFor(importId);
+    return answer;
+  }
+}
+
+async function openActiveVault(): Promise<ImportVault> {
+  try {
+    return await openImportVault();
+  } catch (error) {
+    throw new Refusal("no active vault", messageOf(error));
+  }
+}
+
+function findDatastore(vault: ImportVault, guid: string): Datastore {
+  const datastore = vault.connect().get<Datastore>(
+    `SELECT datastore.name, datastore.source_uri AS sourceUri, datasource.name AS datasourceName
+     FROM datastore JOIN datasource ON datasource._id = datastore.datasource WHERE datastore.guid = ?`,
+    guid,
+  );
+  if (!datastore) throw new Refusal("datastore not found", `Datastore "${guid}" not found`);
+  if (datastore.datasourceName) return datastore;
+  const message = `Datastore "${guid}" has no linked datasource. Cannot determine import plugin.`;
+  throw new Refusal("no linked datasource", message);
+}
+
+/** Some files of a folder may never have been archived, others have been lost since. */
+async function isPartial({ dataDir, manifest }: ReprocessSource): Promise<boolean> {
+  const { directory } = manifest.archive;
+  if (!directory || directory.isPartial) return directory !== undefined;
+  return (await countFiles(join(dataDir, directory.name))) < directory.fileCount;
+}
+
+function manifestOf(resolution: ReprocessResolution) {
+  return resolution.ok ? resolution.source.manifest : resolution.error.manifest;
+}

@@ -1,0 +1,57 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+
+export interface Rewind {
+  /** The event whose state came back. */
+  readonly target: number;
+  /** The newest event that was undone. The rewind's own event follows it. */
+  readonly sourceTip: number;
+}
+
+export interface ArchivedEvent {
+  readonly eventPackagePath: string;
+  readonly ctime: number;
+}
+
+// On equal times the import comes before the update.
+const SELECT_NEWEST = `
+  WITH imported AS (
+    SELECT 1 AS place, event_id, event_sequence, event_package_path FROM event_import WHERE datastore_guid = $guid
+    UNION ALL
+    SELECT 2, event_id, event_sequence, event_package_path FROM event_update WHERE datastore_guid = $guid
+  )
+  SELECT event_package_path AS eventPackagePath, event.ctime
+  FROM imported JOIN event ON event._id = imported.event_id
+  WHERE event_package_path IS NOT NULL AND (
+    event_sequence IS NULL OR event_sequence <= $liveTarget OR NOT EXISTS (
+      SELECT 1 FROM event_rewind AS rewind
+      WHERE rewind.datastore_guid = $guid
+        AND event_sequence > rewind.target_sequence AND event_sequence <= rewind.source_tip_sequence
+    )
+  )
+  ORDER BY event.ctime DESC, place LIMIT 1`;
+
+/** The last import or update of a datastore that no rewind has undone. */
+export function findNewestArchivedEvent(vault: QueryConnection, guid: string): ArchivedEvent | undefined {
+  const rewinds = vault.all<Rewind>(
+    `SELECT target_sequence AS target, source_tip_sequence AS sourceTip
+     FROM event_rewind WHERE datastore_guid = ? ORDER BY event_id`,
+    guid,
+  );
+  return vault.get<ArchivedEvent>(SELECT_NEWEST, {
+    guid,
+    liveTarget: effectiveRewindTarget(rewinds) ?? null,
+  });
+}
+
+/** The event whose state the datastore has come back to: a rewind may lead to an earlier one, which led further back. */
+export function effectiveRewindTarget(rewinds: readonly Rewind[]): number | undefined {
+  if (rewinds.length === 0) return undefined;
+  const newest = rewinds.reduce((best, rewind) => (rewind.sourceTip > best.sourceTip ? rewind : best));
+  const targets = new Map(rewinds.map(({ target, sourceTip }) => [sourceTip + 1, target]));
+  let live = newest.target;
+  for (let next = targets.get(live); next !== undefined; next = targets.get(live)) {
+    targets.delete(live);
+    live = next;
+  }
+  return live;
+}
