@@ -1,5 +1,6 @@
 import type { RoamGraphDiscoveryResponse } from "../../../../../../shared/imports/found-sources.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import type { FileFolderItem } from "../../../../libs/file-folder-item.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { SourceFiles } from "./source-files.ts";
 
@@ -56,12 +57,10 @@ export class RoamDiscoveryService {
   async getLatestBackupFile(graphPath: string): Promise<RoamBackupFile | null> {
     try {
       if (!(await this.#files.checkIfFileOrFolderExists(graphPath))) return null;
-      const items = await this.#files.getContentsOfFolder(graphPath);
-      const [latest] = this.#files.filterFileFolderItems(items, { isFile: true, extensions: BACKUP_FORMATS });
-      if (!latest) return null;
-      const { path, name, modifiedTime, fileSize: size } = latest;
-      const format = BACKUP_FORMATS.find((ending) => name.toLowerCase().endsWith(ending))!;
-      return { path, name, format, modifiedTime, size };
+      const backups = (await this.#files.getContentsOfFolder(graphPath)).flatMap(toBackupFile);
+      return (
+        backups.sort((one, other) => other.modifiedTime.getTime() - one.modifiedTime.getTime())[0] ?? null
+      );
     } catch (error) {
       this.#logger.error("Failed to find the latest Roam backup", { graphPath, error: messageOf(error) });
       return null;
@@ -84,6 +83,18 @@ export class RoamDiscoveryService {
       .replace(/-\d{4}(?:-\d{2}){5}$/, "");
     return name || "Unknown Graph";
   }
+}
+
+function toBackupFile({
+  isFile,
+  path,
+  name,
+  modifiedTime,
+  fileSize: size,
+}: FileFolderItem): RoamBackupFile[] {
+  const ending = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
+  const format = BACKUP_FORMATS.find((known) => known === ending);
+  return isFile && format ? [{ path, name, format, modifiedTime, size }] : [];
 }
 
 export async function discoverRoamGraphsForWindow(

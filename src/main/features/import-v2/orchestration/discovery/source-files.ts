@@ -6,7 +6,6 @@ export type SourceFiles = Pick<
   | "getApplicationDataLocation"
   | "checkIfFileOrFolderExists"
   | "getContentsOfFolder"
-  | "filterFileFolderItems"
   | "getOsAppDataPath"
   | "getOsHomeUserPath"
 >;

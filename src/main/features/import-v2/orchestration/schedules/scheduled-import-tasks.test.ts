@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { bind } from "../testing/start-imports.ts";
+import { ScheduledImportTasks } from "./scheduled-import-tasks.ts";
+import { startSchedules, VAULT } from "./testing/start-schedules.ts";
+
+const DAY_MS = 24 * 3_600_000;
+const TODAY = Date.UTC(2026, 0, 15, 9);
+
+let started: Awaited<ReturnType<typeof startSchedules>>;
+let tasks: ScheduledImportTasks;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: TODAY, toFake: ["setTimeout", "clearTimeout", "Date"] });
+  started = await startSchedules();
+  tasks = new ScheduledImportTasks(started.logger);
+});
+
+afterEach(() => {
+  tasks.shutdown();
+  vi.useRealTimers();
+});
+
+async function addTask(id: string, actionInput: Record<string, unknown>, enabled = true): Promise<void> {
+  await started.scheduler.registerTask({
+    ...{ id, name: id, cronExpression: "0 3 * * *", timezone: "UTC", enabled, actionInput },
+    ...{ actionId: "import.scheduledUpdate", taskKind: "import" },
+  });
+}
+
+/** Starts the application anew. */
+async function restart() {
+  await started.scheduler.shutdown();
+  started.scheduler = await started.startScheduler();
+  await tasks.reregisterScheduledTaskHandlers();
+}
+
+it("goes on with the tasks that still have something to keep up to date", async () => {
+  started.addDatastore("notes", {});
+  await addTask("new", { vaultId: VAULT });
+  await addTask("bound", { vaultId: VAULT, datastoreId: "notes" });
+  await addTask("paused", { vaultId: VAULT }, false);
+  await addTask("lost-datastore", { vaultId: VAULT, datastoreId: "gone" });
+  await addTask("lost-vault", { vaultId: "vault-9" });
+  await addTask("no-vault", {});
+  await restart();
+  const states = started.scheduler.getTasksByKind("import").map(({ id, enabled }) => [id, enabled]);
+  expect(Object.fromEntries(states)).toEqual({ new: true, bound: true, paused: false, "no-vault": false });
+});
+
+it("keeps every task while nobody can tell whether its vault is there", async () => {
+  await addTask("lost-vault", { vaultId: "vault-9" });
+  bind(ServiceTokens.VaultSubsystem, { hasVault: () => Promise.reject(new Error("The register is locked")) });
+  await restart();
+  expect(started.scheduler.getTask("lost-vault")?.enabled).toBe(true);
+});
+
+it("makes up once for the runs that were due while the application did not run", async () => {
+  const ranAt = (timestamp: number) => ({ vaultId: VAULT, lastExecution: { timestamp } });
+  vi.setSystemTime(TODAY - 5 * DAY_MS);
+  await addTask("missed", ranAt(TODAY - 4 * DAY_MS));
+  await addTask("never-run", { vaultId: VAULT });
+  await addTask("done", ranAt(TODAY - DAY_MS / 8));
+  await addTask("paused", ranAt(0), false);
+  vi.setSystemTime(TODAY);
+  await addTask("made-today", { vaultId: VAULT });
+  await restart();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(started.invoke).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(90_000);
+  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledTimes(2));
+  const inputs = started.invoke.mock.calls.map(([, input]) => input);
+  expect(inputs).toMatchObject([
+    { _taskId: "missed", _triggeredBy: "cron" },
+    { _taskId: "never-run", _triggeredBy: "cron" },
+  ]);
+});
