@@ -49,6 +49,17 @@ export class Person {
     }
   }
 
+  /** Drags files and folders over the middle of the window, and lets go of them. */
+  async drop(...paths: readonly string[]): Promise<void> {
+    const session = await this.page.createCDPSession();
+    const [x, y] = await this.page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
+    const data = { items: [], files: [...paths], dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      await session.send("Input.dispatchDragEvent", { type, x, y, data });
+    }
+    await session.detach();
+  }
+
   /** Waits until the window says this, be it further down. */
   async read(text: string): Promise<void> {
     await this.#wait(async () => (await this.#text()).includes(text), `“${text}”`);

@@ -3,7 +3,7 @@ import { ActiveImport } from "../imports/active-import.tsx";
 import { ImportButton } from "../imports/import-button.tsx";
 import { type ImportRun, isActive } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
-import { useImporters } from "../imports/importers.ts";
+import { IMPORTERS } from "../imports/importers.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -11,7 +11,6 @@ import { kindOf } from "../sources/datasource-kinds.ts";
 /** What an empty vault shows in place of its tiles. */
 export function FirstStep() {
   const { id: vaultId } = useVault();
-  const { data: importers = [] } = useImporters();
   const runs = useStore(runStore).filter((run) => run.vaultId === vaultId && isActive(run));
   if (runs.length > 0) return <OnTheirWay runs={runs} />;
   return (
@@ -22,29 +21,27 @@ export function FirstStep() {
         as they are.
       </p>
       <ImportButton size="large" className="mt-6" />
-      {importers.length > 0 && (
-        <section aria-labelledby="importers" className="mt-10">
-          <h3 id="importers" className="text-text-tertiary">
-            Kestrune takes in exports of
-          </h3>
-          <ul className="mt-2 -ml-2 flex flex-wrap gap-1">
-            {importers.map(({ id }) => {
-              const { icon: Icon, name } = kindOf(id);
-              return (
-                <li key={id}>
-                  <a
-                    href={hrefTo("/imports/new", { kind: id })}
-                    className="flex h-8 items-center gap-2 rounded-md px-2 transition-colors hover:bg-surface-2"
-                  >
-                    <Icon aria-hidden className="size-4 text-text-tertiary" />
-                    {name}
-                  </a>
-                </li>
-              );
-            })}
-          </ul>
-        </section>
-      )}
+      <section aria-labelledby="importers" className="mt-10">
+        <h3 id="importers" className="text-text-tertiary">
+          Kestrune takes in exports of
+        </h3>
+        <ul className="mt-2 -ml-2 flex flex-wrap gap-1">
+          {IMPORTERS.map(({ id }) => {
+            const { icon: Icon, name } = kindOf(id);
+            return (
+              <li key={id}>
+                <a
+                  href={hrefTo("/imports/new", { kind: id })}
+                  className="flex h-8 items-center gap-2 rounded-md px-2 transition-colors hover:bg-surface-2"
+                >
+                  <Icon aria-hidden className="size-4 text-text-tertiary" />
+                  {name}
+                </a>
+              </li>
+            );
+          })}
+        </ul>
+      </section>
     </div>
   );
 }

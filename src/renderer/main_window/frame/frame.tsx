@@ -1,6 +1,7 @@
 import { SearchX } from "lucide-react";
 import { Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
+import { DropArea } from "../imports/drop-area.tsx";
 import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
 import { Button } from "../primitives/button.tsx";
@@ -41,6 +42,7 @@ export function Frame() {
       <div className="col-span-2">
         <StatusBar />
       </div>
+      <DropArea />
       {isPaletteOpen && (
         <Suspense>
           <Palette />

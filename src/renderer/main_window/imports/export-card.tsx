@@ -2,7 +2,6 @@ import { AudioLines, FileCheck, FileText, Folder, FolderCheck, Image, type Lucid
 import { countOf, formatBytes } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { guideOf } from "./import-guides.ts";
 import type { Importer } from "./importers.ts";
 import type { FoundExport } from "./recognise-export.ts";
 
@@ -15,7 +14,7 @@ interface ExportCardProps {
 
 /** What was recognised as an export, and what is in it. */
 export function ExportCard({ importer, found, isInside }: ExportCardProps) {
-  const { name, updatedAt, contents, isCertain, isDirectory } = found;
+  const { name, updatedAt, contents, isCertain, isDirectory, files, leftOut } = found;
   const Icon = isDirectory ? (isCertain ? FolderCheck : Folder) : isCertain ? FileCheck : FileText;
   const size = contents ? formatBytes(contents.totalBytes) : "Very large";
   return (
@@ -24,17 +23,36 @@ export function ExportCard({ importer, found, isInside }: ExportCardProps) {
         <Icon aria-hidden className="size-5" />
       </span>
       <div className="min-w-0 flex-1">
-        <p className="font-medium">
-          {isCertain ? `${importer.name} export` : `This may be an export of ${importer.name}`}
-        </p>
+        <p className="font-medium">{describe(importer, isCertain, files?.length)}</p>
         <p className="truncate text-text-secondary">
           {size}, from {formatDay(updatedAt)}
           {isInside && (isDirectory ? `, in the folder “${name}”` : `, the file “${name}”`)}
         </p>
+        {leftOut && (
+          <p className="break-words text-text-secondary">
+            Left out, as {importer.name} can’t be read from {leftOut.length === 1 ? "it" : "them"}:{" "}
+            {listNames(leftOut)}
+          </p>
+        )}
         {contents && <Contents {...{ importer, found, contents }} />}
       </div>
     </div>
   );
+}
+
+function describe({ name, guide }: Importer, isCertain: boolean, fileCount: number | undefined): string {
+  if (fileCount) return `${countOf(fileCount, "file")} for one source`;
+  // Without a main file, the kind of a file is all there is to know it by.
+  if (!guide.mainFile) return name;
+  return isCertain ? `${name} export` : `This may be an export of ${name}`;
+}
+
+const SHOWN_NAMES = 3;
+
+function listNames(names: readonly string[]): string {
+  const shown = names.slice(0, SHOWN_NAMES).map((name) => `“${name}”`);
+  const more = names.length - shown.length;
+  return new Intl.ListFormat().format(more > 0 ? [...shown, `${more} more`] : shown);
 }
 
 function Contents({
@@ -45,7 +63,7 @@ function Contents({
   contents: NonNullable<FoundExport["contents"]>;
 }) {
   const { fileCount, pictureCount, recordingCount, documentCount } = contents;
-  const { mainFile } = guideOf(importer);
+  const { mainFile } = importer.guide;
   const parts: readonly (readonly [LucideIcon, string | false])[] = [
     [kindOf(importer.id).icon, mainFile ? mainFile.holds : countOf(fileCount, "file")],
     [Image, pictureCount > 0 && countOf(pictureCount, "picture")],

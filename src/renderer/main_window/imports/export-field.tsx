@@ -1,30 +1,69 @@
+import { X } from "lucide-react";
 import { Button } from "../primitives/button.tsx";
-import { TextField } from "../primitives/field.tsx";
+import { Labelled, TextField } from "../primitives/field.tsx";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { type Choosable, labelOfChoice, listChoosable } from "./choose-export.ts";
+import type { Importer } from "./importers.ts";
+import { nameOfPath } from "./recognise-export.ts";
 
 interface ExportFieldProps {
-  readonly path: string;
+  readonly importer: Importer;
+  readonly paths: readonly string[];
   readonly error: string | null;
-  readonly isChoosing: boolean;
-  readonly onChoose: () => void;
-  readonly onChange: (path: string) => void;
+  /** What the system's dialog is open for. */
+  readonly choosing: Choosable | undefined;
+  readonly onChoose: (choosable: Choosable) => void;
+  readonly onChange: (paths: readonly string[]) => void;
 }
 
-/** A folder from the system's dialog, or any path that is typed. */
-export const ExportField = ({ path, error, isChoosing, onChoose, onChange }: ExportFieldProps) => (
-  <div className="flex items-start gap-2">
-    <TextField
-      label="Unpacked export"
-      placeholder="Choose its folder, or enter its path"
-      value={path}
-      error={error}
-      spellCheck={false}
-      autoComplete="off"
-      autoFocus
-      onChange={(event) => onChange(event.target.value)}
-      className="min-w-0 flex-1"
-    />
-    <Button kind={path ? "normal" : "primary"} busy={isChoosing} onClick={onChoose} className="mt-6.5">
-      Choose folder
-    </Button>
-  </div>
-);
+/** Files or a folder from the system's dialog, or any path that is typed. */
+export function ExportField({ importer, paths, error, choosing, onChoose, onChange }: ExportFieldProps) {
+  const label = nameExport(importer);
+  return (
+    <div className="flex flex-col gap-2.5">
+      {paths.length > 1 ? (
+        <Labelled label={label} error={error}>
+          {({ id }) => (
+            <div className="flex items-center gap-1 rounded-md border border-border-default pr-0.5 pl-2.5">
+              <output id={id} className="min-w-0 flex-1 truncate py-1.5" title={paths.join("\n")}>
+                {paths.map(nameOfPath).join(", ")}
+              </output>
+              <IconButton icon={X} label="Choose others" onClick={() => onChange([])} />
+            </div>
+          )}
+        </Labelled>
+      ) : (
+        <TextField
+          label={label}
+          placeholder="Choose it, or enter its path"
+          value={paths[0] ?? ""}
+          error={error}
+          spellCheck={false}
+          autoComplete="off"
+          autoFocus
+          onChange={({ target }) => onChange(target.value ? [target.value] : [])}
+        />
+      )}
+      <div className="flex flex-wrap items-center gap-2">
+        {listChoosable(importer).map((choosable, index) => (
+          <Button
+            key={choosable}
+            kind={paths.length > 0 || index > 0 ? "normal" : "primary"}
+            busy={choosing === choosable}
+            onClick={() => onChoose(choosable)}
+          >
+            {labelOfChoice(choosable, importer)}
+          </Button>
+        ))}
+        <span className="text-text-tertiary">or drop it anywhere in this window</span>
+      </div>
+    </div>
+  );
+}
+
+function nameExport({ guide, supportsDirectory, supportsMultipleFiles }: Importer): string {
+  if (guide.mainFile) return "Unpacked export";
+  if (supportsDirectory === true) return "Folder";
+  const file = supportsMultipleFiles ? "Files" : "File";
+  return supportsDirectory ? `${file} or folder` : file;
+}

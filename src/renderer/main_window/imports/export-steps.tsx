@@ -1,4 +1,3 @@
-import { guideOf } from "./import-guides.ts";
 import type { Importer } from "./importers.ts";
 
 /** For who has no export yet. */
@@ -8,7 +7,7 @@ export const ExportSteps = ({ importer }: { importer: Importer }) => (
       No export yet?
     </h2>
     <ol className="mt-3.5 flex flex-col gap-3">
-      {guideOf(importer).steps.map((step, index) => (
+      {importer.guide.steps.map((step, index) => (
         <li key={step} className="flex items-start gap-3">
           <span
             aria-hidden

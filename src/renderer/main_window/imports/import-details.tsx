@@ -16,7 +16,7 @@ interface ImportDetailsProps {
 export default function ImportDetails(details: ImportDetailsProps) {
   const { run } = useImportRun(details.importId);
   if (!run) return null;
-  const { source, outcome, operation } = run;
+  const { source, outcome, operation, isRereading } = run;
   const { added, changed, removed, files, durationMs } = outcome ?? {};
   const facts = [
     ["Added", added && countOf(added, "block")],
@@ -24,7 +24,7 @@ export default function ImportDetails(details: ImportDetailsProps) {
     ["Removed", removed && countOf(removed, "block")],
     ["Pictures and other files", files && countOf(files, "file")],
     ["Took", durationMs !== undefined && formatDuration(durationMs)],
-    ["Read from", operation !== "reparse" && source && <FolderPath path={source} />],
+    ["Read from", operation !== "reparse" && !isRereading && source && <FolderPath path={source} />],
   ] as const;
   return (
     <ImportEvaluation {...details} summary={describeOutcome(run)}>

@@ -2,8 +2,8 @@ import { Store } from "../bridge/store.ts";
 
 /** What has been chosen and typed for the next import. It stays until that import has started. */
 export interface ImportDraft {
-  /** Of the file or folder. */
-  readonly path: string;
+  /** Of one file or folder, be it still typed, or of several that were chosen together. */
+  readonly paths: readonly string[];
   /** None while the suggested name will do. */
   readonly name?: string;
   readonly description: string;
@@ -13,7 +13,10 @@ export interface ImportDraft {
   readonly repeats?: string;
 }
 
-export const EMPTY_DRAFT: ImportDraft = { path: "", description: "" };
+export const EMPTY_DRAFT: ImportDraft = { paths: [], description: "" };
+
+/** The kind of export for which a form is open. */
+export const openForm = new Store<string | null>(null);
 
 export const draftStore = new Store<ImportDraft>(EMPTY_DRAFT);
 

@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
-import { Download, FolderOpen } from "lucide-react";
-import { type FormEvent, useEffect, useRef } from "react";
+import { Download, FileInput, FolderOpen } from "lucide-react";
+import { type FormEvent, useEffect, useMemo, useRef } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
@@ -12,13 +12,12 @@ import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
-import { chooseFolder } from "../vaults/folders.ts";
+import { type Choosable, chooseExport, labelOfChoice, listChoosable } from "./choose-export.ts";
 import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
 import { ExportSteps } from "./export-steps.tsx";
-import { changeDraft, draftStore, EMPTY_DRAFT } from "./import-draft.ts";
-import { guideOf } from "./import-guides.ts";
+import { changeDraft, draftStore, EMPTY_DRAFT, openForm } from "./import-draft.ts";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
@@ -39,10 +38,9 @@ interface ImportFormProps {
 export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const vault = useVault();
   const draft = useStore(draftStore);
-  const guide = guideOf(importer);
-  const typed = cleanPath(draft.path);
-  const path = useSettled(typed);
-  const recognition = useRecognition(path, importer);
+  const typed = useMemo(() => draft.paths.map(cleanPath).filter(Boolean), [draft.paths]);
+  const paths = useSettled(typed);
+  const recognition = useRecognition(paths, importer);
   const { exports = [], obstacle } = recognition.data ?? {};
   const found = exports.length === 1 ? exports[0] : undefined;
 
@@ -58,8 +56,8 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const nameError = useNameError(name);
 
   const choice = useMutation({
-    mutationFn: chooseFolder,
-    onSuccess: (chosen) => chosen && changeDraft({ path: chosen }),
+    mutationFn: (choosable: Choosable) => chooseExport(choosable, importer),
+    onSuccess: (chosen) => chosen.length > 0 && changeDraft({ paths: chosen }),
   });
   const start = useMutation({
     mutationFn: () =>
@@ -77,13 +75,17 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       goTo("/imports", {}, { replace: true });
     },
   });
-  const isReady = found && path === typed && (target || (targetGuid === null && !nameError));
+  const isReady = found && paths === typed && (target || (targetGuid === null && !nameError));
   const form = useRef<HTMLFormElement>(null);
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
-    if (!typed) pressFirst(form.current!);
+    if (typed.length === 0) pressFirst(form.current!);
     else if (isReady && !start.isPending) start.mutate();
   };
+  useEffect(() => {
+    openForm.set(importer.id);
+    return () => openForm.set(null);
+  }, [importer]);
   const foundPath = found?.path;
   useEffect(() => {
     if (foundPath !== undefined) goOn(form.current!);
@@ -94,11 +96,12 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
 
   const label = target ? "Update" : "Import";
   useCommands([
-    {
-      ...{ id: "choose-export", title: "Choose the folder to import", group: "Import", icon: FolderOpen },
-      shortcut: "Mod+O",
-      run: () => choice.mutate(),
-    },
+    ...listChoosable(importer).map((choosable, index) => ({
+      ...{ id: `choose-${choosable}`, title: `${labelOfChoice(choosable, importer)} to import` },
+      ...{ group: "Import", icon: choosable === "folder" ? FolderOpen : FileInput },
+      ...(index === 0 && { shortcut: "Mod+O" }),
+      run: () => choice.mutate(choosable),
+    })),
     ...(isReady
       ? [
           {
@@ -116,7 +119,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   ]);
 
   const failure = choice.error ?? recognition.error;
-  const isNoPath = typed !== "" && path === typed && !isWholePath(typed);
+  const isNoPath = paths === typed && !typed.every(isWholePath);
   const error = failure
     ? explainBriefly(failure)
     : isNoPath
@@ -125,25 +128,32 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   return (
     <Screen
       title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
-      description={updated ? "With a newer export of the same account" : guide.brings}
+      description={updated ? "With a newer export of the same account" : importer.guide.brings}
       width="text"
       actions={!isOnly && !updated && <Button onClick={() => goTo("/imports/new")}>Another kind</Button>}
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-6">
         <ExportField
-          path={draft.path}
+          importer={importer}
+          paths={draft.paths}
           error={error ?? null}
-          isChoosing={choice.isPending}
-          onChoose={() => choice.mutate()}
-          onChange={(next) => changeDraft({ path: next })}
+          choosing={choice.isPending ? choice.variables : undefined}
+          onChoose={(choosable) => choice.mutate(choosable)}
+          onChange={(next) => changeDraft({ paths: next })}
         />
         {recognition.isLoading && <Skeleton className="h-24 rounded-xl" />}
         {exports.length > 1 && (
-          <ExportChoice exports={exports} onChoose={(next) => changeDraft({ path: next })} />
+          <ExportChoice exports={exports} onChoose={(next) => changeDraft({ paths: [next] })} />
         )}
         {exports.length === 0 && !recognition.isLoading && <ExportSteps importer={importer} />}
         <div aria-live="polite" className="contents">
-          {found && <ExportCard importer={importer} found={found} isInside={found.path !== path} />}
+          {found && (
+            <ExportCard
+              importer={importer}
+              found={found}
+              isInside={!found.files && !paths.includes(found.path)}
+            />
+          )}
         </div>
         {found && (
           <>

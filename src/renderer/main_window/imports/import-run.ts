@@ -23,6 +23,8 @@ export interface ImportRun {
   readonly datastoreId?: number;
   /** The file or folder that it reads. */
   readonly source?: string;
+  /** The paths of several files that it reads together. */
+  readonly files?: readonly string[];
   /** What the user wrote about a new source. */
   readonly description?: string;
   readonly startedAt: number;
@@ -48,6 +50,8 @@ export interface ImportRun {
   readonly keptBlocks?: number;
   /** The source that it fills was left incomplete by an earlier first import. */
   readonly isContinuation?: boolean;
+  /** It reads the copy that the vault keeps of an earlier import. */
+  readonly isRereading?: boolean;
   /** The user has had it done again. */
   readonly isRepeated?: boolean;
 }

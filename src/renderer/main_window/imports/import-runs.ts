@@ -10,7 +10,6 @@ import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { fetchOperations, toRun } from "./earlier-imports.ts";
 import { type ImportRun, isActive } from "./import-run.ts";
-import { prepareImporters } from "./importers.ts";
 import { applyEvent, applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
 import { tellEnd } from "./tell-end.ts";
 
@@ -27,7 +26,6 @@ export const runStore = new Store<ImportRuns>(rememberedRuns.value);
 const missed = new Set<string>();
 
 export function followImports(): void {
-  prepareImporters();
   for (const channel of RUN_CHANNELS) {
     bridge.on<PushedEvent<Parameters<typeof applyEvent>[2]>>(channel, ({ data }) =>
       update((runs) => applyEvent(runs, channel, data)),
@@ -42,11 +40,7 @@ export function followImports(): void {
 }
 
 /** Shows an import as soon as it is accepted: the main part's news of it may take a moment. */
-export function noteStart(
-  importId: string,
-  input: ImportInput,
-  { isContinuation }: { isContinuation: boolean },
-): void {
+export function noteStart(importId: string, input: ImportInput, more: Partial<ImportRun> = {}): void {
   const { vaultId = "", datastoreId: datastoreGuid, datasourceName, datastoreName, source } = input;
   const started: ImportStarted = {
     ...{ importId, vaultId, timestamp: Date.now(), pluginId: datasourceName, datasourceName, datastoreName },
@@ -60,7 +54,8 @@ export function noteStart(
     const withRun = applyEvent(runs, ImportRunEventType.IMPORT_STARTED, started);
     return changeRun(withRun, importId, {
       description: input.datastoreDescription,
-      ...(isContinuation && { isContinuation, operation: "import" }),
+      ...(source.type === "files" && { files: source.files.map(({ path }) => path) }),
+      ...more,
     });
   });
 }

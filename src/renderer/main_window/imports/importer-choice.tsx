@@ -1,17 +1,22 @@
 import { useState } from "react";
+import { useStore } from "../bridge/store.ts";
+import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
-import { guideOf } from "./import-guides.ts";
-import type { Importer } from "./importers.ts";
+import { draftStore } from "./import-draft.ts";
+import { IMPORTERS, type Importer } from "./importers.ts";
+import { nameOfPath } from "./recognise-export.ts";
 
 /** Fewer need neither headings nor a search. */
 const MANY = 9;
 
-/** Where the export comes from. */
-export function ImporterChoice({ importers }: { importers: readonly Importer[] }) {
+/** Where the export comes from. `among` names the kinds that something chosen may be. */
+export function ImporterChoice({ among }: { among?: readonly string[] | undefined }) {
+  const [chosen, ...others] = useStore(draftStore).paths;
+  const importers = among ? IMPORTERS.filter(({ id }) => among.includes(id)) : IMPORTERS;
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
   const isLong = importers.length >= MANY;
@@ -22,7 +27,16 @@ export function ImporterChoice({ importers }: { importers: readonly Importer[] }
     groups.flatMap(([, members]) => members.map(({ id }) => id)),
   );
   return (
-    <Screen title="Import something" description="Where do the records come from?" width="text">
+    <Screen
+      title="Import something"
+      description={
+        chosen
+          ? `What is ${others.length > 0 ? `in these ${others.length + 1} files` : `“${nameOfPath(chosen)}”`}?`
+          : "Where do the records come from?"
+      }
+      width="text"
+      actions={among && <Button onClick={() => goTo("/imports/new")}>All kinds</Button>}
+    >
       {isLong && (
         <SearchField
           label="Search the kinds"
@@ -71,7 +85,7 @@ function ImporterLink({ importer, focus }: { importer: Importer; focus: object }
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <span className="min-w-0">
         <span className="block font-medium">{name}</span>
-        <span className="block text-text-tertiary">{guideOf(importer).brings}</span>
+        <span className="block text-text-tertiary">{importer.guide.brings}</span>
       </span>
     </a>
   );
@@ -90,6 +104,6 @@ function groupByContent(importers: readonly Importer[]): [title: string, members
 
 function describe(importer: Importer): string {
   const { name, entry } = kindOf(importer.id);
-  const words = [importer.name, name, ...entry, guideOf(importer).brings, ...importer.supportedTypes];
+  const words = [importer.name, name, ...entry, importer.guide.brings, ...importer.supportedTypes];
   return words.join(" ").toLowerCase();
 }

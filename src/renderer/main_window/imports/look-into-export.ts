@@ -5,20 +5,31 @@ import {
   type PathValidation,
 } from "../../../../shared/channels/filesystem.ts";
 import { ask } from "../bridge/ask.ts";
-import { guideOf } from "./import-guides.ts";
 import type { Importer } from "./importers.ts";
 import { isWholePath, MOST_ENTRIES, type Recognition, recogniseExport } from "./recognise-export.ts";
 
-/** What lies at a path. */
-export const useRecognition = (path: string, importer: Importer) =>
+/** What lies at the paths. Those at which there is nothing are left out. */
+export async function lookAt(paths: readonly string[]): Promise<readonly PathNode[]> {
+  const found = await Promise.all(
+    paths.map((path) =>
+      ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, {
+        path,
+        mostEntries: MOST_ENTRIES,
+      }),
+    ),
+  );
+  return found.flatMap((each) => (each?.validPath ? [each.metadata as PathNode] : []));
+}
+
+/** What an importer makes of the chosen files and folders. */
+export const useRecognition = (paths: readonly string[], importer: Importer) =>
   useQuery({
-    queryKey: ["export", importer.id, path],
+    queryKey: ["export", importer.id, ...paths],
     queryFn: async (): Promise<Recognition> => {
-      const request = { path, mostEntries: MOST_ENTRIES };
-      const found = await ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, request);
-      if (!found?.validPath) return { exports: [], obstacle: "There is nothing at this path." };
-      return recogniseExport(found.metadata as PathNode, importer, guideOf(importer));
+      const chosen = await lookAt(paths);
+      if (chosen.length === 0) return { exports: [], obstacle: "There is nothing at this path." };
+      return recogniseExport(chosen, importer);
     },
-    enabled: isWholePath(path),
+    enabled: paths.length > 0 && paths.every(isWholePath),
     staleTime: 0,
   });

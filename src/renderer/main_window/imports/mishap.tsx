@@ -13,7 +13,7 @@ interface MishapProps {
   readonly isOpen: boolean;
 }
 
-const REPEAT_LABELS = { Failed: "Try again", Interrupted: "Continue", Cancelled: "Import again" };
+const REPEAT_LABELS = { Failed: "Try again", Interrupted: "Try again", Cancelled: "Import again" };
 
 /** Why an import came to nothing, what of it was kept, and the ways on. */
 export function Mishap({ run, isOpen }: MishapProps) {

@@ -8,12 +8,12 @@ const node = (name: string, children?: PathNode[]): PathNode => ({
   ...(children && { children }),
 });
 
-const importer = { name: "Chats", supportedTypes: ["json"], supportsDirectory: "both" } as const;
-const guide = { steps: [], brings: "" };
-const withMainFile = {
-  ...guide,
-  mainFile: { name: "chats.json", pattern: /^chats\.json$/, holds: "Chats" },
+const importer = {
+  ...{ name: "Chats", supportedTypes: ["json"], supportsDirectory: "both" as const },
+  guide: { steps: [], brings: "" },
 };
+const mainFile = { name: "chats.json", pattern: /^chats\.json$/, holds: "Chats" };
+const withMainFile = { ...importer, guide: { ...importer.guide, mainFile } };
 const unpacked = node("export", [node("chats.json"), node("files", [node("a.png")])]);
 const newer = node("newer", [{ ...node("chats.json"), updatedAt: new Date(1) }]);
 
@@ -22,8 +22,9 @@ it.each([
   ["a single file", node("CHATS.JSON"), ["/CHATS.JSON"]],
   ["the folder around an export", node("Downloads", [node("a.zip"), unpacked]), ["/export"]],
   ["the folder around several", node("Downloads", [unpacked, newer]), ["/newer", "/export"]],
+  ["several that were chosen together", [unpacked, node("a.zip"), newer], ["/newer", "/export"]],
 ])("finds the export in %s", (_what, chosen, paths) => {
-  const { exports, obstacle } = recogniseExport(chosen, importer, withMainFile);
+  const { exports, obstacle } = recogniseExport([chosen].flat(), withMainFile);
   expect([exports.map(({ path }) => path), obstacle]).toEqual([paths, undefined]);
 });
 
@@ -34,7 +35,7 @@ it.each([
   ["an empty folder", node("Music", []), /empty/],
   ["a folder without an export", node("Music", [node("a.mp3")]), /no chats\.json/],
 ])("says why %s is none", (_what, chosen, obstacle) => {
-  expect(recogniseExport(chosen, importer, withMainFile)).toEqual({
+  expect(recogniseExport([chosen], withMainFile)).toEqual({
     exports: [],
     obstacle: expect.stringMatching(obstacle),
   });
@@ -44,18 +45,34 @@ it.each([
   ["the files in a folder, where only files can be imported", false, unpacked, ["/chats.json"], undefined],
   ["no file, where only folders can be", true, node("chats.json"), [], /folder/],
 ] as const)("finds %s", (_what, supportsDirectory, chosen, paths, obstacle) => {
-  const found = recogniseExport(chosen, { ...importer, supportsDirectory }, withMainFile);
+  const found = recogniseExport([chosen], { ...withMainFile, supportsDirectory });
   expect(found.exports.map(({ path }) => path)).toEqual(paths);
   expect(found.obstacle).toEqual(obstacle && expect.stringMatching(obstacle));
 });
 
 it("sums up what an export holds, and looks for it at any depth without a main file", () => {
   const notes = node("notes", [node("2024", [node("a.json"), node("b.PNG")]), node("c.m4a")]);
-  const [found] = recogniseExport(notes, importer, guide).exports;
+  const [found] = recogniseExport([notes], importer).exports;
   expect(found).toMatchObject({
     ...{ path: "/notes", isCertain: false },
     contents: { fileCount: 3, totalBytes: 30, pictureCount: 1, recordingCount: 1, documentCount: 0 },
   });
+});
+
+it("joins files where the importer takes several, and says what it leaves out", () => {
+  const letters = [node("a.pdf"), node("b.PDF"), node("c.txt")];
+  const importerOfFiles = {
+    ...{ ...importer, supportedTypes: ["pdf"], supportsMultipleFiles: true },
+    supportsDirectory: false,
+  };
+  for (const chosen of [letters, [node("letters", letters.slice(0, 2)), letters[2]!]]) {
+    const { exports } = recogniseExport(chosen, importerOfFiles);
+    expect(exports).toMatchObject([
+      { files: letters.slice(0, 2), leftOut: ["c.txt"], contents: { fileCount: 2 } },
+    ]);
+  }
+  const { exports } = recogniseExport(letters, { ...importerOfFiles, supportsMultipleFiles: false });
+  expect(exports.map(({ files }) => files)).toEqual([undefined, undefined]);
 });
 
 it.each([

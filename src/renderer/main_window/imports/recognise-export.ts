@@ -1,5 +1,4 @@
 import type { PathNode } from "../../../../shared/channels/filesystem.ts";
-import type { ImportGuide } from "../../../../shared/datasources/import-guide.ts";
 import type { Importer } from "./importers.ts";
 
 /** More than that is not looked at: somebody may have chosen a whole disk. */
@@ -11,6 +10,10 @@ export interface FoundExport extends Omit<PathNode, "children"> {
   readonly isCertain: boolean;
   /** Unknown when there is too much to look at. */
   readonly contents?: ExportContents;
+  /** Of several files that are imported together. The export's own path and name are those of the first. */
+  readonly files?: readonly PathNode[];
+  /** What was chosen with them and can't be imported. */
+  readonly leftOut?: readonly string[];
 }
 
 export interface ExportContents {
@@ -21,7 +24,7 @@ export interface ExportContents {
   readonly documentCount: number;
 }
 
-/** What a chosen file or folder looks like to an importer. The import itself looks closer. */
+/** What chosen files or folders look like to an importer. The import itself looks closer. */
 export interface Recognition {
   /** What was chosen, or else the exports inside it, latest first. */
   readonly exports: readonly FoundExport[];
@@ -29,45 +32,76 @@ export interface Recognition {
   readonly obstacle?: string;
 }
 
-type Wanted = Pick<Importer, "name" | "supportedTypes" | "supportsDirectory">;
+type Wanted = Pick<
+  Importer,
+  "name" | "supportedTypes" | "supportsDirectory" | "supportsMultipleFiles" | "guide"
+>;
 
-export function recogniseExport(chosen: PathNode, importer: Wanted, guide: ImportGuide): Recognition {
-  const places = findExports(chosen, importer, guide);
-  if (places.length === 0) {
-    const explain = chosen.isDirectory ? explainFolder : explainFile;
-    return { exports: [], obstacle: explain(chosen, importer, guide.mainFile?.name) };
-  }
-  const { folders, files } = listBelow(chosen);
-  const isWhole = folders.length + files.length < MOST_ENTRIES;
-  const exports = places.map((place): FoundExport => {
-    const { children: _, ...itself } = place;
-    const candidates = place.isDirectory ? (place.children ?? []) : [place];
-    const main = candidates.find(({ name }) => guide.mainFile?.pattern.test(name));
-    return {
-      ...itself,
-      updatedAt: (main ?? place).updatedAt,
-      isCertain: main !== undefined,
-      ...(isWhole && { contents: sumUp(listBelow(place).files) }),
-    };
-  });
-  const latestFirst = exports.toSorted((one, other) => Number(other.updatedAt) - Number(one.updatedAt));
-  return { exports: latestFirst.slice(0, MOST_EXPORTS) };
+export function recogniseExport(chosen: readonly PathNode[], importer: Wanted): Recognition {
+  const together = joinFiles(chosen, importer);
+  if (together) return { exports: [together] };
+  const exports = chosen.flatMap((each) =>
+    findExports(each, importer).map((place) => describeExport(place, importer, isWhole(each))),
+  );
+  if (exports.length > 0) return { exports: exports.toSorted(byAge).slice(0, MOST_EXPORTS) };
+  const [first] = chosen;
+  if (!first) return { exports };
+  const explain = first.isDirectory ? explainFolder : explainFile;
+  return { exports, obstacle: explain(first, importer, importer.guide.mainFile?.name) };
 }
 
-function findExports(
-  chosen: PathNode,
-  { supportedTypes, supportsDirectory }: Wanted,
-  { mainFile }: ImportGuide,
-): readonly PathNode[] {
+const byAge = (one: FoundExport, other: FoundExport) => Number(other.updatedAt) - Number(one.updatedAt);
+
+/** Several files make one import where the importer takes them so, also all those of a folder if it takes none. */
+function joinFiles(chosen: readonly PathNode[], importer: Wanted): FoundExport | undefined {
+  const { supportsDirectory, supportsMultipleFiles } = importer;
+  if (!supportsMultipleFiles || supportsDirectory === true || !chosen.every(isWhole)) return undefined;
+  if (supportsDirectory && chosen.some(({ isDirectory }) => isDirectory)) return undefined;
+  const files = chosen.flatMap((each) => listBelow(each).files).filter((file) => isSupported(file, importer));
+  const [first, ...others] = files;
+  if (!first || others.length === 0) return undefined;
+  const leftOut = chosen.filter((each) => !each.isDirectory && !files.includes(each));
+  return {
+    ...first,
+    updatedAt: new Date(Math.max(...files.map((file) => Number(file.updatedAt)))),
+    isCertain: true,
+    contents: sumUp(files),
+    files,
+    ...(leftOut.length > 0 && { leftOut: leftOut.map(({ name }) => name) }),
+  };
+}
+
+function describeExport(place: PathNode, { guide }: Wanted, isAllKnown: boolean): FoundExport {
+  const { children, ...itself } = place;
+  const candidates = place.isDirectory ? (children ?? []) : [place];
+  const main = candidates.find(({ name }) => guide.mainFile?.pattern.test(name));
+  return {
+    ...itself,
+    updatedAt: (main ?? place).updatedAt,
+    isCertain: main !== undefined,
+    ...(isAllKnown && { contents: sumUp(listBelow(place).files) }),
+  };
+}
+
+function isWhole(chosen: PathNode): boolean {
   const { folders, files } = listBelow(chosen);
-  const isSupported = ({ name }: PathNode) =>
-    supportedTypes.length === 0 || supportedTypes.some((type) => endsWith(name, type));
+  return folders.length + files.length < MOST_ENTRIES;
+}
+
+const isSupported = ({ name }: PathNode, { supportedTypes }: Wanted): boolean =>
+  supportedTypes.length === 0 || supportedTypes.some((type) => endsWith(name, type));
+
+function findExports(chosen: PathNode, importer: Wanted): readonly PathNode[] {
+  const { supportsDirectory, guide } = importer;
+  const { mainFile } = guide;
+  const { folders, files } = listBelow(chosen);
+  const isOwn = (file: PathNode) => isSupported(file, importer);
   const holdsMain = ({ children = [] }: PathNode) =>
     children.some(({ name, isDirectory }) => !isDirectory && mainFile?.pattern.test(name));
-  if (supportsDirectory === false) return files.filter(isSupported);
-  if (!chosen.isDirectory) return supportsDirectory === "both" && isSupported(chosen) ? [chosen] : [];
+  if (supportsDirectory === false) return files.filter(isOwn);
+  if (!chosen.isDirectory) return supportsDirectory === "both" && isOwn(chosen) ? [chosen] : [];
   // Without a main file, whatever lies deeper belongs to the export too.
-  if (!mainFile) return files.some(isSupported) ? [chosen] : [];
+  if (!mainFile) return files.some(isOwn) ? [chosen] : [];
   return holdsMain(chosen) ? [chosen] : folders.filter(holdsMain);
 }
 
@@ -135,5 +169,8 @@ export function cleanPath(text: string): string {
     return path;
   }
 }
+
+/** The file's or folder's own name. */
+export const nameOfPath = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
 export const isWholePath = (path: string): boolean => /^(\/|\\\\|[a-z]:[/\\])/i.test(path);

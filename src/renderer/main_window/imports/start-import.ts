@@ -12,13 +12,16 @@ import { goTo } from "../routing/route.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { noteRun, noteStart } from "./import-runs.ts";
+import { readAnew } from "./read-anew.ts";
+import type { FoundExport } from "./recognise-export.ts";
+import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
 
 interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreName" | "datastoreDescription"> {
   readonly vaultId: string;
   /** The source to import into. Without it, a new one is made as the rest says. */
   readonly datastore: UiDatastore | undefined;
   /** None to have the source's texts read anew. */
-  readonly file: Pick<FileMetadata, "path" | "name" | "size" | "isDirectory"> | undefined;
+  readonly file: Pick<FoundExport, "path" | "name" | "size" | "isDirectory" | "files"> | undefined;
 }
 
 /** Done when the import is on its way. Fails with the reason when it is refused. */
@@ -38,36 +41,59 @@ export async function startImport({ vaultId, datastore, file, ...made }: ImportO
     throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
   }
   noteStart(answer.importId, input, {
-    isContinuation: datastore !== undefined && datastore.status !== "active",
+    ...(datastore && isIncomplete(datastore) && { isContinuation: true, operation: "import" }),
   });
 }
 
-const toSource = ({ path, name, size, isDirectory }: NonNullable<ImportOrder["file"]>): ImportSource =>
-  isDirectory ? { type: "directory", path } : { type: "file", path, name, size };
+function toSource({ path, name, size, isDirectory, files }: NonNullable<ImportOrder["file"]>): ImportSource {
+  if (files) return { type: "files", files: files.map((each) => pick(each)) };
+  return isDirectory ? { type: "directory", path } : { type: "file", ...pick({ path, name, size }) };
+}
+
+const pick = ({ path, name, size }: Pick<FileMetadata, "path" | "name" | "size">) => ({ path, name, size });
 
 /** Has an import done again as it was, into the same datastore if there is one by now. */
 export async function repeatImport(run: ImportRun): Promise<void> {
   try {
     const datastore = await findDatastore(run);
-    const path = run.source || datastore?.sourceUri;
-    const isReparse = run.operation === "reparse";
-    const file = !isReparse && path ? await lookAt(path) : undefined;
-    if (!file && !isReparse) {
+    if (datastore && run.isRereading) await readAnew(datastore, run.vaultId);
+    else if (!(await repeatFromSource(run, datastore))) {
       prepareAgain(run, datastore);
       notify("warning", "The export is no longer where it was. Please choose it again.");
       return;
     }
-    const { vaultId, datasourceName, datastoreName, description: datastoreDescription = "" } = run;
-    await startImport({ vaultId, datastore, file, datasourceName, datastoreName, datastoreDescription });
     noteRun(run.importId, { isRepeated: true });
   } catch (error) {
     notify("error", `The import could not be started. ${explainBriefly(error)}`);
   }
 }
 
+/** Not done when what the import read isn't there any more. */
+async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefined): Promise<boolean> {
+  const { operation, vaultId, datasourceName, datastoreName, description: datastoreDescription = "" } = run;
+  const isReparse = operation === "reparse";
+  const file = isReparse ? undefined : await findSource(run, datastore);
+  const comesFromService = datastore && isIncomplete(datastore) && !datastore.sourceUri;
+  if (!file && !isReparse && !comesFromService) return false;
+  if (datastore && isIncomplete(datastore) && !file?.files) await retryInterrupted(datastore, vaultId);
+  else await startImport({ vaultId, datastore, file, datasourceName, datastoreName, datastoreDescription });
+  return true;
+}
+
+async function findSource(
+  { files: paths, source }: ImportRun,
+  datastore: UiDatastore | undefined,
+): Promise<ImportOrder["file"]> {
+  if (!paths) return lookAt(source || datastore?.sourceUri);
+  const files = await Promise.all(paths.map(lookAt));
+  const [first] = files;
+  return first && files.every((file) => file !== undefined) ? { ...first, files } : undefined;
+}
+
 /** Nothing when there is no such file or folder any more. */
-const lookAt = (path: string) =>
-  ask<FileMetadata | undefined>(FilesystemIpcChannel.GET_FILE_METADATA, { path });
+async function lookAt(path: string | null | undefined): Promise<FileMetadata | undefined> {
+  return path ? ask(FilesystemIpcChannel.GET_FILE_METADATA, { path }) : undefined;
+}
 
 /** Opens the form with all that was chosen for an import but its file. */
 export async function chooseOtherFile(run: ImportRun): Promise<void> {

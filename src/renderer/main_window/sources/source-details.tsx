@@ -127,7 +127,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
           onSave={(text) => describeSource(vault.id, datastore, text)}
         />
       </div>
-      <StateNotice datastore={datastore} onUpdate={update} />
+      <StateNotice datastore={datastore} />
       <div className="grid gap-x-14 gap-y-10 lg:grid-cols-[minmax(0,1fr)_18rem]">
         <div className="flex flex-col gap-8 lg:order-last">
           <Section title="About">

@@ -1,0 +1,38 @@
+import {
+  type FileSelection,
+  FilesystemIpcChannel,
+  type SelectedPaths,
+} from "../../../../shared/channels/filesystem.ts";
+import { ask } from "../bridge/ask.ts";
+import { chooseFolder } from "../vaults/folders.ts";
+import type { Importer } from "./importers.ts";
+
+/** What the system's dialog lets the user choose. */
+export type Choosable = "folder" | "files";
+
+/** The ways in which an export of this kind can be chosen, the more likely one first. */
+export function listChoosable({ supportsDirectory }: Importer): readonly Choosable[] {
+  if (supportsDirectory === "both") return ["folder", "files"];
+  return supportsDirectory ? ["folder"] : ["files"];
+}
+
+export function labelOfChoice(choosable: Choosable, { supportsMultipleFiles }: Importer): string {
+  if (choosable === "folder") return "Choose folder";
+  return supportsMultipleFiles ? "Choose files" : "Choose file";
+}
+
+/** The paths of what the user chose. None when that was nothing. */
+export async function chooseExport(choosable: Choosable, importer: Importer): Promise<readonly string[]> {
+  if (choosable === "folder") {
+    const folder = await chooseFolder();
+    return folder === null ? [] : [folder];
+  }
+  const { name, supportedTypes, supportsMultipleFiles = false } = importer;
+  const selection: FileSelection = {
+    multiple: supportsMultipleFiles,
+    ...(supportedTypes.length > 0 && { filters: [{ name, extensions: supportedTypes }] }),
+  };
+  const choice = await ask<SelectedPaths | undefined>(FilesystemIpcChannel.SELECT_FILES, selection);
+  if (!choice) throw new Error("This computer’s file dialog could not be shown.");
+  return choice.canceled ? [] : choice.filePaths;
+}

@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import type { PathNode } from "../../../../shared/channels/filesystem.ts";
+import type { Importer } from "./importers.ts";
+import { explainDrop, recogniseDrop } from "./recognise-drop.ts";
+
+const node = (name: string, children?: PathNode[]): PathNode => ({
+  ...{ name, path: `/${name}`, size: 10, createdAt: new Date(0), updatedAt: new Date(0) },
+  isDirectory: children !== undefined,
+  ...(children && { children }),
+});
+
+const importer = (id: string, supportedTypes: string[], mainFile?: string): Importer => ({
+  ...{ id, name: id, supportedTypes, supportsDirectory: "both" },
+  guide: {
+    ...{ brings: "", steps: [] },
+    ...(mainFile && { mainFile: { name: mainFile, pattern: new RegExp(`^${mainFile}$`), holds: "" } }),
+  },
+});
+
+const IMPORTERS = [
+  importer("chats", ["json"], "chats.json"),
+  importer("posts", ["json"], "posts.json"),
+  importer("notes", ["md"]),
+  importer("documents", ["md", "txt"]),
+  importer("files", []),
+];
+
+it.each([
+  ["an export that has its main file", node("export", [node("chats.json"), node("read.md")]), ["chats"]],
+  ["a file of a kind that several read", node("a.md"), ["notes", "documents"]],
+  ["a file that only the importer of all files reads", node("a.mp3"), ["files"]],
+])("finds the likely importers for %s", (_what, dropped, ids) => {
+  expect(recogniseDrop([dropped], IMPORTERS).likely.map(({ id }) => id)).toEqual(ids);
+});
+
+it("takes a mere resemblance when nothing else fits, and nothing at all for what nobody reads", () => {
+  const [chats, posts] = IMPORTERS as [Importer, Importer];
+  expect(recogniseDrop([node("renamed.json")], [chats, posts])).toEqual({
+    likely: [chats, posts],
+    possible: [chats, posts],
+  });
+  expect(recogniseDrop([node("song.mp3")], [chats, posts])).toEqual({ likely: [], possible: [] });
+});
+
+it.each([
+  [[node("export.ZIP")], /still packed/],
+  [[node("Music", [])], /empty/],
+  [[node("a.mp3"), node("b.mp3")], /nothing in “a.mp3” and what came with it/],
+  [[], /not a file/],
+])("says why nothing can be done with %j", (dropped, reason) => {
+  expect(explainDrop(dropped)).toMatch(reason);
+});
