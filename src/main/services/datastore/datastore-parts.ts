@@ -1,4 +1,5 @@
 import type { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
+import { VaultWorker } from "../../database/worker/vault-worker.ts";
 import { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
@@ -9,7 +10,6 @@ import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
 import { PackageWorker } from "./packages/package-worker.ts";
 import { StoredResources } from "./packages/stored-resources.ts";
-import { VaultWorker } from "./vault-worker.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
 
 /** What works on the datastores from the start to the end of the application. */

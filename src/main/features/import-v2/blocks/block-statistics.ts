@@ -3,8 +3,8 @@ import {
   type ImportStatistics,
 } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { countWords } from "../../../libs/count-words.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
-import { countWords } from "../shared/count-words.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.block-writer");
 

@@ -1,11 +1,11 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { VaultRecord } from "../../../database/context/execution-context-state.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
 
 /** A vault of the active user. */
 export interface ImportVault {

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
 import type { DatastoreFindings } from "../evaluation/datastore-telemetry.ts";
 import { datastoreFolder, type ImportVault } from "./import-vaults.ts";
 

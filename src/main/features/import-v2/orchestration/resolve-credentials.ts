@@ -1,6 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
 import type { SecretStore } from "../../../services/secrets/secret-store.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 

@@ -1,6 +1,6 @@
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { findService } from "../../../services/datastore/find-service.ts";
-import { VaultWorker } from "../../../services/datastore/vault-worker.ts";
+import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault's database has to wait. */
 const BATCH_BLOCKS = 200;

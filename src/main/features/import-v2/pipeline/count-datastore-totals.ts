@@ -1,7 +1,7 @@
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import { countWords } from "../../../libs/count-words.ts";
 import type { NewStateRow } from "../framework/new-state-row.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import { countWords } from "../shared/count-words.ts";
 
 const PAGE_ROWS = 1000;
 

@@ -1,8 +1,8 @@
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AcquisitionHandle } from "../../power-management/power-save-blocker-manager.ts";
-import { findService } from "../find-service.ts";
 
 /** Knows what is being deleted at this moment, and keeps the machine awake for it. */
 export class RunningDeletions {

@@ -1,3 +1,4 @@
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { ToastPublisher } from "../../../core/event-bus/toast-publisher.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -5,7 +6,6 @@ import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { type InterruptedDelete, scanForInterruptedDeletes } from "../deletion/deletion-state.ts";
-import { findService } from "../find-service.ts";
 
 /** Through which the upkeep of a vault's storage learns what belongs to a datastore and what is left over. */
 export class ReconcilerAccess {

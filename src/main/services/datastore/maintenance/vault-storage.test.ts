@@ -4,8 +4,8 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { WorkerPoolPayload } from "../../../core/workers/worker-payload.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { VaultWorker } from "../vault-worker.ts";
 import { VaultStorage } from "./vault-storage.ts";
 
 const VAULT = "vault-1a";

@@ -3,8 +3,8 @@ import type { WorkerExecutionContext } from "../../../core/workers/worker-payloa
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import type { VaultWorker } from "../vault-worker.ts";
 
 export interface OptimizeStorageResult {
   readonly vacuumed: boolean;

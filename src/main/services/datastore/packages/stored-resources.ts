@@ -1,11 +1,11 @@
 import { extname } from "node:path";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { ResourceResolver } from "../../../features/import-v2/packages/resource-resolver.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { buildDatastoreUri } from "../../../filesystem/paths/event-package-paths.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import { findService } from "../find-service.ts";
 import type { ResolveResourceRequest, ResolveResourceResponse } from "../inspection/event-package-records.ts";
 import { DatastoreOpenPipeline } from "./datastore-open-pipeline.ts";
 import type { PackageWorker } from "./package-worker.ts";

@@ -10,9 +10,9 @@ import { tempInfrastructure } from "../../../database/testing/temp-infrastructur
 import { userContext } from "../../../database/testing/test-contexts.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import { VaultWorker } from "../vault-worker.ts";
 import { clearBlockVectors, clearSemanticBlockVectors } from "./clear-block-vectors.ts";
 import { BLOCK_GUID_PAGE_ROWS, DatastoreVectors } from "./datastore-vectors.ts";
 import { type StoredVector, VectorWorkers } from "./testing/vector-workers.ts";

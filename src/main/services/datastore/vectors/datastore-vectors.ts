@@ -1,11 +1,11 @@
 import { setImmediate as afterOtherWork } from "node:timers/promises";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
+import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import { findService } from "../find-service.ts";
-import type { VaultWorker } from "../vault-worker.ts";
 import {
   type BlockVectorRemoval,
   deleteBlockVectors,

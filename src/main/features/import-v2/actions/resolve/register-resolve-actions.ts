@@ -1,6 +1,6 @@
+import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import type { ActionRegistry } from "../../../../services/action-registry/action-registry.ts";
-import { findService } from "../../../../services/datastore/find-service.ts";
 import { BlockLocator } from "./block-locator.ts";
 import type { ContextRateLimiter } from "./context-rate-limiter.ts";
 import {

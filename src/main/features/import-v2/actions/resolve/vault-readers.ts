@@ -1,3 +1,4 @@
+import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
@@ -7,7 +8,6 @@ import { buildDatastoreUri } from "../../../../filesystem/paths/event-package-pa
 import { PermissionError } from "../../../../filesystem/paths/file-system-errors.ts";
 import type { ActionInvocationContext } from "../../../../services/action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../../../services/action-registry/gates/acts-for-an-agent.ts";
-import { findService } from "../../../../services/datastore/find-service.ts";
 import { followLinks } from "./follow-links.ts";
 
 export interface BlockRecord {

@@ -1,5 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
-import { countWords } from "../count-words.ts";
+import { countWords } from "../../../../libs/count-words.ts";
 import { openPdf } from "./open-pdf.ts";
 import { PdfExtractionLimitError, type PdfExtractionLimits } from "./pdf-extraction-limit-error.ts";
 import { normalizeTextItem, type PdfTextItem } from "./pdf-text-item.ts";

@@ -1,4 +1,4 @@
-import { countWords } from "../count-words.ts";
+import { countWords } from "../../../../libs/count-words.ts";
 import { type PdfTextItem, shouldInsertSyntheticSpace } from "./pdf-text-item.ts";
 
 export interface PdfTextLine {

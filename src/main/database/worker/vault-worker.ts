@@ -1,11 +1,11 @@
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { WorkerExecutionContext } from "../../core/workers/worker-payload.ts";
 import { WorkerPayloadFactory } from "../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
-import { vaultDatabaseNames } from "../../database/vault-names.ts";
-import type { DatastoreServices } from "./datastore-services.ts";
+import type { VaultDoors } from "../vault/open-user-vault.ts";
+import { vaultDatabaseNames } from "../vault-names.ts";
 import { dispatchUtility } from "./dispatch-utility.ts";
-import { findService } from "./find-service.ts";
 
 export type RunInVault = <Result>(
   operation: string,
@@ -14,9 +14,10 @@ export type RunInVault = <Result>(
 
 /** Reaches the worker that does the long work on a vault's database. */
 export class VaultWorker {
-  readonly #services: Pick<DatastoreServices, "contextService" | "dbInfra">;
+  readonly #services: VaultDoors;
 
-  constructor(services: Pick<DatastoreServices, "contextService" | "dbInfra">) {
+  /** What isn't given is looked for when it is needed. */
+  constructor(services: VaultDoors = {}) {
     this.#services = services;
   }
 
@@ -25,8 +26,9 @@ export class VaultWorker {
   }
 
   getVaultDatabasePath(vaultId: string): string | undefined {
+    const { dbInfra = findService(ServiceTokens.DatabaseInfra) } = this.#services;
     try {
-      return this.#services.dbInfra?.connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks);
+      return dbInfra?.connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks);
     } catch {
       return undefined;
     }
