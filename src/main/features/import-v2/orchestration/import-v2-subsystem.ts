@@ -22,7 +22,6 @@ import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
 import type { ActiveImport } from "./active-import.ts";
-import { ImportCatalogue } from "./import-catalogue.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
 import type { ImportParts } from "./import-parts.ts";
 import { ImportSourcesSubsystem } from "./schedules/import-sources-subsystem.ts";
@@ -50,7 +49,6 @@ const DEFAULT_QUEUED_IMPORTS = 100;
 /** Brings the user's records into their vaults, and tells how far each import has got. */
 export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportStarter {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2");
-  readonly #catalogue = new ImportCatalogue();
   #crossSubsystemUnsubscribers: readonly (() => void)[] = [];
   #options: ImportOptions = {};
   #loading: Promise<ImportParts> | undefined;
@@ -79,8 +77,9 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
     if (activeVaultId) void this.#reportInterruptedImports(activeVaultId);
   }
 
-  handleGetPlugins(): Promise<V2PluginInfo[]> {
-    return this.#catalogue.getAvailablePlugins();
+  async handleGetPlugins(): Promise<V2PluginInfo[]> {
+    const { getV2PluginRegistry } = await import("../pipeline/v2-plugin-registry.ts");
+    return getV2PluginRegistry().getAvailablePlugins();
   }
 
   async handleStartImport(input: ImportInput): Promise<ImportAcknowledgment> {
