@@ -1,6 +1,7 @@
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { prepareDatastoreDeletion } from "../../../database/storage/datastore-lifecycle.ts";
@@ -13,16 +14,30 @@ import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { describeRunningImport } from "../../vault/deletion/vault-import-tasks.ts";
+import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { DatastoreSchedules } from "./datastore-schedules.ts";
 import type { DeletionChannels } from "./deletion-announcer.ts";
 import type { DeletionOptions, ResumeDeletionOutcome } from "./deletion-records.ts";
-import { markDatastoreDeleting, readDeletionRetryCount, writeDeletionRetryCount } from "./deletion-state.ts";
+import {
+  type BlockCounts,
+  markDatastoreDeleting,
+  readDeletionRetryCount,
+  unmarkDatastoreDeleting,
+  writeDeletionRetryCount,
+} from "./deletion-state.ts";
 import { DeletionSweep, type DeletionSweepServices, type DeletionTarget } from "./deletion-sweep.ts";
 
 const REQUESTED_BY_USER = "user-delete";
+
+export const DELETION_PAUSED = refuse(
+  "Datastore deletion was interrupted and will resume",
+  "DELETION_PAUSED",
+);
+
+type DatastoreName = Pick<DatastoreInfo, "_id" | "guid">;
 
 export interface DatastoreDeletionServices
   extends Pick<DatastoreServices, "logger" | "contextService" | "dbInfra">,
@@ -61,6 +76,26 @@ export class DatastoreDeletionSaga {
 
   hasWorkerPool(): boolean {
     return this.#sweepServices.worker.resolveWorkerPool() !== undefined;
+  }
+
+  /** Those whose turn comes later. Whatever ends the application meanwhile, they are deleted after the next start. */
+  async hideDatastores(
+    vaultId: string,
+    datastores: readonly DatastoreName[],
+    deleteFiles = true,
+  ): Promise<void> {
+    await this.#writeToVault(vaultId, (vault) => {
+      for (const { _id, guid } of datastores) markDatastore(vault, { _id, guid }, deleteFiles);
+    });
+  }
+
+  /** After its deletion was refused. Answers whether it is back: what has lost anything stays hidden. */
+  showDatastoreAgain(vaultId: string, { _id, guid }: DatastoreName, status: string): Promise<boolean> {
+    return this.#writeToVault(vaultId, (vault) => {
+      const isBack = unmarkDatastoreDeleting(vault, _id, status);
+      if (isBack) releaseDatastoreFolder(vault, guid);
+      return isBack;
+    });
   }
 
   async deleteDatastore(
@@ -162,6 +197,14 @@ export class DatastoreDeletionSaga {
     }
   }
 
+  async #writeToVault<Result>(vaultId: string, write: (vault: QueryConnection) => Result): Promise<Result> {
+    const { dbInfra } = this.#services;
+    const context = await this.#findActiveUserContext();
+    if (!context || !dbInfra) throw new Error("Nobody may change the vault now");
+    const api = new DatabaseAPI(context, dbInfra);
+    return writeWithoutStalling(() => api.vault(vaultId), write);
+  }
+
   async #deletePrepared(
     api: DatabaseAPI,
     vaultId: string,
@@ -195,7 +238,7 @@ export class DatastoreDeletionSaga {
       const outcome = await new DeletionSweep(this.#sweepServices, api, vaultId, target, options).run();
       if (outcome.aborted) {
         this.#logger.info("[DatastoreService] Datastore deletion paused; will resume", { vaultId, id: _id });
-        return refuse("Datastore deletion was interrupted and will resume", "DELETION_PAUSED");
+        return DELETION_PAUSED;
       }
       const { blocksDeleted, filesDeleted } = outcome;
       const failure = await this.#finalizeSchedules(schedules, name);
@@ -221,11 +264,7 @@ export class DatastoreDeletionSaga {
   ): Promise<void> {
     await writeWithoutStalling(
       () => api.vault(vaultId),
-      (vault) => {
-        markDatastoreDeleting(vault, _id, REQUESTED_BY_USER, Date.now(), { blockCount, rootBlockCount });
-        if (deleteFiles) releaseDatastoreFolder(vault, guid);
-        else keepDatastoreFolders(vault, [guid]);
-      },
+      (vault) => markDatastore(vault, { _id, guid }, deleteFiles, { blockCount, rootBlockCount }),
     );
   }
 
@@ -311,6 +350,17 @@ export class DatastoreDeletionSaga {
       );
     }
   }
+}
+
+function markDatastore(
+  vault: QueryConnection,
+  { _id, guid }: DatastoreName,
+  deleteFiles: boolean | undefined,
+  counts?: BlockCounts,
+): void {
+  markDatastoreDeleting(vault, _id, REQUESTED_BY_USER, Date.now(), counts);
+  if (deleteFiles) releaseDatastoreFolder(vault, guid);
+  else keepDatastoreFolders(vault, [guid]);
 }
 
 function refuse(error: string, errorCode: string): DeleteDatastoreResponse {

@@ -309,6 +309,26 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
 });
 
 describe("the deletion of several datastores", () => {
+  it("hides all of them at once, and shows again what can not be deleted", async () => {
+    const { deletions, types, vault } = await open();
+    const scheduler = new FakeScheduler();
+    scheduler.tasks.set("daily", { id: "daily", enabled: true, actionInput: { datastoreId: "notes" } });
+    scheduler.executing.add("daily");
+    bind(ServiceTokens.SchedulerSubsystem, scheduler);
+    const gate = getVaultCommitGate();
+    await gate.acquire(VAULT, "manual");
+    deletions.handleBulkDelete({ vaultId: VAULT, datastoreGuids: ["letters", "notes"] });
+    const status = () => vault.all("SELECT guid, status FROM datastore ORDER BY guid");
+    await expect.poll(() => gate.waitingCount(VAULT)).toBe(1);
+    expect(status()).toEqual([
+      { guid: "letters", status: "deleting" },
+      { guid: "notes", status: "deleting" },
+    ]);
+    gate.release(VAULT);
+    await expect.poll(types, { timeout: 20_000 }).toContain(DatastoreEventType.BULK_DELETE_COMPLETED);
+    expect(status()).toEqual([{ guid: "notes", status: "active" }]);
+  });
+
   it("goes on after those that fail, and counts each once", async () => {
     const { deletions, events, types } = await open();
     const request = { vaultId: VAULT, datastoreGuids: ["gone", "letters", "letters", "notes"] };

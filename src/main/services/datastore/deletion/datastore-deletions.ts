@@ -14,11 +14,16 @@ import type {
   DeleteDatastoreResponse,
 } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
-import { DatastoreDeletionSaga, type DatastoreDeletionServices } from "./datastore-deletion-saga.ts";
+import {
+  DatastoreDeletionSaga,
+  type DatastoreDeletionServices,
+  DELETION_PAUSED,
+} from "./datastore-deletion-saga.ts";
 import { DeleteRecovery } from "./delete-recovery.ts";
 import { DeletionAnnouncer, type DeletionChannels } from "./deletion-announcer.ts";
 import { type DeleteOperationConflict, findDeleteOperationConflict } from "./find-operation-conflict.ts";
 import { type GuardResult, OperationGuard } from "./operation-guard.ts";
+import { QueuedDatastores } from "./queued-datastores.ts";
 import { RunningDeletions } from "./running-deletions.ts";
 
 const BULK_PROGRESS_WINDOW_MS = 100;
@@ -27,6 +32,13 @@ export interface DatastoreDeletionsServices extends DatastoreDeletionServices, D
   readonly datastores: Pick<DatastoreService, "getDatastoreById" | "getDatastoresByGuids">;
   /** Makes the searches of a vault fast again after much was deleted. */
   runDatabaseOptimization(vaultId: string): Promise<void>;
+}
+
+interface BulkDeletion {
+  /** In the order of the request, also of datastores that there are not. */
+  readonly guids: readonly string[];
+  readonly datastores: ReadonlyMap<string, DatastoreInfo>;
+  readonly queue: QueuedDatastores;
 }
 
 /** Answers the user's wishes to delete datastores. Nothing else may work on a datastore meanwhile. */
@@ -164,6 +176,27 @@ export class DatastoreDeletions {
     const { vaultId, deleteFiles } = request;
     const guids = [...new Set(request.datastoreGuids)];
     const datastores = await this.#services.datastores.getDatastoresByGuids(vaultId, guids);
+    const queue = new QueuedDatastores({
+      vaultId,
+      saga: this.#saga,
+      guard: this.#guard,
+      logger: this.#logger,
+      isInUse: ({ _id, guid }) => this.#findConflict(vaultId, _id, guid) !== null,
+    });
+    try {
+      await queue.hide([...datastores.values()], deleteFiles);
+      this.#services.publishCacheInvalidation({ vaultId, ids: [...datastores.keys()], operation: "delete" });
+      await this.#deleteInTurn(taskId, request, { guids, datastores, queue });
+    } finally {
+      queue.end();
+    }
+  }
+
+  async #deleteInTurn(
+    taskId: string,
+    { vaultId, deleteFiles }: BulkDeleteDatastoreRequest,
+    { guids, datastores, queue }: BulkDeletion,
+  ): Promise<void> {
     const results: BulkDeleteItemResult[] = [];
     const countFailures = () => results.filter(({ success }) => !success).length;
     let reportedAt = Number.NEGATIVE_INFINITY;
@@ -185,13 +218,15 @@ export class DatastoreDeletions {
           timestamp: Date.now(),
         });
       }
-      results.push(await this.#deleteBulkItem(vaultId, datastore, deleteFiles));
+      results.push(await this.#deleteBulkItem(vaultId, datastore, queue, deleteFiles));
       const progress = `${index + 1}/${guids.length}`;
       this.#logger.debug("[DatastoreSubsystem] Bulk delete item processed", { taskId, guid, progress });
     }
     const totalFailed = countFailures();
     const totalDeleted = results.length - totalFailed;
-    if (totalDeleted > 0) await this.#services.runDatabaseOptimization(vaultId);
+    if (totalDeleted > 0 && !this.#saga.isDeletionAbortRequested()) {
+      await this.#services.runDatabaseOptimization(vaultId);
+    }
     const counts = { totalRequested: guids.length, totalDeleted, totalFailed };
     this.#services.publish(DatastoreEventType.BULK_DELETE_COMPLETED, {
       taskId,
@@ -204,44 +239,52 @@ export class DatastoreDeletions {
 
   async #deleteBulkItem(
     vaultId: string,
-    { _id, guid, name }: DatastoreInfo,
+    datastore: DatastoreInfo,
+    queue: QueuedDatastores,
     deleteFiles: boolean | undefined,
   ): Promise<BulkDeleteItemResult> {
+    const { guid, name } = datastore;
     try {
-      const { success, blocksDeleted, error, errorCode } = await this.#deleteGuarded(
-        vaultId,
-        _id,
+      const result = await this.#deleteQueued(vaultId, datastore, queue, deleteFiles);
+      const { success, blocksDeleted, error, errorCode } = result;
+      if (success) {
+        this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });
+        return { guid, name, success, blocksDeleted };
+      }
+      return {
         guid,
         name,
-        {
-          deleteFiles,
-        },
-      );
-      if (!success) {
-        const reason = error ?? "Delete returned failure";
-        return { guid, name, success, error: reason, ...(errorCode && { errorCode }) };
-      }
-      this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });
-      return { guid, name, success, blocksDeleted };
+        success,
+        error: error ?? "Delete returned failure",
+        ...(errorCode && { errorCode }),
+      };
     } catch (error) {
       this.#logger.error("[DatastoreSubsystem] Bulk delete item failed", { guid, error });
       return { guid, name, success: false, error: messageOf(error) };
     }
   }
 
-  async #deleteGuarded(
+  async #deleteQueued(
     vaultId: string,
-    id: number,
-    guid: string,
-    name: string,
-    options: { readonly deleteFiles: boolean | undefined },
+    datastore: DatastoreInfo,
+    queue: QueuedDatastores,
+    deleteFiles: boolean | undefined,
   ): Promise<DeleteDatastoreResponse> {
-    const hold = this.#guard.acquire(vaultId, id, guid);
+    // The databases are about to close. The next start finds what was hidden, and deletes it.
+    if (this.#saga.isDeletionAbortRequested()) return DELETION_PAUSED;
+    const { _id, guid, name } = datastore;
+    const hold = queue.takeTurn(datastore);
     if (!hold.acquired) return buildOperationInProgressResponse(name);
     try {
-      const conflict = this.#findConflict(vaultId, id, guid);
-      if (conflict) return buildOperationInProgressResponse(name, conflict);
-      return await this.#running.track(this.#saga.deleteDatastore(vaultId, id, options));
+      const conflict = this.#findConflict(vaultId, _id, guid);
+      const result = conflict
+        ? buildOperationInProgressResponse(name, conflict)
+        : await this.#running.track(this.#saga.deleteDatastore(vaultId, _id, { deleteFiles }));
+      if (!result.success && result.errorCode !== DELETION_PAUSED.errorCode) {
+        await queue.showAgain(datastore);
+        this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });
+      }
+      return result;
     } finally {
       this.#guard.release(hold.keys);
     }

@@ -78,6 +78,22 @@ export function markDatastoreDeleting(
   if (isRepeated) writeDeletionRetryCount(vault, datastoreId, 0);
 }
 
+/**
+ * Shows a datastore again whose deletion was refused, as it was before. One that has lost anything by then stays as it
+ * is. Answers whether it is back.
+ */
+export function unmarkDatastoreDeleting(
+  vault: QueryConnection,
+  datastoreId: number,
+  status: string,
+): boolean {
+  const ledger = readDeletionState(vault, datastoreId);
+  if (!ledger || Object.keys(ledger.steps).length > 0) return false;
+  notesIn(vault).remove(datastoreId, LEDGER);
+  const sql = "UPDATE datastore SET status = ? WHERE _id = ? AND status = 'deleting'";
+  return vault.run(sql, status, datastoreId).changes > 0;
+}
+
 export function markDeletionStepComplete(
   vault: QueryConnection,
   datastoreId: number,
