@@ -1,5 +1,6 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { clearReferences } from "../../../database/vault/clear-references.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 
 const DEFAULT_AUTOCHECKPOINT_PAGES = 1000;
@@ -10,24 +11,6 @@ const NO_ORDER = { automerge: 0, crisismerge: 1999 };
 const MERGED_PAGES_PER_BLOCK = 0.32;
 
 const IN_BATCH = "IN (SELECT id FROM _delete_block_batch)";
-
-const EVENT_TABLES = [
-  "event_import",
-  "event_update",
-  "event_rewind",
-  "event_delete",
-  "event_reparse",
-  "event_export",
-];
-
-const OF_PROJECTS = "project_id IN (SELECT _id FROM project WHERE datastore_id = ?)";
-const TABLES_OF_PROJECTS = [
-  "project_scope_search_blocks",
-  "project_scope_rule",
-  "project_member",
-  "project_member_deprecated",
-  "vault_collection_project",
-];
 
 /**
  * Deletes the next blocks of a datastore, with all that hangs on them, and tells how many they were. Whatever ends the
@@ -58,18 +41,14 @@ export function deleteDatastoreBlockBatch(
       datastoreId,
       batchSize,
     );
-    for (const table of ["block_dates", "annotation_block_index", "annotation_mark_index"]) {
-      vault.run(`DELETE FROM ${table} WHERE block ${IN_BATCH}`);
-    }
-    vault.run(`DELETE FROM tag_item_block WHERE block_id ${IN_BATCH}`);
     if (hasEvidence && hasAssertions) {
       retractAssertionsOfBatch(vault, datastoreId);
       // Blocks of other datastores can bear out an assertion that goes.
       vault.run(`DELETE FROM assertion_evidence WHERE assertion_id IN (
         SELECT id FROM relation_assertion WHERE source_block_id ${IN_BATCH})`);
     }
-    if (hasEvidence) vault.run(`DELETE FROM assertion_evidence WHERE block_id ${IN_BATCH}`);
     if (hasAssertions) vault.run(`DELETE FROM relation_assertion WHERE source_block_id ${IN_BATCH}`);
+    clearReferences(vault, "block", { condition: `_id ${IN_BATCH}` });
     const { changes } = vault.run(`DELETE FROM block WHERE _id ${IN_BATCH}`);
     setFullTextOrder(vault, DEFAULT_ORDER);
     setFullText(vault, "merge", changes * MERGED_PAGES_PER_BLOCK);
@@ -135,18 +114,12 @@ export function deleteDatastoreMetadataPre(
   datastoreId: number,
   datastoreGuid?: string,
 ): void {
-  const hasProjects = hasTable(vault, "project");
-  const tablesOfProjects = TABLES_OF_PROJECTS.filter((table) => hasTable(vault, table));
   transactWithoutCascades(vault, () => {
-    const run = (sql: string) => vault.run(sql, datastoreId);
-    run("DELETE FROM datastore_metadata WHERE datastore = ?");
-    run("DELETE FROM tag_item_datastore WHERE datastore_id = ?");
-    run("DELETE FROM block_tag_tombstone WHERE datastore_id = ?");
-    for (const table of EVENT_TABLES) run(`UPDATE ${table} SET datastore = NULL WHERE datastore = ?`);
-    if (hasProjects) {
-      for (const table of tablesOfProjects) run(`DELETE FROM ${table} WHERE ${OF_PROJECTS}`);
-      run("DELETE FROM project WHERE datastore_id = ?");
-    }
+    clearReferences(vault, "datastore", {
+      condition: "_id = ?",
+      parameters: [datastoreId],
+      except: ["block"],
+    });
     vault.run(
       `DELETE FROM schedule WHERE CASE WHEN json_valid(metadata)
          THEN json_extract(metadata, '$.datastore') = ? OR json_extract(metadata, '$.datastoreId') = ? END`,
