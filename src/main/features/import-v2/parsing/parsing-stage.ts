@@ -59,22 +59,12 @@ export class ParsingStage implements ContextPipelineStage {
     this.#report(context, statistics);
   }
 
-  #parseBlock({ tempDb, refs, input }: PipelineContext, id: number, statistics: ParsingStatistics): void {
-    const { source_uid, content, metadata: json } = tempDb.get<BlockRow>(SELECT_BLOCK, id)!;
-    const metadata = parseRecord(json) ?? {};
-    metadata.datastoreId = refs.datastoreId;
-    let parsed: OffsetContent;
-    try {
-      parsed = kestruneBlockParser(
-        content,
-        datasourceOf(metadata) ?? refs.datasourceName ?? input.datasourceName,
-        metadata,
-      );
-    } catch (error) {
-      statistics.addFailure(source_uid, messageOf(error));
-      parsed = plainBlockText(content);
-    }
-    statistics.addBlock(content, metadata, parsed);
+  #parseBlock(context: PipelineContext, id: number, statistics: ParsingStatistics): void {
+    const { tempDb } = context;
+    const { source_uid, ...block } = tempDb.get<BlockRow>(SELECT_BLOCK, id)!;
+    const { parsed, metadata, failure } = parseImportedText(context, block);
+    if (failure !== undefined) statistics.addFailure(source_uid, failure);
+    statistics.addBlock(block.content, metadata, parsed);
     tempDb.run(INSERT_PARSED, source_uid, JSON.stringify(parsed));
   }
 
@@ -91,6 +81,21 @@ export class ParsingStage implements ContextPipelineStage {
     }
     context.emitProgress(100, `Parsed ${totalProcessed} blocks`);
     context.provide(this.providesMetadata, metadata);
+  }
+}
+
+/** Text that can't be parsed stays as it is. */
+export function parseImportedText(
+  { refs, input }: Pick<PipelineContext, "refs" | "input">,
+  { content, metadata: json }: Omit<BlockRow, "source_uid">,
+): { readonly parsed: OffsetContent; readonly metadata: PlainRecord; readonly failure?: string } {
+  const metadata = parseRecord(json) ?? {};
+  metadata.datastoreId = refs.datastoreId;
+  const datasource = datasourceOf(metadata) ?? refs.datasourceName ?? input.datasourceName;
+  try {
+    return { parsed: kestruneBlockParser(content, datasource, metadata), metadata };
+  } catch (error) {
+    return { parsed: plainBlockText(content), metadata, failure: messageOf(error) };
   }
 }
 

@@ -19,6 +19,7 @@ import {
 } from "./changed-block-pages.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
+import { refreshAnnotations } from "./refresh-annotations.ts";
 
 export interface PersistenceMetadata {
   readonly written: number;
@@ -41,11 +42,17 @@ export class PersistenceStage implements ContextPipelineStage {
   }
 
   async execute(context: PipelineContext): Promise<void> {
-    const { logger, refs, tempDb } = context;
-    const { datastoreId, isReparseMode, claimCommit } = refs;
+    const { datastoreId } = context.refs;
     if (datastoreId === undefined) {
       throw new ImportError(ImportErrorCode.INVALID_INPUT, "datastoreId not available in context refs");
     }
+    await this.#persist(context, datastoreId);
+    await refreshAnnotations(context, this.#dbClient, datastoreId);
+  }
+
+  async #persist(context: PipelineContext, datastoreId: number): Promise<void> {
+    const { logger, refs, tempDb } = context;
+    const { isReparseMode, claimCommit } = refs;
     if (isReparseMode) {
       // Its changes are committed page by page.
       claimCommit?.();

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort, Worker } from "node:worker_threads";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { PARSER_VERSION } from "../parsing/parser-version.ts";
 import { claimCancellation, startCommitRace } from "./commit-race.ts";
 import type { ImportWorkerMessage } from "./import-progress-messages.ts";
 import { runImportTask } from "./run-import-task.ts";
@@ -60,7 +61,7 @@ it("writes the import into the vault once the main part allows it", async () => 
     { guid: result.data.success && result.data.datastoreGuid, status: "active" },
   ]);
   // What it was to be repeated from is of no use any more.
-  expect(db.all("SELECT value FROM datastore_metadata")).toEqual([]);
+  expect(db.all("SELECT value FROM datastore_metadata")).toEqual([{ value: PARSER_VERSION }]);
 });
 
 it("changes nothing of a datastore once its update is cancelled", async () => {
