@@ -25,7 +25,7 @@ const SELECT_NEWEST = `
     event_sequence IS NULL OR event_sequence <= $liveTarget OR NOT EXISTS (
       SELECT 1 FROM event_rewind AS rewind
       WHERE rewind.datastore_guid = $guid
-        AND event_sequence > rewind.target_sequence AND event_sequence <= rewind.source_tip_sequence
+        AND imported.event_sequence > target_sequence AND imported.event_sequence <= source_tip_sequence
     )
   )
   ORDER BY event.ctime DESC, place LIMIT 1`;
