@@ -36,14 +36,12 @@ export class UserVault {
     this.#database = new DatabaseAPI(user, dbInfra);
   }
 
-  /** For short reads. Not to be kept across an `await`: a refresh may close it. */
-  connect(): QueryConnection {
-    return this.#database.vault(this.id);
-  }
+  /** For short reads. What it gives is not to be kept across an `await`: a refresh may close it. */
+  readonly connect = (): QueryConnection => this.#database.vault(this.id);
 
   /** All of the work is done or nothing. While somebody else writes, the window goes on. */
   write<Result>(work: (vault: QueryConnection) => Result): Promise<Result> {
-    return writeWithoutStalling(() => this.connect(), work);
+    return writeWithoutStalling(this.connect, work);
   }
 }
 

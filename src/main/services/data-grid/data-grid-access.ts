@@ -1,7 +1,8 @@
 import { EVENT_STORE } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
-import { stripVaultPrefix, vaultDatabaseName, vaultDatabaseNames } from "../../database/vault-names.ts";
+import { openUserVault } from "../../database/vault/open-user-vault.ts";
+import { stripVaultPrefix, vaultDatabaseName } from "../../database/vault-names.ts";
 
 export interface ContextSource {
   getActiveUserContext(): Promise<ExecutionContext | undefined>;
@@ -30,14 +31,8 @@ export class DataGridAccess {
 
   /** The vault that goes by this identifier, with or without its prefix. */
   async findVault(database: string): Promise<AccessibleVault> {
-    const { user, dbInfra } = await this.getUser();
-    const bareId = stripVaultPrefix(database);
-    if (!user.vaults.some(({ id }) => id === bareId || id === database)) {
-      throw new Error(`Access denied to vault: ${bareId}`);
-    }
-    dbInfra.quotaEnforcer.checkQuota(user);
-    const databasePath = dbInfra.connectionManager.getDatabasePath(vaultDatabaseNames(bareId).blocks);
-    return { user, vaultId: vaultDatabaseName(bareId), databasePath };
+    const { user, id, databasePath } = await openUserVault(database, this);
+    return { user, vaultId: vaultDatabaseName(id), databasePath };
   }
 
   async findEventStore(): Promise<{ databasePath: string; vaultIds: readonly string[] }> {

@@ -2,20 +2,12 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import type { VaultRecord } from "../../../database/context/execution-context-state.ts";
-import { DatabaseAPI } from "../../../database/database-api.ts";
-import { toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 
-/** A vault of the active user. */
-export interface ImportVault {
-  readonly id: string;
-  /** The data folder. */
-  readonly path: string;
-  readonly databasePath: string;
+/** A vault of the active user into which can be imported now. */
+export interface ImportVault extends Pick<UserVault, "id" | "path" | "databasePath" | "connect"> {
   readonly userId: string;
-  /** Not to be kept across an `await`: a refresh may close it. */
-  readonly connect: () => QueryConnection;
 }
 
 export function datastoreFolder({ path }: ImportVault, datastoreGuid: string): string {
@@ -27,28 +19,19 @@ export function datastoreFolder({ path }: ImportVault, datastoreGuid: string): s
  * nothing can be imported now: a folder that is made anew would hide that the drive with the real one is missing.
  */
 export async function openImportVault(vaultId?: string): Promise<ImportVault> {
-  const contextService = findService(ServiceTokens.ContextInfra)?.contextService;
-  const infrastructure = findService(ServiceTokens.DatabaseInfra);
-  if (!contextService || !infrastructure) throw new Error("No active user context");
-  const vaults = findService(ServiceTokens.VaultSubsystem);
-  const wanted = vaultId || (await vaults?.resolveActiveVaultId());
-  if (!wanted) throw new Error("No active vault selected");
-  const id = toVaultId(wanted);
-  const context = await contextService.getActiveUserContext(id);
-  const vault = context.vaults.find((each) => toVaultId(each.id) === id);
-  if (!vault) throw new Error(`No access to vault "${wanted}"`);
+  const vault = await openUserVault(vaultId).catch((error: unknown) => {
+    if (!hasErrorCode(error, "VAULT_ACCESS_DENIED")) throw error;
+    throw new Error(`No access to vault "${vaultId}"`, { cause: error });
+  });
   await requireVaultFolder(vault);
-  if (vaults?.isBeingDeleted(vault.id)) throw new Error(`The vault "${vault.name}" is being deleted.`);
-  return {
-    id: vault.id,
-    path: vault.path,
-    databasePath: infrastructure.connectionManager.getDatabasePath(vaultDatabaseNames(id).blocks),
-    userId: context.actorId,
-    connect: () => new DatabaseAPI(context, infrastructure).vault(id),
-  };
+  if (findService(ServiceTokens.VaultSubsystem)?.isBeingDeleted(vault.id)) {
+    throw new Error(`The vault "${vault.name}" is being deleted.`);
+  }
+  const { id, path, databasePath, connect, user } = vault;
+  return { id, path, databasePath, connect, userId: user.actorId };
 }
 
-async function requireVaultFolder({ name, path }: Pick<VaultRecord, "name" | "path">): Promise<void> {
+async function requireVaultFolder({ name, path }: UserVault): Promise<void> {
   const isFolder = await stat(path).then(
     (entry) => entry.isDirectory(),
     () => false,
