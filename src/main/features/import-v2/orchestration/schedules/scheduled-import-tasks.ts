@@ -6,6 +6,7 @@ import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../../../services/scheduler/scheduler-subsystem.ts";
 import { classifyScheduledImportTaskBinding } from "./classify-scheduled-import-task.ts";
+import { followLocalTimeZone } from "./follow-local-time-zone.ts";
 import { IMPORT_TASK_KIND, SCHEDULED_UPDATE_ACTION_ID } from "./import-schedule.ts";
 import { MissedRuns } from "./missed-runs.ts";
 
@@ -18,6 +19,7 @@ type Scheduler = Pick<
 export class ScheduledImportTasks {
   readonly #logger: NamedLogger;
   #missedRuns: MissedRuns | undefined;
+  #stopFollowingZone: (() => void) | undefined;
 
   constructor(logger: NamedLogger) {
     this.#logger = logger;
@@ -25,6 +27,7 @@ export class ScheduledImportTasks {
 
   /** Has the scheduler go on with those that still make sense. Never fails. */
   async reregisterScheduledTaskHandlers(): Promise<void> {
+    this.#stopFollowingZone ??= followLocalTimeZone();
     try {
       const scheduler: Scheduler | undefined = DIContainer.getInstance().resolve(
         ServiceTokens.SchedulerSubsystem,
@@ -48,6 +51,8 @@ export class ScheduledImportTasks {
 
   shutdown(): void {
     this.#missedRuns?.stop();
+    this.#stopFollowingZone?.();
+    this.#stopFollowingZone = undefined;
   }
 
   /** Whether the task was pruned. */
