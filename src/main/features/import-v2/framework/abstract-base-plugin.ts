@@ -34,6 +34,9 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - All else that is known of the source stands in its descriptor (`shared/datasources/sources/`).
  * - The names of blocks (`source_uid`) come from the source, never from a counter or a clock. An update compares blocks
  *   by them: a new name deletes one block and adds another, with all that refers to it. No two may share one.
+ * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
+ *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
+ *   files are made of their archive names, which `ensureUniqueSourceArchiveFiles` gives.
  * - A time that the source doesn't tell is the epoch (`createBlock` sees to it). Now would change every block each time.
  * - Files are read through `context.fsApi`, which knows what the user has chosen. Temporary ones belong into
  *   `context.fsApi.getTempDir()`, which is cleared after the import.

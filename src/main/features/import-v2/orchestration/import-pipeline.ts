@@ -131,7 +131,10 @@ export class ImportPipeline {
   ): Promise<ActiveImport["input"]> {
     const { id } = findTargetDatastore(vault, datastoreId);
     await readmitFailedDatastore(vault, datastoreId);
-    await clearInterruptedImport(vault, datastoreId, this.#parts.logger, () => this.#isStopping);
+    // To parse a datastore anew takes what it has.
+    if (!input.forceReparse) {
+      await clearInterruptedImport(vault, datastoreId, this.#parts.logger, () => this.#isStopping);
+    }
     const kept = readKeptSettings(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);
     return { ...input, pluginConfig: { ...kept, ...input.pluginConfig } };
   }

@@ -1,9 +1,11 @@
 import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import type { ImportPlugin } from "../pipeline/import-plugin.ts";
+import { V2PluginRegistry } from "../pipeline/v2-plugin-registry.ts";
 import { ImportV2Subsystem } from "./import-v2-subsystem.ts";
 import { importRequest, startImports } from "./testing/start-imports.ts";
 
@@ -35,6 +37,13 @@ function write(files: Readonly<Record<string, string>>): void {
 function request(values: Partial<ImportInput> = {}): ImportInput {
   const source = { type: "directory", path: shelf } as const;
   return importRequest({ datasourceName: "filesystem", source, ...values });
+}
+
+/** In the main part. The imports themselves go on with that of the thread. */
+function useImporter(importer: Partial<ImportPlugin>): void {
+  const find = vi.spyOn(V2PluginRegistry.prototype, "getPluginByDatasource");
+  find.mockResolvedValue({ id: "filesystem", ...importer } as ImportPlugin);
+  onTestFinished(() => find.mockRestore());
 }
 
 /** Gives the event with which the import ended. */
@@ -101,6 +110,24 @@ describe("a datastore whose source comes in again and again", () => {
       await outcomeOf(await imports.handleReprocess({ datastoreId }));
       expect(names()).toEqual(before);
     }
+  });
+
+  it("is read from the living source where its importer prefers that, even without an archive", async () => {
+    const source = { type: "directory", path: shelf } as const;
+    useImporter({ getPreferredLiveSource: () => ({ source }) });
+    rmSync(join(started.vaultPath, "datastores", datastoreId, "events/1/data"), { recursive: true });
+    write({ "d.txt": "Delta" });
+    await outcomeOf(await imports.handleReprocess({ datastoreId }));
+    expect(names()).toContain("d.txt");
+  });
+
+  it("is only parsed anew when it came from a service", async () => {
+    useImporter({ isRemote: true });
+    started.vault().run("UPDATE datastore SET source_uri = ''");
+    const before = blocks();
+    const again = await imports.handleReprocess({ datastoreId });
+    expect(await outcomeOf(again)).toMatchObject({ type: "reparse:v2:completed" });
+    expect(blocks()).toEqual(before);
   });
 
   it("says why it can't be read again", async () => {
