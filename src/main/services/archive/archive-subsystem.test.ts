@@ -30,6 +30,7 @@ beforeEach(async () => {
   actions = new Map();
   const registry = {
     register: (action: ActionDefinition) => actions.set(action.id, action),
+    discover: () => [],
     deregisterDomain: () => actions.clear(),
   };
   DIContainer.getInstance().rebind(ServiceTokens.ActionRegistry, registry as never, { type: "singleton" });

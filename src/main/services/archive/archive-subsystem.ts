@@ -1,20 +1,12 @@
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
-import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
-import type { ActionRegistry } from "../action-registry/action-registry.ts";
+import { defineAction } from "../action-registry/define-action.ts";
 import { ArchiveService } from "./archive-service.ts";
-import {
-  type CreateZipInput,
-  CreateZipInputSchema,
-  type CreateZipOutput,
-  CreateZipOutputSchema,
-} from "./create-zip-schema.ts";
+import { CreateZipInputSchema, CreateZipOutputSchema } from "./create-zip-schema.ts";
 
 const ARCHIVE_DOMAIN = "archive";
 
@@ -25,7 +17,6 @@ const CREATE_ZIP_TIMEOUT_MS = 300_000;
 export class ArchiveSubsystem extends SubSystemBaseClass {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.archive");
   readonly #service = new ArchiveService();
-  #actionRegistry: ActionRegistry | undefined;
 
   constructor(eventBus: CentralEventBus) {
     super(eventBus, {
@@ -36,44 +27,24 @@ export class ArchiveSubsystem extends SubSystemBaseClass {
   }
 
   override async initialize(): Promise<void> {
-    this.#resolveDependencies();
     await super.initialize();
-    this.#registerActions();
+    this.offerActions([createZipAction(this.#service)]);
     this.#logger.info("Archive subsystem initialized");
   }
 
   override async shutdown(): Promise<void> {
     this.#logger.info("Archive subsystem shutting down");
-    this.#actionRegistry?.deregisterDomain(ARCHIVE_DOMAIN);
-    this.#actionRegistry = undefined;
     await super.shutdown();
   }
 
   getService(): ArchiveService {
     return this.#service;
   }
-
-  #resolveDependencies(): void {
-    const container = DIContainer.getInstance();
-    try {
-      if (!container.hasBinding(ServiceTokens.ActionRegistry)) return;
-      this.#actionRegistry = container.resolve(ServiceTokens.ActionRegistry);
-    } catch (error) {
-      const details = { error: messageOf(error) };
-      this.#logger.warn("[ArchiveSubsystem] Could not resolve dependencies from DI", details);
-    }
-  }
-
-  #registerActions(): void {
-    if (!this.#actionRegistry) return;
-    this.#actionRegistry.register(createZipAction(this.#service));
-    this.#logger.info("[ArchiveSubsystem] Registered 1 archive domain actions");
-  }
 }
 
 // It writes without asking. Offered to agents or over "mcp", it would need an approval first.
-function createZipAction(service: ArchiveService): ActionDefinition<CreateZipInput, CreateZipOutput> {
-  return {
+function createZipAction(service: ArchiveService): ActionDefinition {
+  return defineAction({
     id: "archive.createZip",
     name: "Create Archive (zip)",
     description:
@@ -93,5 +64,5 @@ function createZipAction(service: ArchiveService): ActionDefinition<CreateZipInp
     sideEffectClass: "write",
     trustLevel: "sandboxed",
     execute: (input, { ctx, abortSignal }) => service.createZip(input, ctx, abortSignal),
-  };
+  });
 }

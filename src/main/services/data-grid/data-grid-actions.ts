@@ -15,7 +15,7 @@ export interface DataGridHandlers {
   handleFtsSearch(request: FtsSearchRequest): Promise<FtsSearchResponse>;
 }
 
-export const DATA_GRID_DOMAIN = "datagrid";
+const DATA_GRID_DOMAIN = "datagrid";
 
 export function buildDataGridActions(handlers: DataGridHandlers): ActionDefinition[] {
   const query: ActionDefinition<DataGridQueryRequest, DataGridQueryResponse> = {

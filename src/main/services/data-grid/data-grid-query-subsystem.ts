@@ -38,9 +38,8 @@ import { vaultDatabaseName } from "../../database/vault-names.ts";
 import { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import { type AccessibleVault, type ContextSource, DataGridAccess } from "./data-grid-access.ts";
-import { buildDataGridActions, DATA_GRID_DOMAIN } from "./data-grid-actions.ts";
+import { buildDataGridActions } from "./data-grid-actions.ts";
 import { dataGridChannelConfig } from "./data-grid-channel-config.ts";
 import { exportDocument } from "./export-document.ts";
 import { createAddressFinder } from "./link-preview-addresses.ts";
@@ -82,7 +81,6 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
   readonly #access = new DataGridAccess();
   readonly #readers = new VaultReaders();
   #endings: (() => void)[] = [];
-  #actionRegistry: ActionRegistry | undefined;
 
   constructor(eventBus: CentralEventBus) {
     super(eventBus, { subsystemName: SUBSYSTEM_NAME, channelConfig: dataGridChannelConfig });
@@ -101,10 +99,9 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
 
   override async initialize(): Promise<void> {
     await super.initialize();
-    this.#resolveDependencies();
     this.#setupIpcHandlers();
     this.#setupEventBusSubscription();
-    this.#registerActions();
+    this.offerActions(buildDataGridActions(this));
     // It may have been selected before anybody listened.
     const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
     if (activeVaultId) void this.#startReader(activeVaultId);
@@ -112,8 +109,6 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
 
   override async shutdown(): Promise<void> {
     this.#logger.info(`${TAG} Shutting down`);
-    this.#actionRegistry?.deregisterDomain(DATA_GRID_DOMAIN);
-    this.#actionRegistry = undefined;
     await this.#readers.shutdown();
     for (const end of this.#endings) end();
     this.#endings = [];
@@ -222,16 +217,6 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     this.publish(DataGridEventType.CACHE_INVALIDATE, data);
   }
 
-  #resolveDependencies(): void {
-    const container = DIContainer.getInstance();
-    try {
-      if (!container.hasBinding(ServiceTokens.ActionRegistry)) return;
-      this.#actionRegistry = container.resolve(ServiceTokens.ActionRegistry);
-    } catch (error) {
-      this.#logger.warn(`${TAG} Could not resolve dependencies from DI`, { error: messageOf(error) });
-    }
-  }
-
   #setupIpcHandlers(): void {
     this.onIpcEvent(DataGridIpcChannel.QUERY, (request) => this.#query(request, "readEncoded"));
     this.onIpcEvent(DataGridIpcChannel.QUERY_TREE_CHILDREN, (request) =>
@@ -291,13 +276,6 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     } catch (error) {
       this.#logger.debug(`${TAG} The selected vault is not read yet`, { vaultId, error: messageOf(error) });
     }
-  }
-
-  #registerActions(): void {
-    if (!this.#actionRegistry) return;
-    const actions = buildDataGridActions(this);
-    for (const action of actions) this.#actionRegistry.register(action);
-    this.#logger.info(`${TAG} Registered ${actions.length} datagrid domain actions`);
   }
 
   #query(request: DataGridQueryRequest, delivery: "read" | "readEncoded"): Promise<unknown> {

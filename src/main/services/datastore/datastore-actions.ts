@@ -76,7 +76,7 @@ import {
   RewindRequestSchema,
 } from "./inspection/rewind-records.ts";
 
-export const DATASTORE_DOMAIN = "datastore";
+const DATASTORE_DOMAIN = "datastore";
 
 /** What the actions do, for those who ask on the request channels as well. */
 export interface DatastoreHandlers {

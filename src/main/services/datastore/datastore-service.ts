@@ -8,9 +8,11 @@ import {
   updateDatastoreDescription,
 } from "../../database/storage/datastore-lifecycle.ts";
 import { IS_EMPTY_FAILURE } from "../../database/storage/is-empty-failure.ts";
+import { openUserVault } from "../../database/vault/open-user-vault.ts";
 import { stripVaultPrefix } from "../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultSummary } from "../../filesystem/vaults/vault-service.ts";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "./datastore-metadata-kv.ts";
 import {
@@ -160,7 +162,7 @@ export class DatastoreService {
   async getDatastoresByGuids(vaultId: string, guids: readonly string[]): Promise<Map<string, DatastoreInfo>> {
     if (guids.length === 0) return new Map();
     try {
-      return readDatastoresByGuid((await this.#databaseApi()).vault(stripVaultPrefix(vaultId)), guids);
+      return readDatastoresByGuid((await openUserVault(vaultId, this.#services)).connect(), guids);
     } catch (error) {
       const details = { vaultId, guids: guids.length, error: messageOf(error) };
       this.#services.logger.error("[DatastoreService] Failed to batch get datastores by GUIDs", details);
@@ -364,27 +366,16 @@ export class DatastoreService {
   async #look<Result>({ failure, vaultId, otherwise, details, read }: Lookup<Result>): Promise<Result> {
     const { logger } = this.#services;
     try {
-      const api = await this.#databaseApi();
-      const bareId = stripVaultPrefix(vaultId);
-      if (api.context.vaults.some(({ id }) => id === vaultId || id === bareId)) {
-        return await read(api.vault(bareId));
-      }
-      logger.warn("[DatastoreService] Access denied to vault", { vaultId: bareId });
+      return await read((await openUserVault(vaultId, this.#services)).connect());
     } catch (error) {
-      logger.error(`[DatastoreService] ${failure}`, {
-        vaultId,
-        ...details,
-        error: messageOf(error),
-      });
+      if (hasErrorCode(error, "VAULT_ACCESS_DENIED")) {
+        logger.warn("[DatastoreService] Access denied to vault", { vaultId: stripVaultPrefix(vaultId) });
+      } else {
+        const failed = { vaultId, ...details, error: messageOf(error) };
+        logger.error(`[DatastoreService] ${failure}`, failed);
+      }
     }
     return otherwise;
-  }
-
-  async #databaseApi(): Promise<DatabaseAPI> {
-    const { contextService, dbInfra } = this.#services;
-    if (!contextService) throw new Error("Context service not initialized");
-    if (!dbInfra) throw new Error("Database infrastructure not initialized");
-    return new DatabaseAPI(await contextService.getActiveUserContext(), dbInfra);
   }
 }
 

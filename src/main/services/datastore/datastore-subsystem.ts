@@ -19,8 +19,7 @@ import type { ResourceResolver } from "../../features/import-v2/packages/resourc
 import type { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { ActionRegistry } from "../action-registry/action-registry.ts";
-import { buildDatastoreActions, DATASTORE_DOMAIN, type DatastoreHandlers } from "./datastore-actions.ts";
+import { buildDatastoreActions, type DatastoreHandlers } from "./datastore-actions.ts";
 import { datastoreChannelConfig } from "./datastore-channel-config.ts";
 import { assembleDatastoreParts, type DatastoreParts } from "./datastore-parts.ts";
 import type { DatastoreInfo } from "./datastore-records.ts";
@@ -67,7 +66,6 @@ export class DatastoreSubsystem
 {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.datastore");
   #parts: DatastoreParts | undefined;
-  #actionRegistry: ActionRegistry | undefined;
 
   constructor(eventBus: CentralEventBus) {
     super(eventBus, {
@@ -106,8 +104,6 @@ export class DatastoreSubsystem
     this.#logger.info("[DatastoreSubsystem] Shutting down");
     await this.#parts?.deletions.shutdown();
     await this.#parts?.packageWorker.shutdown();
-    this.#actionRegistry?.deregisterDomain(DATASTORE_DOMAIN);
-    this.#actionRegistry = undefined;
     await super.shutdown();
   }
 
@@ -337,8 +333,6 @@ export class DatastoreSubsystem
   }
 
   #registerActions(): void {
-    this.#actionRegistry = this.#find(ServiceTokens.ActionRegistry);
-    if (!this.#actionRegistry) return;
     const handlers: DatastoreHandlers = {
       ...WITHOUT_EVENT_PACKAGES,
       handleDeleteDatastore: (request) => this.handleDeleteDatastore(request),
@@ -349,8 +343,6 @@ export class DatastoreSubsystem
       handleGetAiAccess: (request) => this.handleGetAiAccess(request),
       handleListDatastores: (request) => this.handleListDatastores(request),
     };
-    const actions = buildDatastoreActions(handlers, this.service);
-    for (const action of actions) this.#actionRegistry.register(action);
-    this.#logger.info(`[DatastoreSubsystem] Registered ${actions.length} datastore domain actions`);
+    this.offerActions(buildDatastoreActions(handlers, this.service));
   }
 }

@@ -16,7 +16,6 @@ import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-serv
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
-import type { ActionRegistry } from "../action-registry/action-registry.ts";
 import { ActiveVault } from "./active-vault.ts";
 import { VaultDashboard } from "./dashboard/vault-dashboard.ts";
 import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
@@ -62,8 +61,6 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #activeVault: ActiveVault;
   readonly #dashboard: VaultDashboard;
   readonly #manifests: VaultManifests;
-  #actionRegistry: ActionRegistry | undefined;
-  #actionIds: readonly string[] = [];
 
   constructor(eventBus: CentralEventBus, vaultService: VaultService, appDataPath: string) {
     super(eventBus, {
@@ -99,7 +96,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     await super.initialize();
     await this.#endInterruptedDeletions();
     this.#setupIpcHandlers();
-    this.#registerActions();
+    this.offerActions([
+      ...buildVaultManagementActions(this),
+      ...buildVaultIdentityActions({ vaultService: this.#vaultService }),
+    ] as ActionDefinition[]);
     for (const event of [
       ImportV2EventType.OPERATION_COMPLETED,
       ImportV2EventType.UPDATE_OPERATION_COMPLETED,
@@ -108,12 +108,6 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     }
     // The start does not wait for it.
     void this.#settleActiveVault().then(() => this.#runVaultManifestBackfill());
-  }
-
-  override async shutdown(): Promise<void> {
-    for (const actionId of this.#actionIds) this.#actionRegistry?.deregister(actionId);
-    this.#actionIds = [];
-    await super.shutdown();
   }
 
   getVaultService(): VaultService {
@@ -434,18 +428,6 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       this.#logger.warn(`[VaultSubSystem] Could not resolve ${name} from DI`, { error: messageOf(error) });
       return undefined;
     }
-  }
-
-  #registerActions(): void {
-    this.#actionRegistry = this.#resolve("ActionRegistry");
-    if (!this.#actionRegistry) return;
-    const actions: ActionDefinition[] = [
-      ...buildVaultManagementActions(this),
-      ...buildVaultIdentityActions({ vaultService: this.#vaultService }),
-    ];
-    for (const action of actions) this.#actionRegistry.register(action);
-    this.#actionIds = actions.map(({ id }) => id);
-    this.#logger.info(`[VaultSubSystem] Registered ${actions.length} vault domain actions`);
   }
 
   async #endInterruptedDeletions(): Promise<void> {
