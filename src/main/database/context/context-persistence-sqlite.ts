@@ -2,6 +2,8 @@ import type Database from "better-sqlite3";
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
+import type { QueryConnection } from "../connection/query-connection.ts";
+import { PatientDatabase } from "../patient-database.ts";
 import type { ContextPersistence, ContextStorageStats } from "./context-persistence.ts";
 import { CredentialKeeper } from "./credential-keeper.ts";
 import type { CredentialStorage } from "./credential-storage.ts";
@@ -13,16 +15,23 @@ import {
 import { validState } from "./valid-state.ts";
 
 const DATABASE = "actors.db";
+const INSERT = `INSERT INTO execution_contexts (id, owner_type, owner_id, state_json, created_at, updated_at)
+  VALUES (?, ?, ?, ?, ?, ?)
+  ON CONFLICT (owner_type, owner_id) DO UPDATE SET
+    id = excluded.id, state_json = excluded.state_json, updated_at = excluded.updated_at`;
+const UPDATE = "UPDATE execution_contexts SET state_json = ?, updated_at = ? WHERE id = ?";
 
 /** Keeps the latest context of each actor in the database of actors, whose connection belongs to others. */
 export class ContextPersistenceSQLite extends CredentialKeeper implements ContextPersistence {
   readonly #connections: ConnectionManager;
+  readonly #actors: PatientDatabase;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.execution-context");
   #statements: Statements | undefined;
 
   constructor(connections: ConnectionManager, credentials?: CredentialStorage) {
     super(credentials);
     this.#connections = connections;
+    this.#actors = new PatientDatabase(connections, DATABASE);
     this.#statements = prepareStatements(this.#database());
     this.#logger.debug("ContextPersistenceSQLite initialized");
   }
@@ -55,13 +64,10 @@ export class ContextPersistenceSQLite extends CredentialKeeper implements Contex
     const { id, type, actorId } = state;
     const text = JSON.stringify(state);
     const now = Date.now();
-    const { exists, insert, update } = this.#prepared();
-    this.#database()
-      .transaction(() => {
-        if (exists.get(id)) update.run(text, now, id);
-        else insert.run(id, type, actorId, text, now, now);
-      })
-      .immediate();
+    this.#write((actors) => {
+      const { changes } = actors.run(UPDATE, text, now, id);
+      if (changes === 0) actors.run(INSERT, id, type, actorId, text, now, now);
+    });
     this.#logger.debug("Saved context to database", {
       contextId: id,
       type,
@@ -72,7 +78,8 @@ export class ContextPersistenceSQLite extends CredentialKeeper implements Contex
   }
 
   deleteContext(id: string): boolean {
-    const deleted = this.#prepared().remove.run(id).changes > 0;
+    const sql = "DELETE FROM execution_contexts WHERE id = ?";
+    const deleted = this.#write((actors) => actors.run(sql, id).changes > 0);
     if (deleted) this.#logger.debug("Deleted context from database", { contextId: id });
     return deleted;
   }
@@ -99,7 +106,7 @@ export class ContextPersistenceSQLite extends CredentialKeeper implements Contex
   }
 
   clearAll(): void {
-    this.#database().exec("DELETE FROM execution_contexts");
+    this.#write((actors) => actors.run("DELETE FROM execution_contexts"));
     this.credentials.clearAll();
     this.#logger.warn("Cleared all context data from database");
   }
@@ -123,7 +130,12 @@ export class ContextPersistenceSQLite extends CredentialKeeper implements Contex
         `Database connection '${DATABASE}' not available. Ensure the connection is opened before use.`,
       );
     }
-    return this.#connections.getRawConnection(DATABASE);
+    return this.#actors.connection.raw;
+  }
+
+  #write<Result>(work: (actors: QueryConnection) => Result): Result {
+    this.#prepared();
+    return this.#actors.write(work);
   }
 
   #prepared(): Statements {
@@ -142,19 +154,9 @@ function prepareStatements(database: Database.Database) {
     `SELECT id FROM execution_contexts ${condition} ORDER BY updated_at DESC, rowid DESC`;
   return {
     database,
-    insert: database.prepare<[string, string, string, string, number, number]>(
-      `INSERT INTO execution_contexts (id, owner_type, owner_id, state_json, created_at, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT (owner_type, owner_id) DO UPDATE SET
-         id = excluded.id, state_json = excluded.state_json, updated_at = excluded.updated_at`,
-    ),
-    update: database.prepare<[string, number, string]>(
-      "UPDATE execution_contexts SET state_json = ?, updated_at = ? WHERE id = ?",
-    ),
     select: database.prepare<[string], { state_json: string }>(
       "SELECT state_json FROM execution_contexts WHERE id = ?",
     ),
-    remove: database.prepare<[string]>("DELETE FROM execution_contexts WHERE id = ?"),
     exists: database
       .prepare<[string], number>("SELECT 1 FROM execution_contexts WHERE id = ? LIMIT 1")
       .pluck(),

@@ -1,6 +1,8 @@
 import type Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
+import type { QueryConnection } from "../connection/query-connection.ts";
+import { writeWithoutStalling } from "../write-without-stalling.ts";
 
 export interface VaultRecord {
   readonly id: string;
@@ -31,20 +33,22 @@ type Statements = ReturnType<typeof prepareStatements>;
 /** The registry of vaults: who owns them, where their data lies and which one is its owner's active one. */
 export class VaultDatabaseSQLite {
   readonly #dbName = "actors.db";
-  readonly #database: Database.Database;
+  readonly #connection: QueryConnection;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.vault.database");
   #prepared: Statements | undefined;
 
   constructor(connections: ConnectionManager) {
     if (!connections.hasConnection(this.#dbName)) throw this.#notAvailable();
-    this.#database = connections.getRawConnection(this.#dbName);
-    this.#prepared = prepareStatements(this.#database);
+    this.#connection = connections.getConnection(this.#dbName);
+    this.#prepared = prepareStatements(this.#connection.raw);
     this.#logger.debug("VaultDatabaseSQLite initialized");
   }
 
   async createVault(vault: Omit<VaultRecord, "lastAccessedAt">): Promise<void> {
     const { id, name, path, userId, active, createdAt, updatedAt } = vault;
-    this.#statements.stmt_insert_vault.run(id, name, path, userId, Number(active), createdAt, updatedAt);
+    await this.#write(({ stmt_insert_vault }) =>
+      stmt_insert_vault.run(id, name, path, userId, Number(active), createdAt, updatedAt),
+    );
     this.#logger.debug("Created vault", { vaultId: id, userId });
   }
 
@@ -83,36 +87,39 @@ export class VaultDatabaseSQLite {
 
   /** Makes this vault the only active one of its owner. */
   async setActiveVault(vaultId: string, userId: string): Promise<void> {
-    const { stmt_deactivate_user_vaults, stmt_activate_vault } = this.#statements;
     const now = Date.now();
-    this.#database
-      .transaction(() => {
-        stmt_deactivate_user_vaults.run(now, userId);
-        const { changes } = stmt_activate_vault.run(now, vaultId, userId);
-        if (changes === 0) throw new Error(`Vault not found or not owned by user: ${vaultId}`);
-      })
-      .immediate();
+    await this.#write(({ stmt_deactivate_user_vaults, stmt_activate_vault }) => {
+      stmt_deactivate_user_vaults.run(now, userId);
+      const { changes } = stmt_activate_vault.run(now, vaultId, userId);
+      if (changes === 0) throw new Error(`Vault not found or not owned by user: ${vaultId}`);
+    });
     this.#logger.debug("Set active vault", { vaultId, userId });
   }
 
   async updateVaultPath(vaultId: string, path: string): Promise<void> {
-    requireChange(this.#statements.stmt_update_vault_path.run(path, Date.now(), vaultId), vaultId);
+    await this.#write((statements) =>
+      requireChange(statements.stmt_update_vault_path.run(path, Date.now(), vaultId), vaultId),
+    );
     this.#logger.debug("Updated vault path", { vaultId });
   }
 
   async updateVaultName(vaultId: string, name: string): Promise<void> {
-    requireChange(this.#statements.stmt_update_vault_name.run(name, Date.now(), vaultId), vaultId);
+    await this.#write((statements) =>
+      requireChange(statements.stmt_update_vault_name.run(name, Date.now(), vaultId), vaultId),
+    );
     this.#logger.debug("Updated vault name", { vaultId });
   }
 
   async updateVaultLastAccessed(vaultId: string, time: number): Promise<void> {
-    requireChange(this.#statements.stmt_update_vault_last_accessed.run(time, time, vaultId), vaultId);
+    await this.#write((statements) =>
+      requireChange(statements.stmt_update_vault_last_accessed.run(time, time, vaultId), vaultId),
+    );
     this.#logger.debug("Updated vault last accessed", { vaultId });
   }
 
   /** Forgets the vault. Its data and its database stay where they are. */
   async deleteVault(vaultId: string): Promise<void> {
-    requireChange(this.#statements.stmt_delete_vault.run(vaultId), vaultId);
+    await this.#write((statements) => requireChange(statements.stmt_delete_vault.run(vaultId), vaultId));
     this.#logger.debug("Deleted vault", { vaultId });
   }
 
@@ -130,9 +137,17 @@ export class VaultDatabaseSQLite {
     );
   }
 
+  /** While another program locks the registry, the application goes on with other things. */
+  #write(work: (statements: Statements) => void): Promise<void> {
+    return writeWithoutStalling(
+      () => this.#connection,
+      () => work(this.#statements),
+    );
+  }
+
   get #statements(): Statements {
     if (!this.#prepared) throw new Error("The vault registry was released and cannot be used any more");
-    if (!this.#database.open) throw this.#notAvailable();
+    if (!this.#connection.raw.open) throw this.#notAvailable();
     return this.#prepared;
   }
 

@@ -125,6 +125,7 @@ it("deletes a datastore, and takes up interrupted deletions when their vault is 
   expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toBeNull();
   expect(events.map(([type]) => type)).toEqual([
     DatastoreEventType.DELETE_STARTED,
+    "datagrid:cache:invalidate",
     DatastoreEventType.DELETE_COMPLETED,
     DatastoreEventType.DATASTORE_DELETED,
     "datagrid:cache:invalidate",

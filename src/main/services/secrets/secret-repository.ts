@@ -5,6 +5,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { PatientDatabase } from "../../database/patient-database.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
 import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { errorTypeOf } from "../../libs/error-type-of.ts";
@@ -61,6 +62,7 @@ export class SecretRepository {
   readonly serviceName = "SecretRepository";
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.secrets.repository");
   #connection: QueryConnection | undefined;
+  #database: PatientDatabase | undefined;
   /** A disk that spoils the new file too would otherwise be filled with one after the other. */
   #wasReplaced = false;
 
@@ -69,9 +71,7 @@ export class SecretRepository {
   }
 
   get db(): QueryConnection {
-    // Clearing the user's data closes every connection to the file, this one too.
-    if (!this.#connection?.raw.open) this.#connection = this.#openSound();
-    return this.#connection;
+    return this.#openIfClosed();
   }
 
   ensureSchema(connection: QueryConnection): void {
@@ -80,7 +80,7 @@ export class SecretRepository {
 
   save(scope: string, data: Uint8Array, options: SecretWriteOptions = {}): void {
     const { expiresAt, type = null, service = null } = options;
-    this.#attempt(`Failed to save secret for scope: ${shownScope(scope)}`, (db) =>
+    this.#change(`Failed to save secret for scope: ${shownScope(scope)}`, (db) =>
       db.run(
         `INSERT OR REPLACE INTO secrets (scope, data, updated_at, expires_at, type, service)
          VALUES (?, ?, strftime('%s', 'now'), ?, ?, ?)`,
@@ -95,7 +95,7 @@ export class SecretRepository {
   }
 
   fetch(scope: string): Uint8Array | null {
-    const row = this.#attempt(`Failed to fetch secret for scope: ${shownScope(scope)}`, (db) =>
+    const row = this.#read(`Failed to fetch secret for scope: ${shownScope(scope)}`, (db) =>
       db.get<{ data: Uint8Array }>("SELECT data FROM secrets WHERE scope = ?", scope),
     );
     this.#logger.debug(
@@ -107,7 +107,7 @@ export class SecretRepository {
   }
 
   getMetadata(scope: string): SecretMetadata | null {
-    const row = this.#attempt(`Failed to fetch metadata for scope: ${shownScope(scope)}`, (db) =>
+    const row = this.#read(`Failed to fetch metadata for scope: ${shownScope(scope)}`, (db) =>
       db.get<SecretRow>(`SELECT ${METADATA_COLUMNS} FROM secrets WHERE scope = ?`, scope),
     );
     this.#logger.debug(
@@ -119,14 +119,14 @@ export class SecretRepository {
   }
 
   exists(scope: string): boolean {
-    return this.#attempt(
+    return this.#read(
       `Failed to check existence of secret for scope: ${shownScope(scope)}`,
       (db) => db.get("SELECT 1 FROM secrets WHERE scope = ?", scope) !== undefined,
     );
   }
 
   delete(scope: string): boolean {
-    const deleted = this.#attempt(
+    const deleted = this.#change(
       `Failed to delete secret for scope: ${shownScope(scope)}`,
       (db) => db.run("DELETE FROM secrets WHERE scope = ?", scope).changes > 0,
     );
@@ -139,13 +139,13 @@ export class SecretRepository {
   }
 
   listScopes(): string[] {
-    return this.#attempt("Failed to list secret scopes", (db) =>
+    return this.#read("Failed to list secret scopes", (db) =>
       db.all<{ scope: string }>("SELECT scope FROM secrets ORDER BY scope").map(({ scope }) => scope),
     );
   }
 
   listMetadata(): SecretMetadata[] {
-    return this.#attempt("Failed to list secret metadata", (db) =>
+    return this.#read("Failed to list secret metadata", (db) =>
       db.all<SecretRow>(`SELECT ${METADATA_COLUMNS} FROM secrets ORDER BY scope`).map(toMetadata),
     );
   }
@@ -155,6 +155,7 @@ export class SecretRepository {
     if (!connection) return;
     this.#connection = undefined;
     try {
+      this.#database?.finish();
       connection.raw.close();
       // Else the next use would be handed the closed connection.
       connectionManager().refreshConnection(DATABASE);
@@ -162,6 +163,12 @@ export class SecretRepository {
     } catch (error) {
       this.#logFailure("Failed to close secrets database connection", error);
     }
+  }
+
+  #openIfClosed(): QueryConnection {
+    // Clearing the user's data closes every connection to the file, this one too.
+    if (!this.#connection?.raw.open) this.#connection = this.#openSound();
+    return this.#connection;
   }
 
   #openSound(): QueryConnection {
@@ -203,14 +210,23 @@ export class SecretRepository {
     return connection;
   }
 
-  #attempt<Result>(failure: string, work: (db: QueryConnection) => Result): Result {
-    const { db } = this;
+  #read<Result>(failure: string, read: (db: QueryConnection) => Result): Result {
+    return this.#work(failure, (database) => read(database.connection));
+  }
+
+  #change<Result>(failure: string, write: (db: QueryConnection) => Result): Result {
+    return this.#work(failure, (database) => database.write(write));
+  }
+
+  #work<Result>(failure: string, work: (database: PatientDatabase) => Result): Result {
+    this.#openIfClosed();
+    this.#database ??= new PatientDatabase(connectionManager(), DATABASE);
     try {
-      return work(db);
+      return work(this.#database);
     } catch (error) {
       if (!this.#wasReplaced && isDamagedFileError(error)) {
         this.#connection = this.#replace();
-        return this.#attempt(failure, work);
+        return this.#work(failure, work);
       }
       this.#logFailure(failure, error);
       throw new Error(failure);

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { LogAttributes, NamedLogger } from "../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
+import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { checkInput, InvalidInputError } from "./check-input.ts";
 import {
@@ -75,20 +76,22 @@ export class UserStorage {
 
   /** The new user is the active one, so there must be no other. */
   createUser(user: NewUser): Promise<User> {
-    return this.#orLog("createUser", { userId: user.id }, () => {
+    return this.#orLog("createUser", { userId: user.id }, async () => {
       const { id, email, first_name, last_name, display_name } = checkInput(NewUserSchema, user);
       const now = Date.now();
-      const row = this.#actors.get<UserRow>(
-        `INSERT INTO users (id, email, first_name, last_name, display_name,
-           onboarded, onboarding_step, created_at, updated_at, active)
-         VALUES (?, ?, ?, ?, ?, 0, 0, ?, ?, 1) RETURNING *`,
-        id,
-        email,
-        first_name ?? null,
-        last_name ?? null,
-        display_name ?? null,
-        now,
-        now,
+      const row = await this.#write((actors) =>
+        actors.get<UserRow>(
+          `INSERT INTO users (id, email, first_name, last_name, display_name,
+             onboarded, onboarding_step, created_at, updated_at, active)
+           VALUES (?, ?, ?, ?, ?, 0, 0, ?, ?, 1) RETURNING *`,
+          id,
+          email,
+          first_name ?? null,
+          last_name ?? null,
+          display_name ?? null,
+          now,
+          now,
+        ),
       );
       return toUser(row!);
     });
@@ -117,7 +120,7 @@ export class UserStorage {
 
   /** Null when there is no such user. Inactive users can be changed too. */
   updateUser(userId: string, update: UserUpdate): Promise<User | null> {
-    return this.#orLog("updateUser", { userId }, () => {
+    return this.#orLog("updateUser", { userId }, async () => {
       const id = checkInput(UserIdSchema, userId);
       const columns = columnsToSet(checkInput(UserUpdateSchema, update));
       const { compose } = this.#actors;
@@ -126,7 +129,7 @@ export class UserStorage {
         .set({ ...columns, updated_at: Date.now() })
         .where("id", "=", id)
         .returningAll();
-      return orNull(this.#actors.get<UserRow>(query));
+      return orNull(await this.#write((actors) => actors.get<UserRow>(query)));
     });
   }
 
@@ -135,7 +138,7 @@ export class UserStorage {
     return this.#orLog("deleteUser", { userId }, () => {
       const id = checkInput(UserIdSchema, userId);
       const sql = "UPDATE users SET active = 0, updated_at = ? WHERE id = ?";
-      return this.#actors.run(sql, Date.now(), id).changes > 0;
+      return this.#write((actors) => actors.run(sql, Date.now(), id).changes > 0);
     });
   }
 
@@ -264,6 +267,10 @@ export class UserStorage {
 
   get #actors(): QueryConnection {
     return this.#dbApi.get("actors.db");
+  }
+
+  #write<Result>(work: (actors: QueryConnection) => Result): Promise<Result> {
+    return writeWithoutStalling(() => this.#actors, work);
   }
 
   async #getOldestFiles(folder: string, names: readonly string[], keep: number): Promise<string[]> {

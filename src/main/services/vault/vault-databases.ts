@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { isSqliteBusyError } from "../../core/retry/sqlite-busy-error.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
@@ -8,11 +9,14 @@ import {
   runVaultMigrationSteps,
   vaultNeedsMigration,
 } from "../../database/vault/migrations/run-vault-migration-steps.ts";
+import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
+import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 
 /** An event's own record follows its base row, so a young row without one may still be under way. */
 const UNFINISHED_EVENT_MS = 60_000;
 
+const LONGEST_STALL_MS = 20;
 const DELETE_UNFINISHED_EVENTS = `
   DELETE FROM event WHERE ctime < ? AND _id NOT IN (
     SELECT event_id FROM event_import
@@ -81,9 +85,13 @@ export class VaultDatabases {
     // An import writes its event at the start and the event's record at the end, which may be hours later.
     if (!vault || this.#isImportingInto(vaultId)) return;
     try {
-      const { changes } = vault.run(DELETE_UNFINISHED_EVENTS, Date.now() - UNFINISHED_EVENT_MS);
+      const { changes } = withBusyTimeout(vault.raw, LONGEST_STALL_MS, () =>
+        vault.run(DELETE_UNFINISHED_EVENTS, Date.now() - UNFINISHED_EVENT_MS),
+      );
       if (changes > 0) this.#logger.warn(`Cleaned up ${changes} orphaned event(s) in vault ${vaultId}`);
     } catch (error) {
+      // Nobody needs them gone now. The vault's next activation tries again.
+      if (isSqliteBusyError(error)) return;
       this.#logger.error(`Failed to clean up orphaned events in vault ${vaultId}`, { error });
     }
     this.#orphanCleanedVaults.add(vaultId);
@@ -93,13 +101,16 @@ export class VaultDatabases {
   async keepFoldersOf(vaultId: string, dataPath: string): Promise<void> {
     const folders = await listDatastoreFolders(dataPath);
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
-    const vault = createSystemDatabaseAPI().vault(vaultId);
-    const known = new Set(vault.all<{ guid: string }>("SELECT guid FROM datastore").map(({ guid }) => guid));
-    vault.transaction(() =>
-      keepDatastoreFolders(
-        vault,
-        folders.filter((name) => !known.has(name)),
-      ),
+    await writeWithoutStalling(
+      () => createSystemDatabaseAPI().vault(vaultId),
+      (vault) => {
+        const datastores = vault.all<{ guid: string }>("SELECT guid FROM datastore");
+        const known = new Set(datastores.map(({ guid }) => guid));
+        keepDatastoreFolders(
+          vault,
+          folders.filter((name) => !known.has(name)),
+        );
+      },
     );
   }
 
