@@ -17,9 +17,13 @@ export interface UiOperation {
   readonly datastoreId: number | null;
   readonly datastoreGuid: string | null;
   readonly datastoreName: string | null;
+  /** Of imports: the kind of their source. */
+  readonly datasourceName: string | null;
   readonly canOpenInDataPreview: boolean;
   /** Why a failed operation didn't end by itself. */
   readonly reason: "interrupted" | null;
+  /** What is kept of why an import failed: no more than quotes nothing of its source. */
+  readonly failure: { readonly code: string | null; readonly explanation: string | null } | null;
   /** Whether an interrupted operation won't be tried again. */
   readonly retryExhausted: boolean | null;
 }

@@ -66,7 +66,12 @@ export type ImportCompleted = z.infer<typeof ImportCompletedSchema>;
 export const ImportFailedSchema = AnyImportEventSchema.extend(DatastoreOfImportSchema.shape).extend({
   /** Where the import had got to. */
   stage: z.string().optional(),
-  error: z.object({ message: z.string(), code: z.string().optional() }),
+  error: z.object({
+    message: z.string(),
+    code: z.string().optional(),
+    /** The same in words of our own, which quote nothing of the source: the history keeps them. */
+    explanation: z.string().optional(),
+  }),
   correlation: CorrelationSchema,
 });
 export type ImportFailed = z.infer<typeof ImportFailedSchema>;

@@ -23,6 +23,11 @@ describe("redactForEventStore", () => {
     ],
     ["finds a path by its value", { note: "see /tmp/a.txt" }, { note: "[redacted:path chars=14 bytes=14]" }],
     ["trusts safe keys", { status: "see /tmp/a.txt" }, { status: "see /tmp/a.txt" }],
+    [
+      "keeps the explanation of a failure, unless it quotes something",
+      { a: { explanation: "The file is empty." }, b: { explanation: "/tmp/a.txt is empty." } },
+      { a: { explanation: "The file is empty." }, b: { explanation: "[redacted:path chars=20 bytes=20]" } },
+    ],
     ["finds an address", { note: "ask ada@example.org" }, { note: "[redacted:contact chars=19 bytes=19]" }],
     [
       "keeps the family of a mime type",

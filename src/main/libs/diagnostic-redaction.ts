@@ -125,7 +125,7 @@ function redactDiagnosticValue(value: unknown, key: string, depth: number): unkn
 }
 
 function redactDiagnosticString(value: string, key: string): string {
-  if (SAFE_KEYS.has(key) || isInterruption(value, key)) return value;
+  if (SAFE_KEYS.has(key) || isInterruption(value, key) || isExplanation(value, key)) return value;
   const kind = classifySensitiveString(value, key) ?? "string";
   return kind === "mime" ? mimeFamily(value) : marker(kind, value);
 }
@@ -133,6 +133,11 @@ function redactDiagnosticString(value: string, key: string): string {
 // By this reason the user learns that an import did not fail by itself. Other reasons can quote what was imported.
 function isInterruption(value: string, key: string): boolean {
   return key === "reason" && value === "interrupted";
+}
+
+// Why an import failed, in words of our own.
+function isExplanation(value: string, key: string): boolean {
+  return key === "explanation" && classifySensitiveString(value) === undefined;
 }
 
 function classifySensitiveString(value: string, key = ""): SensitiveKind | undefined {

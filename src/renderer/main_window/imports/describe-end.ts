@@ -1,6 +1,7 @@
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
 /** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of blocks. */
@@ -79,11 +80,17 @@ export function explainMishap(run: ImportRun): Mishap {
       };
     default: {
       // It says already that something failed.
-      const message = error?.message.replace(/^Failed to [^:]+: /, "");
-      const reason = REASONS[code] ?? (inPlainWords(message ?? "") || "The reason is no longer known.");
+      const message = error?.message.replace(/^Failed to [^:]+: /, "") ?? "";
+      const reason = REASONS[code] ?? (inPlainWords(message) || explainCode(code));
       return { label: "Failed", reason, remains, needsOtherFile };
     }
   }
+}
+
+/** For older failures, of which no words are kept that could quote something private. */
+function explainCode(code: string): string {
+  const reason = code && explainBriefly(new Error(code));
+  return reason && reason !== code ? reason : "The reason is no longer known.";
 }
 
 function describeRemains({ state, operation, stage, datastoreName, keptBlocks }: ImportRun): string {

@@ -76,7 +76,7 @@ async function fetchRuns(vaultId: string, page: OperationsPage) {
 }
 
 export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun {
-  const { operationType, startedAt, completedAt, duration, datastoreId, datastoreGuid } = operation;
+  const { operationType, startedAt, completedAt, duration, datastoreId, datastoreGuid, failure } = operation;
   const endedAt = Number(completedAt ?? startedAt ?? 0);
   return {
     importId: operation._id,
@@ -84,12 +84,15 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
     operation: operationType === "update" || operationType === "reparse" ? operationType : "import",
     state: stateOf(operation),
     datastoreName: operation.datastoreName ?? activity?.datastoreName ?? "",
-    datasourceName: activity?.datasourceName ?? "",
+    datasourceName: operation.datasourceName ?? activity?.datasourceName ?? "",
     startedAt: Number(startedAt ?? endedAt),
     heardAt: endedAt,
     endedAt,
     ...(datastoreId !== null && { datastoreId }),
     ...(datastoreGuid && { datastoreGuid }),
+    ...(failure && {
+      error: { message: failure.explanation ?? "", ...(failure.code && { code: failure.code }) },
+    }),
     ...(activity && {
       outcome: {
         added: activity.addedBlocks,

@@ -97,9 +97,17 @@ async function settleMissedRun(importId: string): Promise<void> {
   if (!run || !isActive(run)) return;
   // One that is said to run still was cut off with the application.
   const found = operation && operation.status !== "running" ? toRun(operation) : undefined;
-  const { state = "interrupted", endedAt = run.heardAt, outcome, datastoreId, datastoreGuid } = found ?? {};
+  const {
+    state = "interrupted",
+    endedAt = run.heardAt,
+    error,
+    outcome,
+    datastoreId,
+    datastoreGuid,
+  } = found ?? {};
   noteRun(importId, {
     ...{ state, endedAt, isStopping: false, isAsleep: false },
+    ...(error && { error }),
     ...(outcome && { outcome }),
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid && { datastoreGuid }),

@@ -11,14 +11,29 @@ const EXPLANATIONS = new Map([
   ["ENOSPC", "The disk is full."],
 ]);
 
+/** The name of an `UnusableExportError`, whose words are meant for people. */
+const UNUSABLE_EXPORT = "UnusableExportError";
+
 export function explainFailure(
   { code, message, lastStage }: WorkerExecutionError,
   source: ImportSource,
 ): ImportFailed["error"] {
   // The stage after the transformation needs nothing but blocks.
   const isEmpty = code === "DependencyValidationError" && lastStage === "transformation";
-  const explanation = isEmpty ? explainEmptiness(source) : EXPLANATIONS.get(code ?? "");
-  return { message: explanation ?? message, ...(code && { code }) };
+  const ownWords = isEmpty ? explainEmptiness(source) : EXPLANATIONS.get(code ?? "");
+  const words = ownWords ?? (code === UNUSABLE_EXPORT ? message : undefined);
+  return {
+    message: ownWords ?? message,
+    ...(code && { code }),
+    ...(words && { explanation: withoutNames(words) }),
+  };
+}
+
+/** What an explanation says of the source in particular stands in quotation marks. */
+function withoutNames(words: string): string {
+  return words.replace(/(^|[.:] )?["“][^"”]*["”]/g, (_, start?: string) =>
+    start === undefined ? "the file" : `${start}The file`,
+  );
 }
 
 function explainEmptiness(source: ImportSource): string {

@@ -1,4 +1,7 @@
-/** Says what is wrong with an export, and what helps, in the words of the person who picked it. */
+/**
+ * Says what is wrong with an export, and what helps, in the words of the person who picked it. Names and texts of theirs
+ * stand in quotation marks: the history keeps the message without them.
+ */
 export class UnusableExportError extends Error {
   override readonly name = "UnusableExportError";
 

@@ -37,8 +37,10 @@ export function toUiOperation(operation: Operation, blobs: EventBlobReader): UiO
     eventCount: operation.event_count,
     datastoreId,
     ...datastore,
+    datasourceName: isFilledText(data?.datasourceName) ? data.datasourceName : null,
     canOpenInDataPreview: datastoreId !== null && leavesDatastore(kind, status),
     reason: isInterrupted ? "interrupted" : null,
+    failure: status === "failed" ? findFailure(data) : null,
     retryExhausted: isInterrupted ? data.retryExhausted === true : null,
   };
 }
@@ -67,6 +69,16 @@ function findDatastore(data: PlainRecord = {}) {
     datastoreGuid: [data.datastoreGuid, datastore.guid, result.datastoreGuid].find(isFilledText) ?? null,
     datastoreName:
       [data.datastoreName, data.name, datastore.name, result.datastoreName].find(isFilledText) ?? null,
+  };
+}
+
+function findFailure(data: PlainRecord = {}): UiOperation["failure"] {
+  if (!isRecord(data.error)) return null;
+  const { code, explanation } = data.error;
+  return {
+    code: isFilledText(code) ? code : null,
+    // What was found to quote something is a marker now.
+    explanation: isFilledText(explanation) && !explanation.startsWith("[redacted:") ? explanation : null,
   };
 }
 
