@@ -10,5 +10,7 @@ export interface ImportGuide {
     readonly pattern: RegExp;
     /** "Conversations". */
     readonly holds: string;
+    /** What lies beside it, when the exports of other services have a main file of the same name. */
+    readonly neighbours?: RegExp;
   };
 }

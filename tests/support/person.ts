@@ -54,9 +54,14 @@ export class Person {
     const session = await this.page.createCDPSession();
     const [x, y] = await this.page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
     const data = { items: [], files: [...paths], dragOperationsMask: 1 };
-    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-      await session.send("Input.dispatchDragEvent", { type, x, y, data });
-    }
+    const drag = (type: "dragEnter" | "dragOver" | "drop") =>
+      session.send("Input.dispatchDragEvent", { type, x, y, data });
+    await drag("dragEnter");
+    await drag("dragOver");
+    // Only then does the window take them.
+    await this.read("Drop it to import it");
+    await drag("dragOver");
+    await drag("drop");
     await session.detach();
   }
 

@@ -21,6 +21,7 @@ export const CHATGPT: ImportableDatasource = {
         name: "conversations.json",
         pattern: /^conversations(-\d+)?\.json$/,
         holds: "Conversations",
+        neighbours: /^(chat\.html|(user|message_feedback|shared_conversations)\.json)$/,
       },
     },
     manifest: {

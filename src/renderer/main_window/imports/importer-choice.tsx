@@ -17,6 +17,9 @@ const MANY = 9;
 export function ImporterChoice({ among }: { among?: readonly string[] | undefined }) {
   const [chosen, ...others] = useStore(draftStore).paths;
   const importers = among ? IMPORTERS.filter(({ id }) => among.includes(id)) : IMPORTERS;
+  const question =
+    chosen &&
+    `What is ${others.length > 0 ? `in these ${others.length + 1} files` : `“${nameOfPath(chosen)}”`}?`;
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
   const isLong = importers.length >= MANY;
@@ -28,11 +31,9 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
   );
   return (
     <Screen
-      title="Import something"
+      title={question ?? "Import something"}
       description={
-        chosen
-          ? `What is ${others.length > 0 ? `in these ${others.length + 1} files` : `“${nameOfPath(chosen)}”`}?`
-          : "Where do the records come from?"
+        question && among ? "Each of these services exports such files." : "Where do the records come from?"
       }
       width="text"
       actions={among && <Button onClick={() => goTo("/imports/new")}>All kinds</Button>}

@@ -9,16 +9,24 @@ const node = (name: string, children?: PathNode[]): PathNode => ({
   ...(children && { children }),
 });
 
-const importer = (id: string, supportedTypes: string[], mainFile?: string): Importer => ({
+const importer = (
+  id: string,
+  supportedTypes: string[],
+  mainFile?: string,
+  neighbours?: RegExp,
+): Importer => ({
   ...{ id, name: id, supportedTypes, supportsDirectory: "both" },
   guide: {
     ...{ brings: "", steps: [] },
-    ...(mainFile && { mainFile: { name: mainFile, pattern: new RegExp(`^${mainFile}$`), holds: "" } }),
+    ...(mainFile && {
+      mainFile: { name: mainFile, pattern: new RegExp(`^${mainFile}$`), holds: "", neighbours: neighbours! },
+    }),
   },
 });
 
 const IMPORTERS = [
-  importer("chats", ["json"], "chats.json"),
+  importer("chats", ["json"], "chats.json", /^user\.json$/),
+  importer("talks", ["json"], "chats.json", /^people\.json$/),
   importer("posts", ["json"], "posts.json"),
   importer("notes", ["md"]),
   importer("documents", ["md", "txt"]),
@@ -26,7 +34,9 @@ const IMPORTERS = [
 ];
 
 it.each([
-  ["an export that has its main file", node("export", [node("chats.json"), node("read.md")]), ["chats"]],
+  ["an export with its main file", node("export", [node("posts.json"), node("read.md")]), ["posts"]],
+  ["a main file of two services", node("export", [node("chats.json")]), ["chats", "talks"]],
+  ["the same beside a file of one", node("export", [node("chats.json"), node("people.json")]), ["talks"]],
   ["a file of a kind that several read", node("a.md"), ["notes", "documents"]],
   ["a file that only the importer of all files reads", node("a.mp3"), ["files"]],
 ])("finds the likely importers for %s", (_what, dropped, ids) => {
@@ -34,7 +44,7 @@ it.each([
 });
 
 it("takes a mere resemblance when nothing else fits, and nothing at all for what nobody reads", () => {
-  const [chats, posts] = IMPORTERS as [Importer, Importer];
+  const [chats, , posts] = IMPORTERS as [Importer, Importer, Importer];
   expect(recogniseDrop([node("renamed.json")], [chats, posts])).toEqual({
     likely: [chats, posts],
     possible: [chats, posts],

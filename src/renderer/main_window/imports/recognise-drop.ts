@@ -3,9 +3,15 @@ import type { Importer } from "./importers.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
 /** What speaks for an importer, the most telling first. */
-type Evidence = "main file" | "kind of file" | "any file" | "resemblance";
+type Evidence = "whole export" | "main file" | "kind of file" | "any file" | "resemblance";
 
-const BY_WEIGHT: readonly Evidence[] = ["main file", "kind of file", "any file", "resemblance"];
+const BY_WEIGHT: readonly Evidence[] = [
+  "whole export",
+  "main file",
+  "kind of file",
+  "any file",
+  "resemblance",
+];
 
 /** The importers for what was dropped: those for which most speaks, and all that could read it. */
 export interface DropRecognition {
@@ -29,6 +35,7 @@ function weigh(dropped: readonly PathNode[], importer: Importer): Evidence | und
   const { exports } = recogniseExport(dropped, importer);
   if (exports.length === 0) return undefined;
   if (importer.guide.mainFile) {
+    if (exports.some(({ isUnmistakable }) => isUnmistakable)) return "whole export";
     return exports.some(({ isCertain }) => isCertain) ? "main file" : "resemblance";
   }
   return importer.supportedTypes.length > 0 ? "kind of file" : "any file";

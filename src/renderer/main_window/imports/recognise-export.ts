@@ -8,6 +8,8 @@ const MOST_EXPORTS = 6;
 export interface FoundExport extends Omit<PathNode, "children"> {
   /** Whether more speaks for it than the kind of its files. */
   readonly isCertain: boolean;
+  /** Whether no other service's export looks like it. */
+  readonly isUnmistakable: boolean;
   /** Unknown when there is too much to look at. */
   readonly contents?: ExportContents;
   /** Of several files that are imported together. The export's own path and name are those of the first. */
@@ -64,7 +66,7 @@ function joinFiles(chosen: readonly PathNode[], importer: Wanted): FoundExport |
   return {
     ...first,
     updatedAt: new Date(Math.max(...files.map((file) => Number(file.updatedAt)))),
-    isCertain: true,
+    ...{ isCertain: true, isUnmistakable: false },
     contents: sumUp(files),
     files,
     ...(leftOut.length > 0 && { leftOut: leftOut.map(({ name }) => name) }),
@@ -79,6 +81,7 @@ function describeExport(place: PathNode, { guide }: Wanted, isAllKnown: boolean)
     ...itself,
     updatedAt: (main ?? place).updatedAt,
     isCertain: main !== undefined,
+    isUnmistakable: candidates.some(({ name }) => guide.mainFile?.neighbours?.test(name)),
     ...(isAllKnown && { contents: sumUp(listBelow(place).files) }),
   };
 }
