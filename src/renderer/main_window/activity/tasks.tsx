@@ -16,8 +16,10 @@ import { usePushed } from "../bridge/use-pushed.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
 import { toRun } from "../imports/earlier-imports.ts";
+import { isActive } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
 import type { ImportRuns } from "../imports/reduce-runs.ts";
+import { describeProgress } from "../imports/run-progress.ts";
 import { Badge, type Tone } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -139,11 +141,9 @@ function toHappening(operation: UiOperation, runs: ImportRuns): Happening {
   const [label, tone] = BADGES[state] ?? [];
   const isImport = IMPORT_TYPES.includes(operationType);
   const hasFailed = state === "failed" || state === "interrupted";
-  // The main part keeps no words of a failed import; the window does, if it heard them.
-  const mishap =
-    isImport && hasFailed
-      ? explainMishap(runs.find(({ importId }) => importId === _id) ?? toRun(operation))
-      : undefined;
+  const run = isImport ? runs.find(({ importId }) => importId === _id) : undefined;
+  const active = run && state === "running" && isActive(run) ? run : undefined;
+  const mishap = isImport && hasFailed ? explainMishap(run ?? toRun(operation)) : undefined;
   const told = mishap
     ? []
     : [details, state === "completed" && duration !== null && formatDuration(duration)];
@@ -154,7 +154,9 @@ function toHappening(operation: UiOperation, runs: ImportRuns): Happening {
     subject: datastoreName ?? name,
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
     ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
+    ...(active?.progress !== undefined && { progress: active.progress }),
     note: [
+      active && describeProgress(active),
       // Not every message of the main part ends as a sentence.
       mishap?.reason.replace(/[^.?]$/, "$&.") ??
         (state === "interrupted" && "Kestrune was closed before it was done."),

@@ -5,9 +5,13 @@ import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
+import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
+
+/** For so long after an import, what it suggests is offered in the list. */
+const NEWS_MS = 3_600_000;
 
 /** One line for what went well; for what didn't, the reason and the ways on. */
 export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }) {
@@ -38,6 +42,9 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
           <Mishap run={run} isOpen={isOpen} />
         )}
       </div>
+      {isDone && datastore && Date.now() - endedAt < NEWS_MS && (
+        <ScheduleOffer datastore={datastore} size="small" className="relative self-center" />
+      )}
       {isDone && datastore && (
         <Button
           size="small"

@@ -10,6 +10,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo } from "../routing/route.ts";
+import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { ActiveImport } from "./active-import.tsx";
 import { describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, isActive } from "./import-run.ts";
@@ -51,6 +52,7 @@ export function OneImport({ importId }: { importId: string }) {
       actions={
         <>
           {all}
+          {run.state === "completed" && datastore && <ScheduleOffer datastore={datastore} />}
           {run.state === "completed" && datastore && (
             <Button
               kind="primary"

@@ -1,4 +1,4 @@
-import { BookOpen, Ellipsis, FolderOpen, RefreshCw, SearchX, Trash2 } from "lucide-react";
+import { BookOpen, Ellipsis, FolderOpen, RefreshCw, RotateCcw, SearchX, Trash2 } from "lucide-react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
@@ -22,7 +22,8 @@ import { IconPicker } from "./icon-picker.tsx";
 import { SourceFacts } from "./source-facts.tsx";
 import { SourceFiles } from "./source-files.tsx";
 import { SourceHistory } from "./source-history.tsx";
-import { askToDelete } from "./source-menu.ts";
+import { askToDelete, askToReadAnew, canBeReadAnew } from "./source-menu.ts";
+import { SourceSchedule } from "./source-schedule.tsx";
 import { StateNotice } from "./state-notice.tsx";
 import { useDetailsCommands } from "./use-details-commands.ts";
 import { useSourceState } from "./use-source-state.ts";
@@ -70,8 +71,9 @@ function Details({ datastore }: { datastore: UiDatastore }) {
   };
   const remove = () => askToDelete([datastore]);
   const [canRead, canUpdate] = [!isGoing, !state];
+  const readAnew = canUpdate && canBeReadAnew(datastore) ? () => askToReadAnew(datastore) : undefined;
   useDetailsCommands(datastore, {
-    ...{ showFolder, remove },
+    ...{ showFolder, remove, readAnew },
     read: canRead ? read : undefined,
     update: canUpdate ? update : undefined,
   });
@@ -107,7 +109,10 @@ function Details({ datastore }: { datastore: UiDatastore }) {
           )}
           <Menu
             groups={[
-              [{ label: "Open folder", icon: FolderOpen, onSelect: showFolder }],
+              [
+                ...(readAnew ? [{ label: "Read anew", icon: RotateCcw, onSelect: readAnew }] : []),
+                { label: "Open folder", icon: FolderOpen, onSelect: showFolder },
+              ],
               [{ label: "Delete", icon: Trash2, danger: true, onSelect: remove }],
             ]}
           >
@@ -133,6 +138,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
           <Section title="About">
             <SourceFacts datastore={datastore} />
           </Section>
+          <SourceSchedule datastore={datastore} />
           <Section title="Assistant">
             <AssistantAccess datastore={datastore} />
           </Section>

@@ -1,4 +1,5 @@
 import { DeleteDialog } from "./delete-dialog.tsx";
+import { ReadAnewDialog } from "./read-anew-dialog.tsx";
 import { RenameDialog } from "./rename-dialog.tsx";
 import type { SourceQuestion } from "./source-menu.ts";
 
@@ -12,5 +13,6 @@ export default function SourceDialogs({ question: { kind, datastores }, onClose 
   const [first] = datastores;
   if (!first) return null;
   if (kind === "delete") return <DeleteDialog datastores={datastores} onClose={onClose} />;
+  if (kind === "read-anew") return <ReadAnewDialog datastore={first} onClose={onClose} />;
   return <RenameDialog datastore={first} onClose={onClose} />;
 }

@@ -1,12 +1,13 @@
-import { BookOpen, Info, Pencil, RefreshCw, Trash2 } from "lucide-react";
+import { BookOpen, Info, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Store } from "../bridge/store.ts";
+import { findImporter } from "../imports/importers.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
 import { goTo } from "../routing/route.ts";
 
 /** What the user is asked about sources, wherever they chose it. */
 export interface SourceQuestion {
-  readonly kind: "rename" | "delete";
+  readonly kind: "rename" | "read-anew" | "delete";
   readonly datastores: readonly UiDatastore[];
 }
 
@@ -14,6 +15,13 @@ export const sourceQuestion = new Store<SourceQuestion | null>(null);
 
 export const askToDelete = (datastores: readonly UiDatastore[]): void =>
   sourceQuestion.set({ kind: "delete", datastores });
+
+export const askToReadAnew = (datastore: UiDatastore): void =>
+  sourceQuestion.set({ kind: "read-anew", datastores: [datastore] });
+
+/** Whether there is an import of it that is done, and an importer that could do it again. */
+export const canBeReadAnew = ({ datasourceName, status }: UiDatastore): boolean =>
+  status === "active" && findImporter(datasourceName) !== undefined;
 
 /** What can be done with a source from every list that shows it. */
 export function sourceMenu(datastore: UiDatastore): MenuGroups {
@@ -32,6 +40,10 @@ export function sourceMenu(datastore: UiDatastore): MenuGroups {
       {
         ...{ label: "Update", icon: RefreshCw, disabled: status !== "active" },
         onSelect: () => goTo("/imports/new", { source: _id }),
+      },
+      {
+        ...{ label: "Read anew", icon: RotateCcw, disabled: !canBeReadAnew(datastore) },
+        onSelect: () => askToReadAnew(datastore),
       },
     ],
     [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => askToDelete([datastore]) }],

@@ -1,4 +1,4 @@
-import { BookOpen, Eye, FolderOpen, Pencil, RefreshCw, Trash2 } from "lucide-react";
+import { BookOpen, Eye, FolderOpen, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { useChangeAccess, useClosedToAssistant } from "./ai-access.ts";
@@ -8,6 +8,7 @@ import { sourceQuestion } from "./source-menu.ts";
 interface DetailsActions {
   readonly read?: (() => void) | undefined;
   readonly update?: (() => void) | undefined;
+  readonly readAnew?: (() => void) | undefined;
   readonly showFolder: () => void;
   readonly remove: () => void;
 }
@@ -17,7 +18,7 @@ export function useDetailsCommands(datastore: UiDatastore, actions: DetailsActio
   const closed = useClosedToAssistant();
   const changeAccess = useChangeAccess();
   const { _id, datasourceId } = datastore;
-  const { read, update, showFolder, remove } = actions;
+  const { read, update, readAnew, showFolder, remove } = actions;
   const mayRead = !closed?.sources.has(_id);
   const commands: readonly (Omit<Command, "group"> | false | undefined)[] = [
     read && { id: "source-read", title: "Read this source", icon: BookOpen, run: read },
@@ -25,6 +26,7 @@ export function useDetailsCommands(datastore: UiDatastore, actions: DetailsActio
       ...{ id: "source-update", title: "Update this source with a new export", icon: RefreshCw },
       run: update,
     },
+    readAnew && { id: "source-read-anew", title: "Read this source anew", icon: RotateCcw, run: readAnew },
     read && {
       ...{ id: "source-rename", title: "Rename this source", icon: Pencil },
       run: () => sourceQuestion.set({ kind: "rename", datastores: [datastore] }),

@@ -3,12 +3,20 @@ import { formatDuration, formatMoment } from "../../formats/times.ts";
 import { Dialog } from "../../primitives/dialog.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
+import { explainRun } from "./explain-run.ts";
 import { type Task, useTaskRuns } from "./tasks.ts";
 
-export function RunsDialog({ task, onClose }: { task: Task; onClose: () => void }) {
+interface RunsDialogProps {
+  readonly task: Task;
+  /** What it is called. */
+  readonly name: string;
+  readonly onClose: () => void;
+}
+
+export function RunsDialog({ task, name, onClose }: RunsDialogProps) {
   const { data: runs, error, refetch } = useTaskRuns(task.id);
   return (
-    <Dialog title={`Runs of ${task.name}`} onClose={onClose}>
+    <Dialog title={`Runs of ${name}`} onClose={onClose}>
       <div className="pb-5">
         {error && !runs && <Problem what="The runs could not be listed." error={error} onRetry={refetch} />}
         {!runs && !error && <SkeletonLines />}
@@ -23,7 +31,7 @@ export function RunsDialog({ task, onClose }: { task: Task; onClose: () => void 
               )}
               <div className="min-w-0">
                 {formatMoment(executedAt)}, {formatDuration(durationMs)}
-                {reason && <p className="break-words text-text-secondary">{reason}</p>}
+                {reason && <p className="break-words text-text-secondary">{explainRun(reason)}</p>}
               </div>
             </li>
           ))}

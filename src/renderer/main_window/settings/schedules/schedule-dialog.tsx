@@ -1,12 +1,9 @@
-import { useState } from "react";
-import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
-import { askToDo } from "../../bridge/ask.ts";
+import { type ReactNode, useState } from "react";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
 import { Labelled, TextField } from "../../primitives/field.tsx";
 import { FormDialog } from "../../primitives/form-dialog.tsx";
 import { Select } from "../../primitives/select.tsx";
 import { parseSchedule, type Schedule, toCronExpression, weekdayName } from "./schedule.ts";
-import type { Task } from "./tasks.ts";
 
 const RHYTHMS = [
   { value: "hour", label: "Every hour" },
@@ -30,26 +27,30 @@ interface Times {
   readonly day: string;
 }
 
-export function ScheduleDialog({ task, onClose }: { task: Task; onClose: () => void }) {
-  const [times, setTimes] = useState(() => toTimes(parseSchedule(task.cronExpression)));
+interface ScheduleDialogProps {
+  readonly title: string;
+  readonly description?: ReactNode;
+  readonly submitLabel: string;
+  /** What failed: "The time could not be changed." */
+  readonly failure: string;
+  /** The times until now. */
+  readonly cronExpression?: string;
+  readonly onSave: (cronExpression: string) => Promise<unknown>;
+  readonly onClose: () => void;
+}
+
+/** Asks when something is to come round. */
+export function ScheduleDialog({ cronExpression = "", onSave, onClose, ...dialog }: ScheduleDialogProps) {
+  const [times, setTimes] = useState(() => toTimes(parseSchedule(cronExpression)));
   const change = (part: Partial<Times>) => setTimes((current) => ({ ...current, ...part }));
   const { rhythm, time, weekdays, day } = times;
   const schedule = toSchedule(times);
   const save = async () => {
-    const cronExpression = toCronExpression(schedule!);
-    await askToDo(SchedulerIpcChannel.UPDATE_SCHEDULE, { taskId: task.id, cronExpression });
+    await onSave(toCronExpression(schedule!));
     onClose();
   };
   return (
-    <FormDialog
-      title={`When should ${task.name} run?`}
-      submitLabel="Change time"
-      values={times}
-      isReady={schedule !== undefined}
-      failure="The time could not be changed."
-      onSubmit={save}
-      onClose={onClose}
-    >
+    <FormDialog {...dialog} values={times} isReady={schedule !== undefined} onSubmit={save} onClose={onClose}>
       <Labelled label="How often">
         {({ id }) => (
           <Select id={id} value={rhythm} options={RHYTHMS} onChange={(rhythm) => change({ rhythm })} />

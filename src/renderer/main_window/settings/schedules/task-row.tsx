@@ -1,26 +1,41 @@
 import { useMutation } from "@tanstack/react-query";
-import { CalendarClock, Ellipsis, History, Pause, Play } from "lucide-react";
-import { useState } from "react";
+import { CalendarClock, CalendarX, Download, Ellipsis, History, Pause, Play } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import { askToDo } from "../../bridge/ask.ts";
 import { formatAgo, formatMoment } from "../../formats/times.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Badge } from "../../primitives/badge.tsx";
 import { Button } from "../../primitives/button.tsx";
+import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { goTo } from "../../routing/route.ts";
 import { SettingRow } from "../setting-list.tsx";
+import { explainRun } from "./explain-run.ts";
 import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
 import { ScheduleDialog } from "./schedule-dialog.tsx";
+import { isImport, lastImportIdOf } from "./scheduled-source.ts";
 import { nextRunOf, type Task, useTaskRuns } from "./tasks.ts";
 
-export function TaskRow({ task }: { task: Task }) {
-  const { id: taskId, name, enabled, cronExpression } = task;
-  const [dialog, setDialog] = useState<"time" | "runs" | null>(null);
+interface TaskRowProps {
+  readonly task: Task;
+  /** What it is called. */
+  readonly name: string;
+  /** In place of when it runs, which then stands below. */
+  readonly label?: ReactNode;
+}
+
+/** When a task runs, how it went last, and what can be done about it. */
+export function TaskRow({ task, name, label }: TaskRowProps) {
+  const { id: taskId, enabled, cronExpression } = task;
+  const [dialog, setDialog] = useState<"time" | "runs" | "end" | null>(null);
+  const close = () => setDialog(null);
   const [lastRun] = useTaskRuns(taskId).data ?? [];
   const nextRun = nextRunOf(task);
+  const lastImportId = lastImportIdOf(task);
   const run = useMutation({
     mutationFn: () => askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId }),
     onError: (error) => notify("error", `“${name}” could not be started. ${explainBriefly(error)}`),
@@ -29,22 +44,24 @@ export function TaskRow({ task }: { task: Task }) {
     mutationFn: (channel: string) => askToDo(channel, { taskId }),
     onError: (error) => notify("error", `“${name}” could not be changed. ${explainBriefly(error)}`),
   });
-  const { ENABLE_TASK, DISABLE_TASK } = SchedulerIpcChannel;
+  const { ENABLE_TASK, DISABLE_TASK, UNREGISTER_TASK, UPDATE_SCHEDULE } = SchedulerIpcChannel;
+  const rhythm = describeSchedule(cronExpression);
   return (
     <div>
       <SettingRow
         label={
-          <span className="flex items-center gap-2">
-            {name}
+          <span className="flex flex-wrap items-center gap-2">
+            {label ?? rhythm}
             {!enabled && <Badge>Paused</Badge>}
             {lastRun?.success === false && <Badge tone="danger">Failed</Badge>}
           </span>
         }
         hint={
           <>
-            {describeSchedule(cronExpression)}
-            {nextRun && `, next on ${formatMoment(nextRun)}`}.{" "}
+            {label && `${rhythm}. `}
+            {nextRun && `Next on ${formatMoment(nextRun)}. `}
             {lastRun ? `Last run ${formatAgo(lastRun.executedAt)}.` : "It has not run yet."}
+            {lastRun?.error && ` ${explainRun(lastRun.error)}`}
           </>
         }
       >
@@ -58,15 +75,48 @@ export function TaskRow({ task }: { task: Task }) {
                 ? { label: "Pause", icon: Pause, onSelect: () => change.mutate(DISABLE_TASK) }
                 : { label: "Continue", icon: Play, onSelect: () => change.mutate(ENABLE_TASK) },
               { label: "Change time", icon: CalendarClock, onSelect: () => setDialog("time") },
+            ],
+            [
+              ...(lastImportId
+                ? [
+                    {
+                      ...{ label: "Show what came last", icon: Download },
+                      onSelect: () => goTo(`/imports/${encodeURIComponent(lastImportId)}`),
+                    },
+                  ]
+                : []),
               { label: "Show earlier runs", icon: History, onSelect: () => setDialog("runs") },
             ],
+            // What Kestrune does for itself would come back with its next start.
+            isImport(task)
+              ? [{ label: "End", icon: CalendarX, danger: true, onSelect: () => setDialog("end") }]
+              : [],
           ]}
         >
           <IconButton icon={Ellipsis} label={`More about ${name}`} />
         </Menu>
       </SettingRow>
-      {dialog === "time" && <ScheduleDialog task={task} onClose={() => setDialog(null)} />}
-      {dialog === "runs" && <RunsDialog task={task} onClose={() => setDialog(null)} />}
+      {dialog === "time" && (
+        <ScheduleDialog
+          title={`When should ${name} run?`}
+          submitLabel="Change time"
+          failure="The time could not be changed."
+          cronExpression={cronExpression}
+          onSave={(changed) => askToDo(UPDATE_SCHEDULE, { taskId, cronExpression: changed })}
+          onClose={close}
+        />
+      )}
+      {dialog === "runs" && <RunsDialog task={task} name={name} onClose={close} />}
+      {dialog === "end" && (
+        <ConfirmDialog
+          title={`End the ${name.charAt(0).toLowerCase()}${name.slice(1)}?`}
+          consequence="What has been imported stays. It is no longer brought up to date by itself, until you set that up again."
+          confirmLabel="End schedule"
+          failure="The schedule could not be ended."
+          onConfirm={() => askToDo(UNREGISTER_TASK, { taskId })}
+          onClose={close}
+        />
+      )}
     </div>
   );
 }

@@ -1,0 +1,9 @@
+import { explainBriefly } from "../../problems/explain-problem.ts";
+
+/** Why a run of a task failed, in plain words. */
+export function explainRun(reason: string): string {
+  if (/^Import \S+ timed out/.test(reason)) {
+    return "It took long, and went on by itself. How it ended stands under Imports.";
+  }
+  return explainBriefly(new Error(reason.replace(/^Import failed: /, "")));
+}

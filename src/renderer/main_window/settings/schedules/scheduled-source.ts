@@ -1,0 +1,28 @@
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import type { Task } from "./tasks.ts";
+
+const IMPORT_KIND = "import";
+
+export const isImport = ({ taskKind }: Task): boolean => taskKind === IMPORT_KIND;
+
+/** The source that the task keeps up to date. Until its first import is done, that bears the import's id. */
+export function datastoreGuidOf(task: Task): string | undefined {
+  const { datastoreId, firstImportId } = task.actionInput;
+  return isImport(task) ? ([datastoreId, firstImportId].find(isFilledText) ?? undefined) : undefined;
+}
+
+/** "Update of “Notes”". */
+export function nameTask(task: Task, datastore: Pick<UiDatastore, "name"> | undefined): string {
+  const { datastoreConfig } = task.actionInput;
+  const wanted = (datastoreConfig as { readonly name?: unknown } | undefined)?.name;
+  const source = datastore?.name ?? wanted;
+  return isImport(task) && isFilledText(source) ? `Update of “${source}”` : task.name;
+}
+
+/** The import that the task has started last. */
+export function lastImportIdOf({ actionInput }: Task): string | undefined {
+  const last = actionInput.lastExecution as { readonly importId?: unknown } | undefined;
+  return isFilledText(last?.importId) ? last.importId : undefined;
+}
+
+const isFilledText = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -1,0 +1,41 @@
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
+import { readAnew } from "../imports/read-anew.ts";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { useVault } from "../queries/vault-context.ts";
+
+/** Tells what it means to have a source read again, and for whom that is. */
+export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore; onClose: () => void }) {
+  const vault = useVault();
+  return (
+    <ConfirmDialog
+      title={`Read “${datastore.name}” anew?`}
+      consequence={
+        <div className="flex flex-col gap-2.5">
+          <p>{describeRereading(datastore)}</p>
+          <p>
+            This helps when texts, pictures or dates are missing or look wrong, for instance after an update
+            of Kestrune. To bring in newer records, choose “Update” instead.
+          </p>
+          <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
+        </div>
+      }
+      danger={false}
+      confirmLabel="Read anew"
+      failure="The source could not be read anew."
+      onConfirm={() => readAnew(datastore, vault.id)}
+      onClose={onClose}
+    />
+  );
+}
+
+function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
+  const datasource = IMPORTABLE_DATASOURCES.find(({ id }) => id === datasourceName);
+  if (datasource?.importer.isRemote && !sourceUri) {
+    return `Kestrune goes through the texts again that it has got from ${datasource.name}. It does not ask for new ones.`;
+  }
+  if (datasource?.importer.manifest.archivePolicy === "manifest-only") {
+    return "Kestrune reads the files again from the start, where they lie now. What is not there any more is removed from the source.";
+  }
+  return "Kestrune has kept a copy of what you imported last, and reads that again from the start. You don’t need the export for it.";
+}

@@ -1,0 +1,91 @@
+import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { ImportedRoamGraphsResponse } from "../../../../shared/imports/found-sources.ts";
+import type {
+  ScheduleCreation,
+  ScheduleRequestInputs,
+} from "../../../../shared/imports/schedule-requests.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
+import { findImporter } from "../imports/importers.ts";
+import { nameOfPath } from "../imports/recognise-export.ts";
+
+type Common = Pick<
+  ScheduleRequestInputs["handleCreateIMessageSchedule"],
+  "schedule" | "datastoreId" | "datastoreConfig"
+>;
+type Request = readonly [channel: string, request: ScheduleRequestInputs[keyof ScheduleRequestInputs]];
+
+interface Schedulable {
+  /** Whether it can be found again only by the folder that it came from. */
+  readonly needsFolder: boolean;
+  readonly toRequest: (common: Common, datastore: UiDatastore) => Request | Promise<Request>;
+}
+
+const localAi: Schedulable = {
+  needsFolder: true,
+  toRequest: (common, { datasourceName: pluginId, sourceUri }) => [
+    V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE,
+    { ...common, pluginId, rootPath: sourceUri! },
+  ],
+};
+
+/** The kinds of sources that go on changing on this computer. */
+const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
+  filesystem: {
+    needsFolder: true,
+    toRequest: (common, { sourceUri }) => [
+      V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE,
+      { ...common, rootPath: sourceUri! },
+    ],
+  },
+  imessage: {
+    needsFolder: false,
+    toRequest: (common, { sourceUri }) => [
+      V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE,
+      { ...common, ...(sourceUri && { dbPath: sourceUri }) },
+    ],
+  },
+  "apple-notes": {
+    needsFolder: false,
+    toRequest: (common, { sourceUri }) => [
+      V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE,
+      { ...common, ...(sourceUri && { databasePath: sourceUri }) },
+    ],
+  },
+  "roam-research": {
+    needsFolder: true,
+    toRequest: async ({ datastoreConfig, ...common }, datastore) => [
+      V2TestIpcChannel.ROAM_CREATE_SCHEDULE,
+      {
+        ...common,
+        selection: { type: "selected", graphNames: [await findGraphName(datastore)] },
+        datastoreConfig: { ...datastoreConfig, namePrefix: datastoreConfig.name },
+      },
+    ],
+  },
+  "codex-local": localAi,
+  "claude-code-local": localAi,
+};
+
+/** Whether a source can be brought up to date by itself at set times. */
+export function canBeScheduled({ datasourceName, sourceUri, status }: UiDatastore): boolean {
+  const schedulable = SCHEDULABLE[datasourceName];
+  if (!schedulable || status !== "active" || !findImporter(datasourceName)) return false;
+  return Boolean(sourceUri) || !schedulable.needsFolder;
+}
+
+/** Has a source brought up to date at these times, from the next of them on. */
+export async function scheduleSource(datastore: UiDatastore, cronExpression: string): Promise<void> {
+  const { guid: datastoreId, name, description, datasourceName } = datastore;
+  const schedule = { cronExpression, timezone: "local" };
+  const common = { schedule, datastoreId, datastoreConfig: { name, description }, runImmediately: false };
+  const [channel, request] = await SCHEDULABLE[datasourceName]!.toRequest(common, datastore);
+  await askToDo<ScheduleCreation>(channel, request);
+}
+
+async function findGraphName({ guid }: UiDatastore): Promise<string> {
+  const { graphs } = await ask<ImportedRoamGraphsResponse>(V2TestIpcChannel.ROAM_LIST_IMPORTED_GRAPHS, {});
+  const graph = graphs.find(({ datastoreGuid }) => datastoreGuid === guid);
+  if (!graph) throw new Error("The backups of this graph are not on this computer.");
+  return nameOfPath(graph.graphPath);
+}
