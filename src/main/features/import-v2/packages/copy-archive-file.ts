@@ -3,11 +3,17 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { copyLiveDatabase, hasWriteAheadLog } from "./copy-live-database.ts";
 
+interface CopyOptions {
+  /** Whether the copy of a database gets what still stands in the log beside it. That log is not copied then. */
+  readonly mergesLog?: boolean;
+}
+
 /** Tells whether the file could be copied; it never throws. The copy is as old as the file, which may date its blocks. */
 export async function copyArchiveFile(
   sourcePath: string,
   targetPath: string,
   { fsApi, tempDb, logger }: PipelineContext,
+  { mergesLog = false }: CopyOptions = {},
 ): Promise<boolean> {
   try {
     if (!(await fsApi.exists(sourcePath))) {
@@ -16,7 +22,7 @@ export async function copyArchiveFile(
     }
     const source = fsApi.toPhysicalPath(sourcePath);
     const { atime, mtime } = await stat(source);
-    if (await hasWriteAheadLog(source)) {
+    if (mergesLog && (await hasWriteAheadLog(source))) {
       fsApi.validateWritable(targetPath);
       await copyLiveDatabase(source, fsApi.toPhysicalPath(targetPath));
     } else await fsApi.copyFile(sourcePath, targetPath);

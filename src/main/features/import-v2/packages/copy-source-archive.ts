@@ -119,7 +119,8 @@ async function copyContent(
   }
   const files = archive.type === "files" ? archive.files : [archive.file];
   await mapConcurrently(files, COPIES_AT_ONCE, async ({ name, sourcePath, sizeBytes }) => {
-    if (await copyArchiveFile(sourcePath, join(dataDir, name), context)) {
+    const mergesLog = archive.type === "file";
+    if (await copyArchiveFile(sourcePath, join(dataDir, name), context, { mergesLog })) {
       result.files.push(name);
       result.fileCount += 1;
       result.totalBytesCopied += sizeBytes;

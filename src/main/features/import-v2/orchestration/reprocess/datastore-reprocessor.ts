@@ -119,11 +119,12 @@ export class DatastoreReprocessor {
     const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreId);
     const live = await plugin?.getPreferredLiveSource?.(manifestOf(resolution));
     if (live) {
-      const { type, ...source } = live.source;
-      const file = "name" in source ? { name: source.name, size: source.size } : {};
-      const details = { datastoreId, type, ...file, archiveAvailable: resolution.ok };
-      logger.info("handleReprocess: plugin prefers live source over archive", details);
-      return start({ source: live.source }, { trigger: "reprocess-live-preferred" });
+      const { source } = live;
+      logger.info("handleReprocess: plugin prefers live source over archive", {
+        ...{ datastoreId, type: source.type, archiveAvailable: resolution.ok },
+        ...(source.type === "file" && { name: source.name, size: source.size }),
+      });
+      return start({ source }, { trigger: "reprocess-live-preferred" });
     }
     if (!resolution.ok) {
       const { code, message } = resolution.error;
