@@ -8,6 +8,7 @@ import { DatabaseAPI } from "../database-api.ts";
 import { DatabaseAPIError } from "../database-errors.ts";
 import type { DatabaseInfrastructure } from "../database-infrastructure.ts";
 import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../vault-names.ts";
+import { dispatchUtility } from "../worker/dispatch-utility.ts";
 import { writeWithoutStalling } from "../write-without-stalling.ts";
 
 export interface VaultDoors {
@@ -42,6 +43,14 @@ export class UserVault {
   /** All of the work is done or nothing. While somebody else writes, the window goes on. */
   write<Result>(work: (vault: QueryConnection) => Result): Promise<Result> {
     return writeWithoutStalling(this.connect, work);
+  }
+
+  /** For whatever takes long: has a thread do one of the utility worker's operations to the database. */
+  async runInWorker<Result>(operation: string, params?: Readonly<Record<string, unknown>>): Promise<Result> {
+    const workerPool = findService(ServiceTokens.WorkerPoolSubsystem);
+    if (!workerPool) throw new Error("No worker is there for the vault's database");
+    const actor = this.user.getSnapshot();
+    return (await dispatchUtility<Result>(workerPool, this.databasePath, actor, operation, params))!;
   }
 }
 

@@ -55,7 +55,11 @@ describe("the migration worker", () => {
       planFor(...paths.map((dbPath) => ({ dbPath, currentVersion: 30 }))),
     );
 
-    expect(result).toMatchObject({ success: false, totalMigrations: 6, batches: [{ success: true }, {}] });
+    expect(result).toMatchObject({
+      success: false,
+      totalMigrations: CURRENT_VAULT_SCHEMA_VERSION - 30,
+      batches: [{ success: true }, {}],
+    });
     expect(result.errors).toEqual([
       {
         migrationId: "integrity-check",
