@@ -25,6 +25,19 @@ it("imports nothing into a vault whose folder is gone, and makes no new one", as
   expect(existsSync(vaultPath)).toBe(false);
 });
 
+it("makes no new folder when the drive with the vault's goes away in the middle of an import", async () => {
+  const { imports, events, vault, vaultPath } = await startImports();
+  const pages = Array.from({ length: 5_000 }, (_, id) => ({ id: `page-${id}`, title: `Page ${id}` }));
+  await imports.handleStartImport(importRequest({ source: { type: "data", data: { pages } } }));
+  await expect.poll(() => vault().get("SELECT 1 FROM block"), { ...PATIENCE, interval: 5 }).toBeDefined();
+  rmSync(vaultPath, { recursive: true });
+  await expect.poll(() => imports.isImportingInto(VAULT), PATIENCE).toBe(false);
+  expect(events.at(-1)?.[1]).toMatchObject({
+    error: { message: expect.stringContaining(`The vault's folder is no longer there: ${vaultPath}.`) },
+  });
+  expect(existsSync(vaultPath)).toBe(false);
+});
+
 it("ends everything that runs into a vault or waits to, before the vault is deleted", async () => {
   const started = await startImports({ maxConcurrentImports: 1 });
   const { imports, events, vault } = started;

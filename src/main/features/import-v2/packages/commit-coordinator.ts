@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -23,6 +23,7 @@ import { eventResourcesFolder, listFolder, resourceIndexPath } from "./event-fol
 import { faultInjector } from "./fault-injector.ts";
 import { FAULT_LABELS } from "./fault-labels.ts";
 import { identifyResource } from "./identify-resource.ts";
+import { makeFolderWithin } from "./make-folder-within.ts";
 import { findPredecessorEvent, type PredecessorEvent } from "./predecessor-event.ts";
 import { recordResourceCommit } from "./record-resource-commit.ts";
 import { buildResourceDiff, type ResourceCommitTelemetry } from "./resource-diff.ts";
@@ -90,8 +91,8 @@ export class CommitCoordinator {
   }
 
   async run(): Promise<ResourceCopyResult[]> {
-    const { resources = [], pluginSupportsResources, newEventResourcesDir } = this.#commit;
-    await mkdir(newEventResourcesDir, { recursive: true });
+    const { resources = [], pluginSupportsResources, datastoreDir, newEventResourcesDir } = this.#commit;
+    await makeFolderWithin(datastoreDir, newEventResourcesDir);
     if (resources.length === 0 && !pluginSupportsResources) return [];
     await this.runPreflight();
     await this.loadIndex();

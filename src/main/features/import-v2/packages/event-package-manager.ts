@@ -1,6 +1,6 @@
 import { constants } from "node:fs";
 import { copyFile, link, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -13,6 +13,7 @@ import {
   type EventPackageMetadata,
   METADATA_SCHEMA_VERSION,
 } from "./event-package-metadata.ts";
+import { makeFolderWithin } from "./make-folder-within.ts";
 import { removeMergedFiles } from "./restore-interrupted-merges.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.event-package");
@@ -56,8 +57,8 @@ export class EventPackageManager {
       status: "pending",
       ...(sequence > 1 && { previousSequence: sequence - 1 }),
     });
-    await mkdir(event.resourcesDir, { recursive: true });
-    await mkdir(event.dataDir, { recursive: true });
+    await makeFolderWithin(this.vaultPath, event.resourcesDir);
+    await makeFolderWithin(this.vaultPath, event.dataDir);
     await this.writeMetadata(folder, event.metadata);
     return event;
   }
@@ -70,7 +71,7 @@ export class EventPackageManager {
     const { datastoreGuid, sequence } = event.metadata;
     await this.writeMetadata(event.basePath, complete(event.metadata, options));
     const committed = this.getCommittedEventDir(datastoreGuid, sequence);
-    await mkdir(join(committed, ".."), { recursive: true });
+    await makeFolderWithin(this.vaultPath, dirname(committed));
     if (await pathExists(committed)) await this.#mergeInto(committed, event.basePath);
     else await rename(event.basePath, committed);
     await this.#removeEmptyStaging(datastoreGuid);

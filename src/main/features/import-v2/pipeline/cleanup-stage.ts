@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { recordTypedEvent } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -11,6 +10,7 @@ import { EventPackageManager } from "../packages/event-package-manager.ts";
 import { FaultInjectedError } from "../packages/fault-injector.ts";
 import { hasLostArchive } from "../packages/has-lost-archive.ts";
 import { hasLostAttachment } from "../packages/has-lost-attachment.ts";
+import { makeFolderWithin } from "../packages/make-folder-within.ts";
 import { isWholePackage } from "../packages/newest-package.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
 import { TransactionCoordinator } from "../packages/transaction-coordinator.ts";
@@ -99,7 +99,7 @@ export class CleanupStage implements ContextPipelineStage {
     context.emitProgress(5, "Preparing event package");
     // Without changes to the blocks, nobody has said so yet.
     markPackageOwed(this.#dbClient.db, datastoreId, { importId, eventId });
-    await mkdir(datastoreDir, { recursive: true });
+    await makeFolderWithin(context.executionContext.vaultPath, datastoreDir);
     const lock = await waitForDatastoreLock(() => acquireDatastoreLock(datastoreDir, { importId }));
     try {
       const written = await this.#commitPackage(context, datastore);

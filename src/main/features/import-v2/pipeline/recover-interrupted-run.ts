@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, rmdir } from "node:fs/promises";
+import { readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
@@ -14,6 +14,7 @@ import {
 } from "../packages/datastore-write-lock.ts";
 import { eventResourcesFolder, listEventSequences, listFolder } from "../packages/event-folders.ts";
 import type { EventPackageMetadata } from "../packages/event-package-metadata.ts";
+import { makeFolderWithin } from "../packages/make-folder-within.ts";
 import { findNewestPackage } from "../packages/newest-package.ts";
 import { type OwedRun, readOwedPackage } from "../packages/owed-package.ts";
 import { removeDrafts } from "../packages/remove-drafts.ts";
@@ -50,7 +51,7 @@ export async function recoverInterruptedRun(
   await waitForDatastoreLock(() => reconcile(datastoreDir));
   if (!run) return;
   context.logger.warn("An earlier import of the datastore was interrupted", { datastoreGuid, ...run });
-  await tidyUp(datastoreDir, run);
+  await tidyUp(vaultPath, datastoreDir, run);
   await recordInterruptedEvent(context, vault, datastore, datastoreDir, run);
   await discardStagedPackages(join(vaultPath, ".import-staging", datastoreGuid), run);
 }
@@ -62,8 +63,8 @@ async function reconcile(datastoreDir: string): Promise<void> {
   }
 }
 
-async function tidyUp(datastoreDir: string, { importId }: OwedRun): Promise<void> {
-  await mkdir(datastoreDir, { recursive: true });
+async function tidyUp(vaultPath: string, datastoreDir: string, { importId }: OwedRun): Promise<void> {
+  await makeFolderWithin(vaultPath, datastoreDir);
   const lock = await waitForDatastoreLock(() => acquireDatastoreLock(datastoreDir, { importId }));
   try {
     await finishCompactions(datastoreDir);
