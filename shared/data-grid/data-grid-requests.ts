@@ -148,7 +148,11 @@ const DocumentPageSchema = RequestSchema.extend({
   offset: z.int().min(0).optional(),
   filters: FiltersSchema.optional(),
 });
-export const GetDocumentRequestSchema = DocumentPageSchema.extend({ rootId: z.string() });
+export const GetDocumentRequestSchema = DocumentPageSchema.extend({
+  rootId: z.string(),
+  /** Of longer texts only the beginning is given. */
+  maxTextLength: z.int().min(1).optional(),
+});
 export type GetDocumentRequest = z.infer<typeof GetDocumentRequestSchema>;
 export interface GetDocumentResponse extends DocumentPage {
   /** Only on the page that it stands on. */

@@ -65,6 +65,14 @@ function idsOf({ blocks }: { readonly blocks: readonly { readonly _id: number }[
   return blocks.map(({ _id }) => _id);
 }
 
+it("gives of a long text only as much as is wanted", () => {
+  addBlock(17, 16, { sequence: 1, content: "A long text", annotations_text: "\uFFFCA long text" });
+  const read = (maxTextLength: number) => queryDocumentDescendants(vault, "17", { maxTextLength }).blocks[0];
+  expect(read(6)).toMatchObject({ content: "A long", annotations_text: "\uFFFCA lon", text_length: 12 });
+  expect(read(12)).not.toHaveProperty("text_length");
+});
+});
+
 describe("queryDocumentDescendants", () => {
   it("reads a document from top to bottom, page by page", () => {
     const page = queryDocumentDescendants(vault, ROOT, { limit: 3 });

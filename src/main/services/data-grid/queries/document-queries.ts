@@ -1,5 +1,9 @@
 import type { PositionResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
-import type { BoundedSlicePage, DocumentPage } from "../../../../../shared/data-grid/document-page.ts";
+import type {
+  BoundedSlicePage,
+  DocumentPage,
+  TreeRow,
+} from "../../../../../shared/data-grid/document-page.ts";
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { isInDeletion } from "./datastores-in-deletion.ts";
@@ -15,6 +19,7 @@ export interface DocumentOptions {
   readonly offset?: number;
   /** Only those on bookmarks and their previews count. */
   readonly filters?: readonly UiFilter[];
+  readonly maxTextLength?: number;
 }
 
 export interface BoundedSliceOptions extends DocumentOptions {
@@ -39,10 +44,26 @@ const NOT_FOUND: PositionResponse = { offset: -1, found: false };
 export function queryDocumentDescendants(
   db: QueryConnection,
   rootId: string,
-  { maxDepth = DEFAULT_MAX_DEPTH, filters = [], ...page }: DocumentOptions = {},
+  { maxDepth = DEFAULT_MAX_DEPTH, filters = [], maxTextLength, ...pageOptions }: DocumentOptions = {},
 ): DocumentPage {
   const walk = { rootId: Number.parseInt(rootId, 10), maxDepth, isBounded: false };
-  return readPage(db, { walk, filters, sorts: [], isFlat: false }, page);
+  const page = readPage(db, { walk, filters, sorts: [], isFlat: false }, pageOptions);
+  if (maxTextLength === undefined) return page;
+  return { ...page, blocks: page.blocks.map((block) => cutText(block, maxTextLength)) };
+}
+
+/** A single text may be longer than what a window can take in. */
+function cutText(block: TreeRow, maxLength: number): TreeRow {
+  const { content, annotations_text, property_text } = block;
+  const text_length = Math.max(content.length, annotations_text.length);
+  if (text_length <= maxLength) return block;
+  return {
+    ...block,
+    content: content.slice(0, maxLength),
+    annotations_text: annotations_text.slice(0, maxLength),
+    property_text: property_text.slice(0, maxLength),
+    text_length,
+  };
 }
 
 /** A block with what lies below it, up to the next boundaries. */

@@ -9,6 +9,7 @@ import { ask } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
 import type { LoadedRows } from "./arrange-rows.ts";
 import { type DocumentRow, toDocumentRow } from "./document-row.ts";
+import { MOST_FETCHED_CHARS, toFetchedRow } from "./fetched-text.ts";
 
 export const PAGE_SIZE = 200;
 const PART_PAGE_SIZE = 1000;
@@ -83,15 +84,20 @@ export class DocumentReader {
 
   /** The blocks right below that of the document. */
   async readTurns(): Promise<DocumentRow[]> {
-    const rows = await this.readPart(Number(this.#rootId), 1);
+    const rows = await this.readPart(Number(this.#rootId), 1, undefined, MOST_FETCHED_CHARS);
     return rows.filter(({ depth }) => depth === 1);
   }
 
   /** All blocks of a part of the document. */
-  async readPart(id: number, maxDepth = MAX_DEPTH, reading?: Reading): Promise<DocumentRow[]> {
+  async readPart(
+    id: number,
+    maxDepth = MAX_DEPTH,
+    reading?: Reading,
+    maxTextLength?: number,
+  ): Promise<DocumentRow[]> {
     const rows: DocumentRow[] = [];
     for (let offset: number | null = 0; offset !== null; ) {
-      const request = { rootId: String(id), limit: PART_PAGE_SIZE, offset, maxDepth };
+      const request = { rootId: String(id), limit: PART_PAGE_SIZE, offset, maxDepth, maxTextLength };
       const { blocks, nextOffset, totalCount } = await this.#ask(request);
       reading?.signal.throwIfAborted();
       for (const block of blocks) rows.push(toDocumentRow(block));
@@ -106,7 +112,7 @@ export class DocumentReader {
     if (this.#measuring.has(id) || this.state.value?.error) return;
     this.#measuring.add(id);
     try {
-      const { totalCount } = await this.#ask({ rootId: String(id), limit: 1 });
+      const { totalCount } = await this.#ask({ rootId: String(id), limit: 1, maxTextLength: 1 });
       this.#measuring.delete(id);
       this.state.set((state) => state && { ...state, sizes: new Map(state.sizes).set(id, totalCount) });
     } catch (error) {
@@ -172,13 +178,14 @@ export class DocumentReader {
     this.state.set((state) => {
       if (!state) return state;
       const rows: (DocumentRow | undefined)[] = [...state.rows];
-      for (const [index, block] of blocks.entries()) rows[page * PAGE_SIZE + index] = toDocumentRow(block);
+      for (const [index, block] of blocks.entries()) rows[page * PAGE_SIZE + index] = toFetchedRow(block);
       return { ...state, rows };
     });
   }
 
   #askPage(page: number): Promise<GetDocumentResponse> {
-    return this.#ask({ rootId: this.#rootId, limit: PAGE_SIZE, offset: page * PAGE_SIZE });
+    const place = { rootId: this.#rootId, limit: PAGE_SIZE, offset: page * PAGE_SIZE };
+    return this.#ask({ ...place, maxTextLength: MOST_FETCHED_CHARS });
   }
 
   #ask(request: Omit<GetDocumentRequest, "database">): Promise<GetDocumentResponse> {

@@ -1,5 +1,6 @@
 import type { PlacedRow } from "./arrange-rows.ts";
 import { showsText, sourcesBelow } from "./arrange-rows.ts";
+import { FIRST_CHARS } from "./fetched-text.ts";
 import { FIRST_SOURCES } from "./web-sources.ts";
 
 /** Of blocks that haven't been fetched. */
@@ -19,6 +20,7 @@ export function estimateHeight(place: PlacedRow): number {
   const isLine = asides?.head === place;
   const sourceCount = sourcesBelow(place)?.list.length ?? 0;
   const lines = row.source
+    .slice(0, FIRST_CHARS.text)
     .split("\n")
     .reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_CHARS), 0);
   return (

@@ -1,38 +1,65 @@
 import { useMemo, useState } from "react";
 import { BlockContent } from "../../content/block-content.tsx";
+import { useContentScope } from "../../content/content-scope.ts";
+import type { AnnotatedContent } from "../../content/content-tree.ts";
 import { formatCount } from "../../formats/numbers.ts";
+import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import type { DocumentRow } from "./document-row.ts";
+import { FIRST_CHARS, fetchText, lengthOf } from "./fetched-text.ts";
 
-/** What a tool brought is rarely read; a whole book in one block would stop the window. */
-const FIRST_CHARS = { aside: 1500, text: 30_000 };
 const STEP_CHARS = 150_000;
 
+interface ShownPart {
+  readonly content: AnnotatedContent;
+  readonly limit: number;
+}
+
 /** How much of them the reader has asked for. */
-const shownChars = new WeakMap<DocumentRow, number>();
+const shownParts = new WeakMap<DocumentRow, ShownPart>();
 
 /** The text of a block. What is too long to be shown at once opens step by step. */
 export function LongContent({ row, highlight }: { row: DocumentRow; highlight: string }) {
-  const { content, aside } = row;
-  const { length } = content.text;
-  const [limit, setLimit] = useState(shownChars.get(row) ?? FIRST_CHARS[aside ? "aside" : "text"]);
+  const scope = useContentScope();
+  const length = lengthOf(row);
+  const firstPart = { content: row.content, limit: FIRST_CHARS[row.aside ? "aside" : "text"] };
+  const [chosen, setChosen] = useState<{ row: DocumentRow; part: ShownPart } | null>(null);
+  const [isFetching, setFetching] = useState(false);
+  const { content, limit } = (chosen?.row === row ? chosen.part : shownParts.get(row)) ?? firstPart;
   const isCut = length > limit * 1.2;
   const shown = useMemo(
     () => (isCut ? { ...content, text: `${content.text.slice(0, limit)}…` } : content),
     [content, isCut, limit],
   );
-  const showMore = () => {
-    shownChars.set(row, limit + STEP_CHARS);
-    setLimit(limit + STEP_CHARS);
+  const next = limit + STEP_CHARS;
+  const isLastStep = length <= next * 1.2;
+  const showMore = async () => {
+    setFetching(true);
+    try {
+      const part = { content: await fetchText(scope!.vaultId, row, isLastStep ? length : next), limit: next };
+      shownParts.set(row, part);
+      setChosen({ row, part });
+    } catch (error) {
+      notify("error", `The rest could not be read. ${explainBriefly(error)}`);
+    } finally {
+      setFetching(false);
+    }
   };
   return (
     <>
       <BlockContent content={shown} highlight={highlight} />
       {isCut && (
-        <Button kind="quiet" size="small" className="mt-1 -ml-2.5" onClick={showMore}>
-          {length > (limit + STEP_CHARS) * 1.2
-            ? `Show more of ${formatCount(length)} characters`
-            : `Show all ${formatCount(length)} characters`}
+        <Button
+          kind="quiet"
+          size="small"
+          className="mt-1 -ml-2.5"
+          disabled={isFetching}
+          onClick={() => void showMore()}
+        >
+          {isLastStep
+            ? `Show all ${formatCount(length)} characters`
+            : `Show more of ${formatCount(length)} characters`}
         </Button>
       )}
     </>

@@ -1,0 +1,42 @@
+import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  GetDocumentRequest,
+  GetDocumentResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import { ask } from "../../bridge/ask.ts";
+import type { AnnotatedContent } from "../../content/content-tree.ts";
+import { type DocumentRow, toDocumentRow } from "./document-row.ts";
+
+/** What a tool brought is rarely read; a whole book in one block would stop the window. */
+export const FIRST_CHARS = { aside: 1500, text: 30_000 };
+/** A block may hold a whole log. What is shown at first needs no second question. */
+export const MOST_FETCHED_CHARS = 40_000;
+
+/** Of the texts of which only the beginning was fetched. */
+const lengths = new WeakMap<DocumentRow, number>();
+
+export function toFetchedRow(block: TreeRow): DocumentRow {
+  const row = toDocumentRow(block);
+  if (block.text_length !== undefined) lengths.set(row, block.text_length);
+  return row;
+}
+
+export const lengthOf = (row: DocumentRow): number => lengths.get(row) ?? row.content.text.length;
+
+/** At least so much of a text, if it is that long. */
+export async function fetchText(
+  vaultId: string,
+  row: DocumentRow,
+  length: number,
+): Promise<AnnotatedContent> {
+  if (row.content.text.length >= Math.min(length, lengthOf(row))) return row.content;
+  const request: GetDocumentRequest = {
+    database: vaultId,
+    rootId: String(row.id),
+    limit: 1,
+    maxTextLength: length,
+  };
+  const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, request);
+  return blocks[0] ? toDocumentRow(blocks[0]).content : row.content;
+}
