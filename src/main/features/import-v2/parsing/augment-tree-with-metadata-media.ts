@@ -50,7 +50,8 @@ export function augmentTreeWithMetadataMedia(
 export function entityToMediaNode(entity: ComponentEntity): MediaNode {
   const { entity_type: type, placement, role } = entity;
   const properties = entity.entity_properties ?? {};
-  const { resource_uri, filename, mime_type, sha256, size_bytes, extension } = properties;
+  const { resource_uri, file_name, filename = file_name, ...file } = properties;
+  const { mime_type, sha256, size_bytes, extension } = file;
   const dimensions = dimensionsOf(properties);
   return {
     type: mediaNodeKindForEntity(type, mime_type),

@@ -1,13 +1,16 @@
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
+import { appendMetadataMediaAnnotations } from "./append-metadata-media-annotations.ts";
 import { ASTWalker } from "./ast-walker.ts";
 import { augmentTreeWithMetadataMedia } from "./augment-tree-with-metadata-media.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
+import { buildToolTextTree, isToolText } from "./build-tool-text-tree.ts";
 import { buildTypedTextTree, isTypedText } from "./build-typed-text-tree.ts";
+import { ClaudeContentArrayParser } from "./claude-content-array-parser.ts";
 import { ContentParser } from "./content-parser.ts";
 import { prepareBlockText } from "./prepare-block-text.ts";
 import { resolveMediaAnnotations } from "./resolve-media-annotations.ts";
-import { MarkdownSource, sourceClassOf } from "./source-documents.ts";
+import { ClaudeSource, MarkdownSource, sourceClassOf } from "./source-documents.ts";
 import { validateAstEntities } from "./validate-ast-entities.ts";
 
 /** The annotated text of a block, as its data source wants it read. */
@@ -16,17 +19,33 @@ export function kestruneBlockParser(
   datasource: string,
   metadata?: PlainRecord,
 ): OffsetContent {
+  const parts = datasource === "claude" ? partsOfMessage(metadata) : [];
+  if (parts.length > 0) return parseMessageParts(parts, metadata);
   // Markers in a text message stand for its attachments.
   const text = datasource === "imessage" ? content : prepareBlockText(content);
-  const ast = isTypedText(metadata)
-    ? buildTypedTextTree(text)
-    : ContentParser.parseByDatasource(text, datasource, metadata).parsing.ast;
+  const ast =
+    (isToolText(metadata) ? buildToolTextTree(text) : undefined) ??
+    (isTypedText(metadata)
+      ? buildTypedTextTree(text)
+      : ContentParser.parseByDatasource(text, datasource, metadata).parsing.ast);
   if (process.env.NODE_ENV !== "production") validateAstEntities(ast, metadata);
   const tree = augmentTreeWithMetadataMedia(ast, metadata);
   const walked = new ASTWalker({ content: text, metadata }).walk(tree);
   const annotations = resolveMediaAnnotations(walked.annotations, metadata);
   const SourceDocument = sourceClassOf(datasource);
   return new SourceDocument({ content: walked.content, annotations }).serialize();
+}
+
+/** What a message of Claude consists of, where its block holds all of it. */
+function partsOfMessage(metadata: PlainRecord | undefined): readonly unknown[] {
+  const original = metadata?.original;
+  return isRecord(original) && Array.isArray(original.content) ? original.content : [];
+}
+
+function parseMessageParts(parts: readonly unknown[], metadata: PlainRecord | undefined): OffsetContent {
+  const isTyped = isRecord(metadata?.original) && metadata.original.sender === "human";
+  const { content, annotations } = new ClaudeContentArrayParser(parts, { isTyped }).parse();
+  return new ClaudeSource(appendMetadataMediaAnnotations(content, annotations, metadata)).serialize();
 }
 
 /** The whole text as one paragraph, for a block that can't be parsed. */

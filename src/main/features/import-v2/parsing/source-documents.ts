@@ -1,6 +1,7 @@
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { type AnnotationClass, AnnotationDocument } from "./annotation-document.ts";
 import { TransformerRegistry } from "./transformer-registry.ts";
+import { CLAUDE_TRANSFORMERS } from "./transformers/claude/claude-blocks.ts";
 import { Callout_Block } from "./transformers/markdown/callout-block.ts";
 import { CitationMarker_Mark } from "./transformers/markdown/citation-marker-mark.ts";
 import { Date_Mark } from "./transformers/markdown/date-mark.ts";
@@ -85,6 +86,10 @@ export class ChatGptSource extends SourceDocument {
 
 export class ClaudeSource extends SourceDocument {
   static override readonly contentType = "application/vnd.atjson+kestrune-claude";
+
+  static {
+    TransformerRegistry.registerAll(CLAUDE_TRANSFORMERS);
+  }
 }
 
 export class RoamSource extends SourceDocument {

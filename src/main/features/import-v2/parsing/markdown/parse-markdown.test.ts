@@ -24,9 +24,10 @@ describe("a markdown tree for annotated text", () => {
       "why does <input type=text> lose it<!-- ? -->",
       ["why does ", "<input type=text>", " lose it", "<!-- ? -->"],
     ],
+    ["~5 km~, ~/x~", ["~5 km~, ~/x~"]],
     ["one<br>two", ["one", "\n", "two"]],
     ["<span>one <u>two</u></span>", ["one ", "two"]],
-  ])("keeps tags that format nothing: %s", (text, values) => {
+  ])("keeps signs that format nothing: %s", (text, values) => {
     expect(parseMarkdown(text).children).toMatchObject([{ children: values.map((value) => ({ value })) }]);
   });
 

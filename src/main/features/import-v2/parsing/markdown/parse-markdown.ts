@@ -5,7 +5,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { frontmatter } from "micromark-extension-frontmatter";
 import { gfm } from "micromark-extension-gfm";
 import { formulaPass, protectFormulas } from "../../shared/markdown/formulas.ts";
-import { gfmSyntax } from "../../shared/markdown/gfm-syntax.ts";
+import { GFM_SYNTAX_OPTIONS, gfmSyntax } from "../../shared/markdown/gfm-syntax.ts";
 import { hasTooMuchMarkup } from "../../shared/markdown/has-too-much-markup.ts";
 import { recogniseCallouts } from "../../shared/markdown/transform-markdown-tree.ts";
 import { formatByTags } from "./format-by-tags.ts";
@@ -20,7 +20,7 @@ const MAX_CHARACTERS = 2_000_000;
 /** What GFM adds to markdown, which costs as much as all the rest. */
 const GFM_MARKUP = /[|~@&\\]|:\/\/|www\.|\[(?:\^|[\sx]\])|:-|-:/i;
 const LONG_TEXT_CHARACTERS = 30_000;
-const GFM = gfmOptions(gfm());
+const GFM = gfmOptions(gfm(GFM_SYNTAX_OPTIONS));
 const GFM_OF_LONG_TEXT = gfmOptions(gfmSyntax());
 
 export function parseMarkdown(text: string, flavor = "gfm", passes: readonly MarkdownPass[] = []): Root {

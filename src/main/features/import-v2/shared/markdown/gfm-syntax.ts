@@ -1,5 +1,8 @@
 import { gfm } from "micromark-extension-gfm";
 
+/** Single tildes mean "about" and the folder of a user. */
+export const GFM_SYNTAX_OPTIONS = { singleTilde: false };
+
 const BARE_ADDRESS = /^(?:www|protocol|email)Autolink$/;
 
 /**
@@ -7,7 +10,7 @@ const BARE_ADDRESS = /^(?:www|protocol|email)Autolink$/;
  * with, so that a log of a megabyte takes half a minute. The finished tree is searched for them as well.
  */
 export function gfmSyntax(): ReturnType<typeof gfm> {
-  const syntax = gfm();
+  const syntax = gfm(GFM_SYNTAX_OPTIONS);
   const text = Object.entries(syntax.text ?? {}).map(([code, constructs]) => {
     const others = [constructs ?? []].flat().filter(({ name = "" }) => !BARE_ADDRESS.test(name));
     return [code, others] as const;

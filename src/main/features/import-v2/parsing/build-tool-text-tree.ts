@@ -1,0 +1,44 @@
+import type { RootContent } from "mdast";
+import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { artifactText, codeNode, toolText } from "./markdown/claude-section-text.ts";
+import type { SyntaxNode } from "./syntax-node.ts";
+
+const TOOL_BLOCK_TYPES: ReadonlySet<unknown> = new Set(["assistant_tool_use", "assistant_tool_result"]);
+
+/** Whether Claude handed the text to a tool, or got it back. */
+export function isToolText(metadata: PlainRecord | undefined): boolean {
+  const source = metadata?.processed_data;
+  return isRecord(source) && source.datasource === "claude" && TOOL_BLOCK_TYPES.has(source.blockType);
+}
+
+/**
+ * Such a text is mostly JSON, in which whole documents are one line. This is what it says; nothing for a text that is no
+ * record.
+ */
+export function buildToolTextTree(json: string): SyntaxNode | undefined {
+  const fields = parseRecord(json);
+  if (!fields) return undefined;
+  const children = isArtifact(fields) ? [toArtifactNode(fields)] : toolText(fields);
+  return { type: "claudeRoot", children } as SyntaxNode;
+}
+
+const ARTIFACT_COMMANDS: ReadonlySet<unknown> = new Set(["create", "rewrite", "update"]);
+
+const isArtifact = ({ id, command }: PlainRecord): boolean =>
+  typeof id === "string" && ARTIFACT_COMMANDS.has(command);
+
+function toArtifactNode({ id, type, title, language, command, ...texts }: PlainRecord): SyntaxNode {
+  const [content, before, after] = [texts.content, texts.old_str, texts.new_str].map(textOf);
+  const children: RootContent[] = content ? artifactText(content, textOf(type), textOf(language)) : [];
+  if (before || after) children.push(codeNode(toDiff(before, after), "diff"));
+  const fields = { artifactId: id, artifactType: type, title, language, command };
+  return { type: "claudeArtifact", ...fields, children } as SyntaxNode;
+}
+
+function toDiff(before = "", after = ""): string {
+  const lines = [before && before.replace(/^/gm, "-"), after && after.replace(/^/gm, "+")];
+  return lines.filter(Boolean).join("\n");
+}
+
+const textOf = (value: unknown): string | undefined =>
+  typeof value === "string" && value !== "" ? value : undefined;
