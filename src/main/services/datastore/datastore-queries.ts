@@ -1,5 +1,7 @@
+import { sql } from "kysely";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { readInThread } from "../../database/queries/read-in-thread.ts";
+import { OPEN_TO_AI } from "../../database/vault/schema/open-to-ai.ts";
 import { SHOWN_METADATA } from "./datastore-metadata.ts";
 import {
   type DatastoreIconValue,
@@ -132,7 +134,7 @@ function selectDatastores(vault: QueryConnection) {
 }
 
 function openToAi(query: ReturnType<typeof selectDatastores>) {
-  return query.where("datastore.ai_access", "<>", "denied").where("datasource.ai_access", "<>", "denied");
+  return query.where(sql<boolean>`(${sql.raw(OPEN_TO_AI)})`);
 }
 
 // A large datastore has millions.
