@@ -71,7 +71,6 @@ it("gives of a long text only as much as is wanted", () => {
   expect(read(6)).toMatchObject({ content: "A long", annotations_text: "\uFFFCA lon", text_length: 12 });
   expect(read(12)).not.toHaveProperty("text_length");
 });
-});
 
 describe("queryDocumentDescendants", () => {
   it("reads a document from top to bottom, page by page", () => {
