@@ -1,10 +1,30 @@
-import type { KnownDatasource } from "../datasource-descriptor.ts";
+import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
-export const CLAUDE_CODE_LOCAL: KnownDatasource = {
+export const CLAUDE_CODE_LOCAL: ImportableDatasource = {
   id: "claude-code-local",
   name: "Claude Code",
   icon: "code-xml",
   entry: ["conversation", "conversations"],
   aliases: ["claude-code"],
   textFormat: "markdown",
+  importer: {
+    name: "Claude Code Local",
+    supportedTypes: [],
+    supportsDirectory: true,
+    guide: {
+      brings: "All sessions with what its tools did, and your instructions, agents, commands and skills",
+      steps: [
+        "Claude Code keeps them on this computer, in the folder .claude of your home folder. Choose that folder here.",
+        "Keys and passwords are left out. Import it again whenever you like: only what is new is read.",
+      ],
+    },
+    manifest: {
+      version: "1.0.0",
+      capabilities: ["conversations", "artifacts", "incremental-sync"],
+      metadataDomainType: "conversation",
+      metadataSchemaVersion: "1.0.0",
+      schemaCompatibility: [">=1.0.0 <2.0.0"],
+      archivePolicy: "manifest-only",
+    },
+  },
 };

@@ -5,6 +5,7 @@ import type { WorkerDbTransaction } from "../../../database/worker/worker-db-tra
 import { createRawDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { beginLocalAiSync } from "../plugins/local-ai/sync/begin-sync.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
 import {
@@ -32,6 +33,7 @@ export async function initializeImportRecords(
   const { input, importId, executionContext } = context;
   const datasourceName = DATASOURCE_ALIASES.get(input.datasourceName) ?? input.datasourceName;
   const isReparse = input.forceReparse === true;
+  const localAiSync = isReparse ? undefined : beginLocalAiSync(context, vault, datasourceName);
   if (input.datastoreId) await recoverInterruptedRun(context, vault, input.datastoreId);
   const datastore =
     isReparse || input.datastoreId
@@ -41,6 +43,7 @@ export async function initializeImportRecords(
     persistReadwiseIntakeMetadata(vault, input, datastore.id);
     persistFilesystemScanOptionsMetadata(vault, input, datastore.id);
     keepSettings(createRawDatastoreMetadataKv(vault.raw), datastore.id, input);
+    localAiSync?.stamp(datastore.id);
   }
   // The repetition of a first import that was interrupted is a first import too.
   const eventType = isReparse ? "reparse" : datastore.status === "pending" ? "import" : "update";

@@ -11,6 +11,10 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { StageLogger } from "../framework/stage-logger.ts";
 import { TempDatabase } from "../framework/temp-database.ts";
+import {
+  recordLocalAiSyncFailureStatus,
+  recordLocalAiSyncSuccessStatus,
+} from "../plugins/local-ai/sync/sync-metadata.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import { CommitGateAbortedError, waitForCommitGateResponse } from "./commit-gate-handshake.ts";
 import { claimCommit } from "./commit-race.ts";
@@ -89,6 +93,7 @@ class ImportRun {
     } catch (error) {
       this.port.close();
       this.logger.error("Import worker execution failed", { importId: data.importId, taskId, error });
+      if (this.#context) recordLocalAiSyncFailureStatus(this.#context, this.#vault);
       await this.#removeTemporaryResources();
       return toFailure(error, data.tempDbPath, this.#context);
     }
@@ -120,6 +125,7 @@ class ImportRun {
     await this.#passCommitGate();
     const commit = await runStages(COMMIT_STAGE_NAMES);
     const result = orchestrator.finalizeResult(context, new Map([...preparation, ...commit]));
+    recordLocalAiSyncSuccessStatus(context, this.#vault);
     this.#forgetRecoverySource(context);
     return result;
   }

@@ -6,6 +6,7 @@ import type { PluginResult } from "../framework/plugin-result.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
 import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
+import { buildLocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { ExtractionMetadata } from "./extraction-stage.ts";
 import { type BlockSequence, maybeFoldWorkspaceRegion } from "./fold-workspace-region.ts";
@@ -113,7 +114,10 @@ export class TransformationStage implements ContextPipelineStage {
         context.pushWarning({ stage: this.name, code, message: `[${plugin.id}] ${message}`, details }),
       reportUnread: (report) => tempDb.insertUnreadSync(report),
     };
-    if (!plugin.isRemote) return { pluginContext: base };
+    if (!plugin.isRemote) {
+      const localAiSync = buildLocalAiSyncSurface(plugin.id, context, this.#vault);
+      return { pluginContext: { ...base, ...(localAiSync && { localAiSync }) } };
+    }
     const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient());
     return { pluginContext: remote.context, cleanUp: remote.cleanUp };
   }

@@ -108,12 +108,17 @@ export function deleteDatastoreGraphFinish({ db: vault }: WorkerDbClient): { rea
   return { retracted: changes };
 }
 
+/** What importers remember of the files of a source, with all of its texts. */
+const SYNC_TABLES = ["local_ai_block_skeleton", "local_ai_source_inventory", "local_ai_sync_checkpoint"];
+const SYNC_ROWS_AT_ONCE = 500;
+
 /** Removes all that hangs on a datastore apart from its blocks. Its events stay, without it. */
 export function deleteDatastoreMetadataPre(
   { db: vault }: WorkerDbClient,
   datastoreId: number,
   datastoreGuid?: string,
 ): void {
+  if (datastoreGuid) forgetSourceFiles(vault, datastoreGuid);
   transactWithoutCascades(vault, () => {
     clearReferences(vault, "datastore", {
       condition: "_id = ?",
@@ -127,6 +132,16 @@ export function deleteDatastoreMetadataPre(
       datastoreGuid || null,
     );
   });
+}
+
+// They can hold as much as the datastore did, and nobody is to wait until all of it is gone.
+function forgetSourceFiles(vault: QueryConnection, datastoreGuid: string): void {
+  for (const table of SYNC_TABLES.filter((name) => hasTable(vault, name))) {
+    const rows = `SELECT rowid FROM ${table} WHERE datastore_guid = ? LIMIT ${SYNC_ROWS_AT_ONCE}`;
+    let changes: number;
+    do ({ changes } = vault.run(`DELETE FROM ${table} WHERE rowid IN (${rows})`, datastoreGuid));
+    while (changes > 0);
+  }
 }
 
 /**

@@ -1,0 +1,43 @@
+import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import { ConversationAccumulator, firstText, readTimestamp } from "../local-ai/conversation-accumulator.ts";
+import { CLAUDE_CODE_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
+import type { LocalAiTurn } from "../local-ai/turn-records.ts";
+import { recordToTurn } from "./record-to-turn.ts";
+
+/** Reads one log of Claude Code. */
+export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumulator {
+  protected readonly pluginId = CLAUDE_CODE_LOCAL_PROFILE.pluginId;
+  /** Of this log: results name only the call that they answer. */
+  readonly #toolNamesByUseId = new Map<string, string>();
+
+  protected visitRecord(record: PlainRecord, lineNumber: number): LocalAiTurn | undefined {
+    const { sessionId, session_id, conversationId } = record;
+    this.sourceConversationId = firstText(sessionId, session_id, conversationId) ?? this.sourceConversationId;
+    this.noteTime(readTimestamp(record));
+    return recordToTurn(this.relativePath, { lineNumber, value: record }, this.#toolNamesByUseId);
+  }
+
+  protected chooseTitle(modifiedAt: Date | null): string {
+    return this.firstUserTitle ?? claudeCodeFallbackTitle(this.relativePath, modifiedAt);
+  }
+}
+
+export function createClaudeCodeJsonlConversationAccumulator(
+  relativePath: string,
+  modifiedAt: Date | null,
+): ClaudeCodeJsonlConversationAccumulator {
+  return new ClaudeCodeJsonlConversationAccumulator(relativePath, modifiedAt);
+}
+
+/** The folder that was worked in, and the day. */
+export function claudeCodeFallbackTitle(relativePath: string, modifiedAt: Date | null): string {
+  const [top, project = "", ...rest] = relativePath.split("/");
+  const isInProject = top === "projects" && rest.length > 0;
+  const label = (isInProject && project.split("-").filter(Boolean).at(-1)) || "Claude Code session";
+  return modifiedAt ? `${label} — ${formatDateYMD(modifiedAt)}` : label;
+}
+
+/** The same in every time zone, since another title would change the conversation. */
+function formatDateYMD(date: Date): string {
+  return date.toISOString().slice(0, 10);
+}

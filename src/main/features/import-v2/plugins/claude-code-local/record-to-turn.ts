@@ -1,0 +1,103 @@
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
+import { firstText, readTimestamp, recordOf } from "../local-ai/conversation-accumulator.ts";
+import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
+import type { LocalAiTurn, LocalAiTurnPart } from "../local-ai/turn-records.ts";
+import { collectText, summarizeToolInput } from "./tool-texts.ts";
+
+/** The names of tools by the ids of their calls. */
+export type ToolNames = Map<string, string>;
+
+const UNNAMED_TOOL = "tool";
+
+/** What a record of a log says, if it says anything. */
+export function recordToTurn(
+  _relativePath: string,
+  { value: record, lineNumber }: { readonly value: PlainRecord; readonly lineNumber: number },
+  toolNames: ToolNames,
+): LocalAiTurn | undefined {
+  const message = recordOf(record.message) ?? record;
+  const sourceEventKind = firstText(record.type, message.type) ?? "record";
+  const role = inferRole(record, message, sourceEventKind);
+  const parts = partsFromSource(message, record, role, toolNames);
+  if (parts.length === 0) return undefined;
+  const model = firstText(message.model, record.model);
+  return {
+    sourceTurnId: firstText(record.uuid, record.id, message.id) ?? `line-${lineNumber}`,
+    role,
+    timestamp: readTimestamp(record, message) ?? new Date(0),
+    sourceEventKind,
+    ...(model && { model }),
+    lineNumber,
+    parts: parts.map(withoutSecretText),
+  };
+}
+
+export function partsFromSource(
+  message: PlainRecord,
+  record: PlainRecord,
+  role: TurnRole,
+  toolNames: ToolNames,
+): LocalAiTurnPart[] {
+  const content = message.content ?? record.content ?? record.message;
+  if (typeof content === "string" && content.trim() !== "") {
+    return [{ type: role === "lifecycle" ? "lifecycle" : "text", text: content }];
+  }
+  if (Array.isArray(content)) {
+    return content.filter(isRecord).flatMap((element) => partOf(element, toolNames) ?? []);
+  }
+  const text = firstText(record.message, record.text);
+  return text ? [{ type: "lifecycle", text }] : [];
+}
+
+function partOf(element: PlainRecord, toolNames: ToolNames): LocalAiTurnPart | undefined {
+  switch (element.type ?? "text") {
+    case "text":
+      return textPart("text", firstText(element.text));
+    case "thinking":
+      return textPart("thinking", firstText(element.thinking, element.text));
+    case "tool_use": {
+      const toolName = firstText(element.name) ?? UNNAMED_TOOL;
+      const id = firstText(element.id);
+      if (id) toolNames.set(id, toolName);
+      const text = summarizeToolInput(toolName, element.input);
+      return { type: "tool_use", toolName, ...(id && { sourcePartId: id }), text };
+    }
+    case "tool_result": {
+      const id = firstText(element.tool_use_id, element.id);
+      const text = firstText(collectText(element.content), element.text);
+      const toolName = id && toolNames.get(id);
+      if (!text) return undefined;
+      return {
+        type: "tool_result",
+        ...(toolName && { toolName }),
+        ...(id && { sourcePartId: id }),
+        ...{ text, isError: element.is_error === true },
+      };
+    }
+    default:
+      return undefined;
+  }
+}
+
+function textPart(type: "text" | "thinking", text: string | undefined): LocalAiTurnPart | undefined {
+  return text === undefined ? undefined : { type, text };
+}
+
+/** What tools give back, and what the program adds by itself, stands in the log as if the person had said it. */
+function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string): TurnRole {
+  const role = firstText(message.role) ?? eventKind;
+  if (role === "assistant" || role === "tool") return role;
+  if (role !== "user") return message.role === "system" ? "system" : "lifecycle";
+  const content = message.content ?? record.content;
+  const isResult =
+    Array.isArray(content) &&
+    content.length > 0 &&
+    content.every((element) => isRecord(element) && element.type === "tool_result");
+  if (isResult) return "tool";
+  return record.isMeta === true || record.isCompactSummary === true ? "system" : "user";
+}
+
+function withoutSecretText(part: LocalAiTurnPart): LocalAiTurnPart {
+  return part.text === undefined ? part : { ...part, text: withoutSecrets(part.text) };
+}

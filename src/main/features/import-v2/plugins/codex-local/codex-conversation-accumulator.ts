@@ -1,0 +1,64 @@
+import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import {
+  ConversationAccumulator,
+  firstText,
+  readTimestamp,
+  recordOf,
+} from "../local-ai/conversation-accumulator.ts";
+import { CODEX_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
+import type { LocalAiTurn } from "../local-ai/turn-records.ts";
+import { cleanCodexRolloutTitle, codexUserTurnTitle } from "./codex-titles.ts";
+import { isEcho, isNonDialogueRecord } from "./non-dialogue-records.ts";
+import { recordToTurn } from "./record-to-turn.ts";
+
+const HEADER_KINDS = ["session", "session_meta", "session_metadata"];
+
+/** Reads one log of Codex. */
+export class CodexJsonlConversationAccumulator extends ConversationAccumulator {
+  protected readonly pluginId = CODEX_LOCAL_PROFILE.pluginId;
+  /** Of this log: results name only the call that they answer. */
+  readonly #callIdToToolName = new Map<string, string>();
+  #title: string | null = null;
+  #hasItems = false;
+
+  protected visitRecord(record: PlainRecord, lineNumber: number): LocalAiTurn | null | undefined {
+    const payload = recordOf(record.payload);
+    const kind = firstText(record.type, record.kind) ?? "record";
+    const payloadKind = firstText(payload?.type);
+    this.noteTime(readTimestamp(record, payload));
+    if (HEADER_KINDS.includes(kind)) {
+      this.#readHeader(record, payload);
+      return null;
+    }
+    if (isNonDialogueRecord(kind, payloadKind) || (this.#hasItems && isEcho(kind, payloadKind))) return null;
+    this.#hasItems ||= kind === "response_item";
+    return recordToTurn(record, { lineNumber, kind, toolNames: this.#callIdToToolName });
+  }
+
+  protected chooseTitle(): string {
+    return this.#title ?? this.firstUserTitle ?? cleanCodexRolloutTitle(this.relativePath);
+  }
+
+  protected override titleFrom(turn: LocalAiTurn): string | null {
+    return codexUserTurnTitle(turn);
+  }
+
+  #readHeader(record: PlainRecord, payload: PlainRecord | undefined): void {
+    const id = firstText(
+      record.id,
+      payload?.id,
+      record.session_id,
+      record.conversation_id,
+      payload?.session_id,
+    );
+    this.sourceConversationId = id ?? this.sourceConversationId;
+    this.#title = firstText(record.title, record.name, payload?.title, payload?.name) ?? this.#title;
+  }
+}
+
+export function createCodexJsonlConversationAccumulator(
+  relativePath: string,
+  modifiedAt: Date | null,
+): CodexJsonlConversationAccumulator {
+  return new CodexJsonlConversationAccumulator(relativePath, modifiedAt);
+}

@@ -1,0 +1,20 @@
+import { LocalAiPlugin } from "../local-ai/local-ai-plugin.ts";
+import { CODEX_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
+import {
+  extractCodexArtifactRootProperties,
+  projectCodexArtifactContent,
+  resolveCodexArtifactName,
+} from "./codex-config.ts";
+import { createCodexJsonlConversationAccumulator } from "./codex-conversation-accumulator.ts";
+
+/** Imports the sessions, instructions and settings that Codex keeps on this machine. */
+export class CodexLocalPluginV2 extends LocalAiPlugin {
+  readonly id = "codex-local";
+  protected readonly name = "Codex Local";
+  protected readonly profile = CODEX_LOCAL_PROFILE;
+
+  protected readonly createAccumulator = createCodexJsonlConversationAccumulator;
+  protected readonly projectArtifactContent = projectCodexArtifactContent;
+  protected readonly resolveArtifactName = resolveCodexArtifactName;
+  protected readonly extractArtifactRootProperties = extractCodexArtifactRootProperties;
+}

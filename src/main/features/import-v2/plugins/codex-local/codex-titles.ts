@@ -1,0 +1,32 @@
+import { posix } from "node:path";
+import { userTurnTitleFromTurn } from "../local-ai/blocks/turn-title.ts";
+import type { LocalAiTurn } from "../local-ai/turn-records.ts";
+
+/** With these begin messages that the program writes in the person's name. Lower case. */
+export const CODEX_TITLE_BOILERPLATE_PREFIXES: readonly string[] = [
+  ...["# agents.md instructions", "# context from my ide setup", "<environment_context>"],
+  ...["<user_instructions>", "<permissions instructions>", "<turn_aborted>", "<user_shell_command>"],
+];
+const MAX_TITLE_LENGTH = 80;
+
+/** What a conversation can be called after this turn. */
+export function codexUserTurnTitle(turn: LocalAiTurn): string | null {
+  if (turn.role !== "user") return null;
+  const text =
+    turn.parts
+      .find((part) => part.text?.trim())
+      ?.text?.trim()
+      .toLowerCase() ?? "";
+  if (CODEX_TITLE_BOILERPLATE_PREFIXES.some((prefix) => text.startsWith(prefix))) return null;
+  const title = userTurnTitleFromTurn(turn);
+  if (title === null || title.length <= MAX_TITLE_LENGTH) return title;
+  const beginning = title.slice(0, MAX_TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
+  return `${beginning.trimEnd()}...`;
+}
+
+/** The name of a log tells when its session began. */
+export function cleanCodexRolloutTitle(relativePath: string): string {
+  const name = posix.basename(relativePath).replace(/\.jsonl$/i, "");
+  const [, day, hour, minute] = /^rollout-(\d{4}-\d\d-\d\d)T(\d\d)-(\d\d)/.exec(name) ?? [];
+  return day ? `Codex session ${day} ${hour}:${minute}` : name.replaceAll(/[-_]+/g, " ").trim() || name;
+}

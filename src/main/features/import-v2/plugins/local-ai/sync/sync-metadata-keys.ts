@@ -1,0 +1,18 @@
+import { LOCAL_AI_SYNC_CONTRACT_KEY } from "../../../orchestration/schedules/local-ai-sync-contract.ts";
+
+/** Under which datastores remember what they are synchronised with, and how the last time went. */
+export const LocalAiSyncMetadataKeys = {
+  contractVersion: LOCAL_AI_SYNC_CONTRACT_KEY,
+  pluginId: "localAiSync.pluginId",
+  normalizedRoot: "localAiSync.normalizedRoot",
+  parserVersion: "localAiSync.parserVersion",
+  capabilities: "localAiSync.capabilities",
+  projectionPolicyVersion: "localAiSync.projectionPolicyVersion",
+  lastSyncAt: "localAiSync.lastSyncAt",
+  lastSyncStatus: "localAiSync.lastSyncStatus",
+  lastSyncChangedCount: "localAiSync.lastSyncChangedCount",
+  lastSyncSkippedCount: "localAiSync.lastSyncSkippedCount",
+  lastSyncFailedCount: "localAiSync.lastSyncFailedCount",
+  lastSyncMode: "localAiSync.lastSyncMode",
+  lastSyncHasV1Snapshot: "localAiSync.lastSyncHasV1Snapshot",
+} as const;
