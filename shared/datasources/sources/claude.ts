@@ -1,10 +1,32 @@
-import type { KnownDatasource } from "../datasource-descriptor.ts";
+import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
-export const CLAUDE: KnownDatasource = {
+export const CLAUDE: ImportableDatasource = {
   id: "claude",
   name: "Claude",
   icon: "message-square-text",
   entry: ["conversation", "conversations"],
   aliases: [],
   textFormat: "claude",
+  importer: {
+    supportedTypes: [],
+    supportsDirectory: true,
+    guide: {
+      brings:
+        "All conversations with their artifacts and attached texts, and your projects with their documents",
+      steps: [
+        "On claude.ai, open Settings, then Privacy, and choose Export data.",
+        "You get a mail with a link. Open it within a day to download your export.",
+        "Unpack what you have downloaded, and choose its folder here.",
+      ],
+      mainFile: { name: "conversations.json", pattern: /^conversations\.json$/, holds: "Conversations" },
+    },
+    manifest: {
+      version: "1.0.0",
+      capabilities: ["conversations", "projects", "resources", "source-archive"],
+      metadataDomainType: "conversation",
+      metadataSchemaVersion: "1.0.0",
+      schemaCompatibility: [">=1.0.0 <2.0.0"],
+      archivePolicy: "full",
+    },
+  },
 };

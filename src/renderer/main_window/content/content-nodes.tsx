@@ -150,15 +150,16 @@ const showOwnText = ({ attributes, children }: ContentElement): ReactNode =>
   children.length > 0 ? show(children) : <p>{String(attributes.fullContent ?? "")}</p>;
 
 const showThinking: Shown = (element, key) => (
-  <Aside key={key} title="Thinking">
+  <Aside key={key} title="Thought about it">
     {showOwnText(element)}
   </Aside>
 );
 
 const showToolUse: Shown = ({ attributes, children }, key) => (
   <Aside key={key} title={`Used ${attributes.toolName ?? "a tool"}`}>
-    {typeof attributes.inputJson === "string" && showCodeText(attributes.inputJson, "json")}
-    {show(children)}
+    {children.length === 0 && typeof attributes.inputJson === "string"
+      ? showCodeText(attributes.inputJson, "json")
+      : show(children)}
   </Aside>
 );
 
@@ -171,13 +172,16 @@ const showToolResult: Shown = ({ attributes, children }, key) => {
   );
 };
 
-const showArtifact: Shown = ({ attributes, children }, key) => (
-  <Aside key={key} title={String(attributes.title ?? "Document")} fold="open">
-    {attributes.language
-      ? showCodeText(children.map(textOf).join(""), String(attributes.language))
-      : show(children)}
-  </Aside>
-);
+const showArtifact: Shown = ({ attributes, children }, key) => {
+  const { title, command, artifactId } = attributes;
+  // A change doesn't repeat the title.
+  const name = command === "update" ? `Changes to ${title ?? artifactId}` : String(title ?? "Document");
+  return (
+    <Aside key={key} title={name} fold="open">
+      {show(children)}
+    </Aside>
+  );
+};
 
 const showSource: Shown = ({ attributes, children }, key) => (
   <p key={key}>

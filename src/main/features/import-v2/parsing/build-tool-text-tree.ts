@@ -35,9 +35,10 @@ function toArtifactNode({ id, type, title, language, command, ...texts }: PlainR
   return { type: "claudeArtifact", ...fields, children } as SyntaxNode;
 }
 
-function toDiff(before = "", after = ""): string {
-  const lines = [before && before.replace(/^/gm, "-"), after && after.replace(/^/gm, "+")];
-  return lines.filter(Boolean).join("\n");
+function toDiff(before: string | undefined, after: string | undefined): string {
+  const mark = (text: string | undefined, sign: string) =>
+    text ? text.split("\n").map((line) => sign + line) : [];
+  return [...mark(before, "-"), ...mark(after, "+")].join("\n");
 }
 
 const textOf = (value: unknown): string | undefined =>

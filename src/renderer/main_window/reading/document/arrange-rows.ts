@@ -142,7 +142,7 @@ class Arranger implements Arrangement {
       row,
       index,
       indent: indentOf(row, parent),
-      turn: row.speaker && !row.aside ? row : (parent?.turn ?? null),
+      turn: parent?.turn ?? (row.speaker && !row.aside ? row : null),
       hasChildren: (this.#rows[index + 1]?.depth ?? 0) > row.depth,
       isQuiet: row.aside !== null || parent?.isQuiet === true,
       repeatsTitle: index === 1 && parent !== null && !parent.row.speaker && isSameText(row, parent.row),
@@ -222,9 +222,9 @@ function isClosed(place: PlacedRow): boolean {
 }
 
 function isEmpty(place: PlacedRow): boolean {
-  const { depth, attachments, sources } = place.row;
+  const { depth, attachments, sources, isSilent } = place.row;
   const hasMore = place.hasChildren || attachments.length > 0 || sources.list.length > 0;
-  return depth > 0 && !hasMore && !showsText(place);
+  return depth > 0 && (isSilent || (!hasMore && !showsText(place)));
 }
 
 function isAround({ row: { id, depth } }: PlacedRow, row: DocumentRow): boolean {

@@ -36,7 +36,14 @@ export function DocumentBlock(props: DocumentBlockProps) {
           )}
         </div>
       )}
-      {asides?.head === place && <AsidesLine asides={asides} onToggle={() => onToggle(place)} />}
+      {asides?.head === place && (
+        <div
+          className={cx(isQuestion && `flow-root ${QUESTION}`)}
+          data-last={(place.isTurnEnd && !isOpen) || undefined}
+        >
+          <AsidesLine asides={asides} onToggle={() => onToggle(place)} />
+        </div>
+      )}
       {isShown && (
         <div
           className={cx(isQuestion && QUESTION, place.isQuiet && "text-sm text-text-secondary")}

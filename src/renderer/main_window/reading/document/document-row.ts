@@ -30,6 +30,8 @@ export interface DocumentRow {
   readonly speaker: Speaker | null;
   /** What a reader opens only when it interests him, such as reasoning: its name. */
   readonly aside: string | null;
+  /** It tells a reader nothing, and neither does what lies below it. */
+  readonly isSilent: boolean;
   /** An assistant ended its answer with it. */
   readonly isAnswered: boolean;
   /** A document of its own, such as a conversation in a folder. */
@@ -82,7 +84,15 @@ const ASIDES: readonly (readonly [tag: string, name: string])[] = [
   ["dalle-request", "Made a picture"],
   ["dalle", "Made a picture"],
   ["canvas", "Edited a document"],
-  ["token-budget", "Checked its budget"],
+  ["web_search", "Searched the web"],
+  ["web_fetch", "Read a web page"],
+  ["bash_tool", "Ran code"],
+  ["repl", "Ran code"],
+  ["artifacts", "Edited a document"],
+  ["create_file", "Wrote a file"],
+  ["str_replace", "Edited a file"],
+  ["project_knowledge_search", "Searched files"],
+  ["conversation_search", "Searched earlier conversations"],
   ["user-system", "Your instructions"],
   ["system", "Instructions"],
 ];
@@ -108,7 +118,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     content,
     hasText:
       !NO_TEXT.some((pattern) => pattern.test(block.content)) &&
-      (withoutMarkers(content.text) !== "" || hasInlineFile(content)),
+      (withoutMarkers(content.text) !== "" || hasObject(content)),
     attachments,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source: metadata.format === "enml" ? withoutMarkers(content.text) : readSource(block.content, metadata),
@@ -118,6 +128,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isApart: metadata.gapBefore !== false,
     speaker,
     aside,
+    isSilent: isSilent(recordOf(metadata.processed_data)),
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
     message: isTurn ? readMessage(original, shape) : null,
@@ -142,8 +153,15 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   // Nothing annotates it: its text would be shown.
   if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});
   if (blockType === "blockquote") return wrap(content, "blockquote", {});
+  if (isWholeFile(recordOf(metadata.processed_data))) {
+    return { ...content, blocks: content.blocks.map((block) => ({ ...recordOf(block), type: "fence" })) };
+  }
   return blockType === "callout" ? wrap(content, "callout", { title, calloutType, fold }) : content;
 }
+
+/** Of code or data: each of its characters has its place. */
+const isWholeFile = ({ contentType, blockType }: Fields): boolean =>
+  contentType === "raw" && (blockType === "user_attachment" || blockType === "project_document_content");
 
 /** Only the notes of a task's block tell that it is one. */
 const toTask =
@@ -171,14 +189,23 @@ const withoutMarkers = (text: string): string => text.replaceAll(BLOCK_MARKER, "
 
 /** In the order in which they were attached: the annotations may have another one. */
 function readAttachments({ blocks }: AnnotatedContent, { component_entities }: Fields): readonly Fields[] {
-  const files = blocks.filter(isAttachment).map((file) => recordOf(recordOf(file).attributes));
+  const entities = listOf(component_entities).map((file) => recordOf(recordOf(file).entity_properties));
+  // Of some files only the text is there, which has blocks of its own.
+  const texts = entities.filter((file) => file.has_extracted_text === true && !file.resource_uri);
+  const files = blocks
+    .filter(isAttachment)
+    .map((file) => recordOf(recordOf(file).attributes))
+    .filter(({ filename, sha256 }) => sha256 || !texts.some(({ file_name }) => file_name === filename));
   if (files.length < 2) return files;
-  const order = listOf(component_entities).map((file) => recordOf(recordOf(file).entity_properties).sha256);
+  const order = entities.map(({ sha256 }) => sha256);
   return files.toSorted((one, other) => order.indexOf(one.sha256) - order.indexOf(other.sha256));
 }
 
-const hasInlineFile = ({ blocks }: AnnotatedContent): boolean =>
-  blocks.some((block) => recordOf(block).type === "media" && !isAttachment(block));
+/** They are drawn without any text between the markers. */
+const OBJECT_TYPES: ReadonlySet<unknown> = new Set(["media", "thinking_block", "tool_use"]);
+
+const hasObject = ({ blocks }: AnnotatedContent): boolean =>
+  blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
 
 function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker | null {
   const role = shape[3] ?? "";
@@ -196,7 +223,13 @@ function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: 
   return { side: "other", name: name ?? "Somebody", model: "" };
 }
 
-function readMessage({ id, parent }: Fields, shape: readonly string[]): Message | null {
+/** How much room was left, and that a document was saved. */
+function isSilent({ blockType, toolName, isError }: Fields): boolean {
+  const isSaved = blockType === "assistant_tool_result" && toolName === "artifacts" && isError !== true;
+  return isSaved || blockType === "assistant_token_budget";
+}
+
+function readMessage({ uuid, id = uuid, parent }: Fields, shape: readonly string[]): Message | null {
   if (typeof id !== "string") return null;
   const isKnown = parent === null || typeof parent === "string";
   return { id, isResult: shape[3] === "tool", ...(isKnown && { parent }) };
@@ -210,7 +243,9 @@ function readAside(
   hasAttachments: boolean,
 ): string | null {
   if (recordOf(entity).subtype === "attachment") return textOf(processed_data, "fileName") || "Attached file";
-  if (!isTurn) return null;
+  // Documents that an assistant writes are part of its answer.
+  const isDocument = textOf(processed_data, "toolName") === "artifacts";
+  if (!isTurn || (isDocument && textOf(processed_data, "blockType") === "assistant_tool_use")) return null;
   const { shouldDisplay, should_display } = recordOf(display_metadata);
   const role = shape[3] ?? "";
   const isQuiet = shouldDisplay === false || should_display === false;

@@ -31,7 +31,7 @@ export function toolText(fields: PlainRecord): RootContent[] {
       texts.push(codeNode(value, languageOf(fields)));
     } else if (typeof value === "object" && value !== null) {
       texts.push(codeNode(JSON.stringify({ [name]: value }, null, 2), "json"));
-    } else {
+    } else if (value !== null && value !== "") {
       lines.push(`${name}: ${value}`);
     }
   }

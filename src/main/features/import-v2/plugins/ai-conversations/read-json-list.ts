@@ -10,14 +10,15 @@ const LIST_START = 0x5b;
 const IGNORED = new Set([0x20, 0x09, 0x0a, 0x0d, 0xef, 0xbb, 0xbf]);
 
 /**
- * The items of the list of conversations that a JSON file holds, one by one: the file may be longer than any text can
- * be. The exporter is whom the user knows the file from.
+ * The items of the list that a JSON file holds, one by one: the file may be longer than any text can be. The exporter is
+ * whom the user knows the file from.
  */
 export async function* readJsonList(
   chunks: AsyncIterable<Uint8Array>,
   exporter: string,
+  itemName = "conversation",
 ): AsyncGenerator<unknown> {
-  const splitter = new JsonListSplitter(exporter);
+  const splitter = new JsonListSplitter(exporter, itemName);
   for await (const chunk of chunks) yield* splitter.split(chunk);
   splitter.end();
 }
@@ -25,6 +26,7 @@ export async function* readJsonList(
 /** Looks only for the ends of a list's items. Whether they are valid is left to the parser. */
 class JsonListSplitter {
   readonly #exporter: string;
+  readonly #itemName: string;
   #depth = 0;
   #isInText = false;
   #isEscaped = false;
@@ -32,8 +34,9 @@ class JsonListSplitter {
   #itemCount = 0;
   #pieces: Uint8Array[] = [];
 
-  constructor(exporter: string) {
+  constructor(exporter: string, itemName: string) {
     this.#exporter = exporter;
+    this.#itemName = itemName;
   }
 
   *split(chunk: Uint8Array): Generator<unknown> {
@@ -66,15 +69,18 @@ class JsonListSplitter {
     const isEmpty = this.#depth === 0;
     const damage = isEmpty
       ? "The file is empty."
-      : `The file breaks off in conversation ${this.#itemCount + 1}.`;
+      : `The file breaks off in ${this.#itemName} ${this.#itemCount + 1}.`;
     throw UnusableExportError.damaged(this.#exporter, damage);
   }
 
   #startList(byte: number): void {
     if (this.#isOver) {
-      throw UnusableExportError.damaged(this.#exporter, "The file is damaged after its last conversation.");
+      throw UnusableExportError.damaged(
+        this.#exporter,
+        `The file is damaged after its last ${this.#itemName}.`,
+      );
     }
-    if (byte !== LIST_START) throw UnusableExportError.otherFile(this.#exporter, "conversations");
+    if (byte !== LIST_START) throw UnusableExportError.otherFile(this.#exporter, `${this.#itemName}s`);
     this.#depth = 1;
   }
 
@@ -112,7 +118,7 @@ class JsonListSplitter {
       return JSON.parse(item.toString());
     } catch {
       // The parser's own words quote the conversation.
-      const damage = `The file is damaged in conversation ${this.#itemCount}.`;
+      const damage = `The file is damaged in ${this.#itemName} ${this.#itemCount}.`;
       throw UnusableExportError.damaged(this.#exporter, damage);
     }
   }

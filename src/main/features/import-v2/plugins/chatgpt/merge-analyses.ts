@@ -47,7 +47,7 @@ function mergeTwo(left: ChatGptSourceAnalysis, right: ChatGptSourceAnalysis): Ch
 }
 
 /** Adds up all numbers of two records, however deep they lie. What only one of them has stays. */
-function addCounts<Counts extends object>(left: Counts, right: Counts): Counts {
+export function addCounts<Counts extends object>(left: Counts, right: Counts): Counts {
   const sums = Object.entries(right).map(([key, added]) => {
     const known: unknown = Object.hasOwn(left, key) ? left[key as keyof Counts] : undefined;
     if (typeof known === "number") return [key, known + added];

@@ -1,0 +1,32 @@
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { protectSections, withoutSections } from "../../parsing/markdown/claude-sections.ts";
+import { firstLine } from "../../shared/first-line.ts";
+import { unprotectText } from "../../shared/markdown/protected-text.ts";
+import { blockifyTurnText, type TurnText } from "../ai-conversations/blockify-turn-text.ts";
+
+type ClaudeText = Omit<TurnText, "datasource">;
+
+/** Older answers hold thoughts and artifacts between tags. Each of them stays in one piece. */
+export async function blockifyClaudeText(turn: ClaudeText): Promise<PluginBlockOutput[]> {
+  const text = turn.role === "assistant" ? protectSections(turn.text) : turn.text;
+  const blocks = await blockifyTurnText({ ...turn, text, datasource: "claude" });
+  return text === turn.text ? blocks : blocks.map(unprotectBlock);
+}
+
+function unprotectBlock({ content, metadata, ...block }: PluginBlockOutput): PluginBlockOutput {
+  const { rawContent } = metadata ?? {};
+  const ownSource = typeof rawContent === "string" && { rawContent: unprotectText(rawContent) };
+  return { ...block, content: unprotectText(content), metadata: { ...metadata, ...ownSource } };
+}
+
+/** The blocks of thoughts and attached files, which are no turn's own text. */
+export async function blockifyPart(turn: ClaudeText, blockType: string): Promise<PluginBlockOutput[]> {
+  const blocks = await blockifyTurnText({ ...turn, datasource: "claude" });
+  return blocks.map(({ metadata, ...block }) => {
+    const { shape: _, ...own } = metadata ?? {};
+    return { ...block, metadata: { ...own, processed_data: { blockType, datasource: "claude" } } };
+  });
+}
+
+/** How an answer shows itself where there is room for one line. */
+export const summarize = (text: string): string => firstLine(withoutSections(text)) || firstLine(text);
