@@ -20,4 +20,6 @@ export interface BlockRow {
   readonly id_path: string;
   /** Each date of the block by its name, as the text of a JSON object. */
   readonly date_fields: string;
+  /** How long its text is, where only the beginning was asked for and it is longer. */
+  readonly text_length?: number | null;
 }

@@ -14,8 +14,6 @@ export interface TreeRow extends BlockRow {
   readonly link_preview_has_favicon: 0 | 1;
   /** Of the whole tree. Lists that were filtered or sorted don't repeat it in each row. */
   readonly total_count?: number;
-  /** How long a text is of which only the beginning was asked for. */
-  readonly text_length?: number;
 }
 
 export interface DocumentPage {

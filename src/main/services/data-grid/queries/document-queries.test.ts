@@ -68,8 +68,8 @@ function idsOf({ blocks }: { readonly blocks: readonly { readonly _id: number }[
 it("gives of a long text only as much as is wanted", () => {
   addBlock(17, 16, { sequence: 1, content: "A long text", annotations_text: "\uFFFCA long text" });
   const read = (maxTextLength: number) => queryDocumentDescendants(vault, "17", { maxTextLength }).blocks[0];
-  expect(read(6)).toMatchObject({ content: "A long", annotations_text: "\uFFFCA lon", text_length: 12 });
-  expect(read(12)).not.toHaveProperty("text_length");
+  expect(read(6)).toMatchObject({ content: "A long", annotations_text: "\uFFFCA lon", text_length: 11 });
+  expect(read(11)).toMatchObject({ content: "A long text", text_length: null });
 });
 
 describe("queryDocumentDescendants", () => {

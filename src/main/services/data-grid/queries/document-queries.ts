@@ -1,9 +1,5 @@
 import type { PositionResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
-import type {
-  BoundedSlicePage,
-  DocumentPage,
-  TreeRow,
-} from "../../../../../shared/data-grid/document-page.ts";
+import type { BoundedSlicePage, DocumentPage } from "../../../../../shared/data-grid/document-page.ts";
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { isInDeletion } from "./datastores-in-deletion.ts";
@@ -44,26 +40,10 @@ const NOT_FOUND: PositionResponse = { offset: -1, found: false };
 export function queryDocumentDescendants(
   db: QueryConnection,
   rootId: string,
-  { maxDepth = DEFAULT_MAX_DEPTH, filters = [], maxTextLength, ...pageOptions }: DocumentOptions = {},
+  { maxDepth = DEFAULT_MAX_DEPTH, filters = [], ...page }: DocumentOptions = {},
 ): DocumentPage {
   const walk = { rootId: Number.parseInt(rootId, 10), maxDepth, isBounded: false };
-  const page = readPage(db, { walk, filters, sorts: [], isFlat: false }, pageOptions);
-  if (maxTextLength === undefined) return page;
-  return { ...page, blocks: page.blocks.map((block) => cutText(block, maxTextLength)) };
-}
-
-/** A single text may be longer than what a window can take in. */
-function cutText(block: TreeRow, maxLength: number): TreeRow {
-  const { content, annotations_text, property_text } = block;
-  const text_length = Math.max(content.length, annotations_text.length);
-  if (text_length <= maxLength) return block;
-  return {
-    ...block,
-    content: content.slice(0, maxLength),
-    annotations_text: annotations_text.slice(0, maxLength),
-    property_text: property_text.slice(0, maxLength),
-    text_length,
-  };
+  return readPage(db, { walk, filters, sorts: [], isFlat: false }, page);
 }
 
 /** A block with what lies below it, up to the next boundaries. */
@@ -107,7 +87,11 @@ export function findBlockOffsetInDocument(
 function readPage(
   db: QueryConnection,
   list: DocumentList,
-  { limit = DEFAULT_LIMIT, offset = 0 }: Pick<DocumentOptions, "limit" | "offset">,
+  {
+    limit = DEFAULT_LIMIT,
+    offset = 0,
+    maxTextLength,
+  }: Pick<DocumentOptions, "limit" | "offset" | "maxTextLength">,
 ): DocumentPage {
   const { rootId } = list.walk;
   if (Number.isNaN(rootId) || isInDeletion(db, rootId)) return EMPTY_PAGE;
@@ -117,7 +101,7 @@ function readPage(
     ? readPlainPage(db, list.walk, limit, offset)
     : cutPage(listDocumentIds(db, { ...list, filters }), limit, offset);
   const hasMore = offset + ids.length < totalCount;
-  const rows = loadTreeRows(db, ids, rootId);
+  const rows = loadTreeRows(db, ids, rootId, maxTextLength);
   return {
     blocks: isPlain ? rows.map((row) => ({ ...row, total_count: totalCount })) : rows,
     totalCount,

@@ -22,9 +22,14 @@ const LOAD_LINES = `
   SELECT * FROM line`;
 
 /** The blocks of a document with these ids, in this order. */
-export function loadTreeRows(db: QueryConnection, ids: readonly number[], rootId: number): TreeRow[] {
+export function loadTreeRows(
+  db: QueryConnection,
+  ids: readonly number[],
+  rootId: number,
+  maxTextLength?: number,
+): TreeRow[] {
   const findPlace = createPlaceFinder(db, ids, rootId);
-  const blocks = loadBlocks(db, ids).map((block) => ({ ...block, ...findPlace(block._id) }));
+  const blocks = loadBlocks(db, ids, maxTextLength).map((block) => ({ ...block, ...findPlace(block._id) }));
   return attachLinkPreviewColumns(db, blocks);
 }
 

@@ -2,15 +2,32 @@ import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { UI_BLOCK_COLUMNS } from "./ui-block.ts";
 
-const LOAD_BLOCKS = `
-  SELECT ${UI_BLOCK_COLUMNS.map((column) => `block.${column}`).join(", ")},
+const TEXT_COLUMNS: readonly string[] = ["content", "property_text", "annotations_text"];
+
+const LOAD_BLOCKS = selectBlocks(UI_BLOCK_COLUMNS.map((column) => `block.${column}`));
+// A single text can have many megabytes. How many bytes it has is known without reading it.
+const LOAD_BEGINNINGS = selectBlocks([
+  ...UI_BLOCK_COLUMNS.map((column) =>
+    TEXT_COLUMNS.includes(column) ? `substr(block.${column}, 1, :maxLength) AS ${column}` : `block.${column}`,
+  ),
+  "iif(octet_length(block.content) > :maxLength, nullif(max(length(block.content), :maxLength), :maxLength), NULL) AS text_length",
+]);
+
+function selectBlocks(columns: readonly string[]): string {
+  return `
+  SELECT ${columns.join(", ")},
     (SELECT json_group_object(block_date_types.type, date_value)
       FROM block_dates JOIN block_date_types ON block_date_types._id = block_dates.type
       WHERE block_dates.block = block._id) AS date_fields
-  FROM json_each(?) AS wanted CROSS JOIN block ON block._id = wanted.value
+  FROM json_each(:ids) AS wanted CROSS JOIN block ON block._id = wanted.value
   ORDER BY wanted.key`;
+}
 
 /** The stored blocks with these ids, in this order. */
-export function loadBlocks(db: QueryConnection, ids: readonly number[]): BlockRow[] {
-  return ids.length === 0 ? [] : db.all<BlockRow>(LOAD_BLOCKS, JSON.stringify(ids));
+export function loadBlocks(db: QueryConnection, ids: readonly number[], maxTextLength?: number): BlockRow[] {
+  if (ids.length === 0) return [];
+  const list = JSON.stringify(ids);
+  return maxTextLength === undefined
+    ? db.all<BlockRow>(LOAD_BLOCKS, { ids: list })
+    : db.all<BlockRow>(LOAD_BEGINNINGS, { ids: list, maxLength: maxTextLength });
 }

@@ -18,7 +18,7 @@ const lengths = new WeakMap<DocumentRow, number>();
 
 export function toFetchedRow(block: TreeRow): DocumentRow {
   const row = toDocumentRow(block);
-  if (block.text_length !== undefined) lengths.set(row, block.text_length);
+  if (block.text_length) lengths.set(row, block.text_length);
   return row;
 }
 
