@@ -24,3 +24,42 @@ it("writes what a reader sees: who says what, without reasoning", () => {
   expect(writeText(rows.slice(3), "markdown")).toMatch(/^Six hours\.\n\n- at/);
   expect(writeText(rows.slice(3, 7), "text")).toBe("Six hours.\n\n- at 19 °C\n  - or less");
 });
+
+it("writes plain text with its blanks, the cells of its tables, and the sites behind its references", () => {
+  const page = { source_url: "https://www.bread.example/a", citation_key: "turn0search1" };
+  const [answer, ...blocks] = storedRows([
+    [
+      0,
+      "Bread",
+      turn("assistant", [], { component_entities: [{ entity_type: "Citation", entity_properties: page }] }),
+    ],
+    [1, "\tif rising:\n\n\t\twait()"],
+    [1, "| a | b |"],
+    [1, "So they say[2]."],
+  ]);
+  const block = (type: string) => ({ type, parents: [], attributes: {} });
+  const annotated = [
+    { text: "\uFFFC\tif rising:\n\n\t\twait()\n", blocks: [block("fence")], marks: [] },
+    {
+      text: "\uFFFC\uFFFC\uFFFC\uFFFCb\uFFFC\uFFFCc\uFFFCd",
+      blocks: ["table", "table_row", "table_cell", "table_cell", "table_row", "table_cell", "table_cell"].map(
+        block,
+      ),
+      marks: [],
+    },
+    {
+      text: "\uFFFCSo they say[2].",
+      blocks: [block("paragraph")],
+      marks: [
+        {
+          ...{ type: "citation_marker", range: "[12..15)" },
+          attributes: { citations: [{ citationKey: "turn0search1" }] },
+        },
+      ],
+    },
+  ];
+  const rows = blocks.map((row, index) => ({ ...row, content: annotated[index]! }));
+  expect(writeText([answer!, ...rows], "text")).toBe(
+    "\tif rising:\n\n\t\twait()\n\n\tb\nc\td\n\nSo they say[bread.example].",
+  );
+});
