@@ -2,7 +2,6 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
-import { beginChatGptImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { startApplication } from "./support/start.ts";
@@ -22,7 +21,7 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.fill("Name", "Ada’s life");
   await ada.click("button", "Continue");
   await ada.click("button", "Import something");
-  await beginChatGptImport(ada);
+  await ada.click("link", /^ChatGPT/);
 
   await ada.click("button", "Choose folder");
   const arrival = ada.watch("Import of “ChatGPT”");
