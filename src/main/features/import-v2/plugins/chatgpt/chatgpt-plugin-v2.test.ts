@@ -95,6 +95,22 @@ describe("the forms of an export", () => {
 });
 
 describe("a conversation", () => {
+  it("keeps messages that have no id, no role, or the id of another one", async () => {
+    const { blocks } = await importMessages([
+      { content: "one" },
+      { id: "", content: "two" },
+      { id: "c-m0", content: "three" },
+      { author: {}, content: "four" },
+    ]);
+    const ofMessages = blocks.filter(({ container }) => container === "c");
+    expect(ofMessages.map(({ source_uid, content }) => [source_uid, content])).toEqual([
+      ["c-m0", "one"],
+      ["c-1", "two"],
+      ["c-2", "three"],
+      ["c-m3", "four"],
+    ]);
+  });
+
   it("may be named by its second id", async () => {
     const { id: conversation_id, ...conversation } = rawConversation("c", [{}]);
     const { find } = await importFiles({ "conversations.json": [{ conversation_id, ...conversation }] });

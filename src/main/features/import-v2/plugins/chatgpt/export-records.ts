@@ -86,8 +86,8 @@ const MessageMetadataSchema = z.looseObject({
 });
 
 const MessageSchema = z.looseObject({
-  id: z.string().nonempty(),
-  author: z.looseObject({ role: z.string(), name: text }),
+  id: z.string().catch(""),
+  author: z.looseObject({ role: z.string().catch("unknown"), name: text }),
   create_time: number,
   update_time: number,
   content: z.looseObject({
@@ -149,7 +149,18 @@ export function assertConversationStructure(value: unknown, position: number): C
   }
   // Some exports name a conversation only by its second id.
   data.id ||= data.conversation_id;
+  nameMessages(data.mapping ?? {});
   return data;
+}
+
+/** The id of its node also names a message that has none of its own, or that of another one. */
+function nameMessages(mapping: ConversationMapping): void {
+  const taken = new Set<string>();
+  for (const [nodeId, { message }] of Object.entries(mapping)) {
+    if (!message) continue;
+    if (message.id === "" || taken.has(message.id)) message.id = nodeId;
+    taken.add(message.id);
+  }
 }
 
 export const UserRecordSchema = z.looseObject({
