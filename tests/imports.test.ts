@@ -1,10 +1,11 @@
 import type { Page } from "puppeteer-core";
 import { expect, it } from "vitest";
 import { EventStoreIpcChannel } from "../shared/channels/event-store.ts";
-import { ImportRunEventType, V2TestIpcChannel } from "../shared/channels/import.ts";
+import { V2TestIpcChannel } from "../shared/channels/import.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import { ask } from "./support/ask.ts";
 import { startApplication } from "./support/start.ts";
+import { untilStage } from "./support/until-stage.ts";
 
 /** Starts an import that takes several seconds. */
 async function startLongImport(page: Page): Promise<string> {
@@ -19,20 +20,6 @@ async function startLongImport(page: Page): Promise<string> {
   const answer = await ask(page, V2TestIpcChannel.START_IMPORT, request);
   expect(answer).toMatchObject({ success: true, data: { accepted: true } });
   return (answer as { data: { importId: string } }).data.importId;
-}
-
-function untilStage(page: Page, wanted: string): Promise<unknown> {
-  return page.evaluate(
-    (channel, stage) =>
-      new Promise((resolve) => {
-        window.kestrune.on(channel, (event) => {
-          const { data } = event as { data: { stage: string } };
-          if (data.stage === stage) resolve(data);
-        });
-      }),
-    ImportRunEventType.IMPORT_PROGRESS,
-    wanted,
-  );
 }
 
 it.each([

@@ -57,10 +57,12 @@ export class Person {
     const drag = (type: "dragEnter" | "dragOver" | "drop") =>
       session.send("Input.dispatchDragEvent", { type, x, y, data });
     await drag("dragEnter");
-    await drag("dragOver");
-    // Only then does the window take them.
-    await this.read("Drop it to import it");
-    await drag("dragOver");
+    // Only what the window has agreed to take can be dropped.
+    const isWelcome = async () => {
+      await drag("dragOver");
+      return (await this.#text()).includes("Drop it to import it");
+    };
+    await this.#wait(isWelcome, "place to drop files");
     await drag("drop");
     await session.detach();
   }

@@ -12,11 +12,16 @@ export const itForAda = it
   })
   .extend("ada", { scope: "file" }, async ({ application }) => {
     const ada = new Person(await application.mainPage());
-    await ada.fill("What should we call you?", "Ada");
-    await ada.click("button", "Continue");
-    await ada.find("heading", "Your vault");
-    await ada.click("button", "Continue");
-    await ada.click("button", "Look around first");
-    await ada.find("link", "Home");
+    await settleIn(ada);
     return ada;
   });
+
+/** The quickest way through the welcome. */
+export async function settleIn(ada: Person): Promise<void> {
+  await ada.fill("What should we call you?", "Ada");
+  await ada.click("button", "Continue");
+  await ada.find("heading", "Your vault");
+  await ada.click("button", "Continue");
+  await ada.click("button", "Look around first");
+  await ada.find("link", "Home");
+}

@@ -67,6 +67,9 @@ const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
   "claude-code-local": localAi,
 };
 
+/** Whether there can be any such source. */
+export const isSchedulingPossible = Object.keys(SCHEDULABLE).some((kind) => findImporter(kind));
+
 /** Whether a source can be brought up to date by itself at set times. */
 export function canBeScheduled({ datasourceName, sourceUri, status }: UiDatastore): boolean {
   const schedulable = SCHEDULABLE[datasourceName];

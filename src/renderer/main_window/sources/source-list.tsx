@@ -59,7 +59,8 @@ export function SourceList() {
 
 function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
   const [filter, setFilter] = useState("");
-  const [clicked, setClicked] = useState<UiDatastore>();
+  const [clickedId, setClickedId] = useState<string>();
+  const clicked = datastores.find(({ _id }) => String(_id) === clickedId);
   const list = useRef<HTMLUListElement>(null);
   useFocusKept(list, datastores.length);
   const counts = useEntryCounts();
@@ -75,8 +76,7 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
 
   const chooseClicked = (event: MouseEvent) => {
     const id = (event.target as Element).closest<HTMLElement>("[data-source]")?.dataset.source;
-    const datastore = shown.find(({ _id }) => String(_id) === id);
-    if (datastore) setClicked(datastore);
+    if (id) setClickedId(id);
     else event.preventDefault();
   };
 

@@ -30,7 +30,8 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
   const place = `${useVault().id}/sources`;
   useFocusKept(scroller, datastores.length);
   const anchor = useRef<string>(undefined);
-  const [clicked, setClicked] = useState<UiDatastore>();
+  const [clickedGuid, setClickedGuid] = useState<string>();
+  const clicked = datastores.find(({ guid }) => guid === clickedGuid);
   const counts = useEntryCounts();
   const guids = datastores.map(({ guid }) => guid);
   const { itemProps, onKeyDown } = useRovingFocus(guids);
@@ -69,8 +70,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
 
   const chooseClicked = (event: MouseEvent) => {
     const guid = (event.target as Element).closest<HTMLElement>("[data-guid]")?.dataset.guid;
-    const datastore = datastores.find((other) => other.guid === guid);
-    if (datastore) setClicked(datastore);
+    if (guid) setClickedGuid(guid);
     else event.preventDefault();
   };
 

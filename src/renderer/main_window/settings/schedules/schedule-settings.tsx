@@ -4,6 +4,7 @@ import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
+import { isSchedulingPossible } from "../../sources/scheduling.ts";
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
 import { datastoreGuidOf, nameTask } from "./scheduled-source.ts";
 import { TaskRow } from "./task-row.tsx";
@@ -18,8 +19,9 @@ export function ScheduleSettings() {
       {!tasks && !error && <Skeleton className="h-24" />}
       {tasks?.length === 0 && (
         <EmptyState icon={CalendarClock} title="Nothing is scheduled">
-          Work that comes round at set times is listed here, such as reading a source anew. You can set that
-          up on the source’s own page.
+          {isSchedulingPossible
+            ? "Sources that go on changing on this computer can be read again at set times. You set that up on the source’s own page."
+            : "Work that comes round at set times is listed here."}
         </EmptyState>
       )}
       {tasks && tasks.length > 0 && (

@@ -18,7 +18,7 @@ import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
 import { ScheduleDialog } from "./schedule-dialog.tsx";
 import { isImport, lastImportIdOf } from "./scheduled-source.ts";
-import { nextRunOf, type Task, useTaskRuns } from "./tasks.ts";
+import { nextRunOf, refetchTasks, type Task, useTaskRuns } from "./tasks.ts";
 
 interface TaskRowProps {
   readonly task: Task;
@@ -102,7 +102,10 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
           submitLabel="Change time"
           failure="The time could not be changed."
           cronExpression={cronExpression}
-          onSave={(changed) => askToDo(UPDATE_SCHEDULE, { taskId, cronExpression: changed })}
+          onSave={async (changed) => {
+            await askToDo(UPDATE_SCHEDULE, { taskId, cronExpression: changed });
+            await refetchTasks();
+          }}
           onClose={close}
         />
       )}

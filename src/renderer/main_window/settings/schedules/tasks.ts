@@ -1,10 +1,11 @@
-import { useQuery, useQueryClient } from "@tanstack/react-query";
+import { useQuery } from "@tanstack/react-query";
 import { Cron } from "croner";
 import { SchedulerEventType, SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import type { ScheduledTaskConfig } from "../../../../main/services/scheduler/scheduled-task-config.ts";
 import type { TaskExecutionRecord } from "../../../../main/services/scheduler/scheduler-channel-config.ts";
 import { ask } from "../../bridge/ask.ts";
 import { usePushed } from "../../bridge/use-pushed.ts";
+import { queryClient } from "../../queries/query-client.ts";
 
 export type Task = ScheduledTaskConfig;
 export type TaskRun = TaskExecutionRecord;
@@ -14,9 +15,11 @@ const SHOWN_RUNS = 50;
 
 const { SERVICE_INITIALIZED: _, SERVICE_ERROR: __, ...TASK_EVENTS } = SchedulerEventType;
 
+/** The main part says nothing of new times. */
+export const refetchTasks = () => queryClient.invalidateQueries({ queryKey: QUERY_KEY });
+
 export function useTasks() {
-  const queries = useQueryClient();
-  usePushed(Object.values(TASK_EVENTS), () => void queries.invalidateQueries({ queryKey: QUERY_KEY }));
+  usePushed(Object.values(TASK_EVENTS), () => void refetchTasks());
   return useQuery({
     queryKey: [...QUERY_KEY, "tasks"],
     queryFn: async () => (await ask<{ tasks: readonly Task[] }>(SchedulerIpcChannel.GET_ALL_TASKS)).tasks,

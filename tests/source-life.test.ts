@@ -1,0 +1,124 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { V2TestIpcChannel } from "../shared/channels/import.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { ask } from "./support/ask.ts";
+import { beginChatGptImport } from "./support/begin-import.ts";
+import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import { Person } from "./support/person.ts";
+import { itForAda, settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { untilStage } from "./support/until-stage.ts";
+
+it("A source is dropped, brought up to date with a chosen file and read anew", {
+  timeout: 120_000,
+}, async () => {
+  const folder = tempFolder();
+  const [exported, dialogs, song] = [
+    join(folder, "export"),
+    join(folder, "dialogs.json"),
+    join(folder, "a.mp3"),
+  ];
+  writeChatGptExport(exported);
+  // Only exports of ChatGPT have it.
+  writeFileSync(join(exported, "user.json"), "{}");
+  writeFileSync(song, "");
+  writeFileSync(dialogs, JSON.stringify({ "Select File": [join(exported, "conversations.json")] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+
+  await ada.drop(song);
+  await ada.read("There is nothing in “a.mp3” that Kestrune can import.");
+  await ada.drop(exported);
+  await ada.find("heading", "Import from ChatGPT");
+  await ada.click("button", "Import");
+  await ada.read("Added 205 blocks");
+
+  writeChatGptExport(exported, 3);
+  await ada.click("link", /^ChatGPT/, "right");
+  await ada.click("menuitem", "Update");
+  await ada.click("button", "Choose file");
+  await ada.click("button", "Update");
+  await ada.read("Blocks: 15 added");
+
+  await ada.click("link", /^ChatGPT/, "right");
+  await ada.click("menuitem", "Read anew");
+  await ada.click("button", "Read anew");
+  await ada.read("Nothing had changed");
+  await ada.click("link", "Activity");
+  await ada.click("radio", "Tasks");
+  await expect
+    .poll(async () => (await ada.listNodes()).filter(({ name }) => /^ChatGPT Update/.test(name ?? "")).length)
+    .toBe(2);
+});
+
+it("An import that was cut off is done once more", { timeout: 120_000 }, async () => {
+  const exported = tempFolder();
+  writeChatGptExport(exported, 300);
+  const first = startApplication();
+  const before = new Person(await first.mainPage());
+  await settleIn(before);
+  await before.drop(join(exported, "conversations.json"));
+  await beginChatGptImport(before);
+  const isWriting = untilStage(before.page, "persistence");
+  await before.click("button", "Import");
+  await isWriting;
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  const second = startApplication({ userDataFolder: first.userDataFolder });
+  const after = new Person(await second.mainPage());
+  await after.read("Not complete");
+  await after.click("link", /^ChatGPT/, "right");
+  await after.click("menuitem", "Details");
+  await after.read("This source is not complete");
+  await after.click("button", "Import it again");
+  await after.click("link", "Imports");
+  await after.read("Added 307 conversations");
+});
+
+itForAda("Why an import failed is known even to a window that has forgotten it", async ({ ada }) => {
+  const folder = tempFolder();
+  writeChatGptExport(folder);
+  const conversations = join(folder, "conversations.json");
+  writeFileSync(conversations, readFileSync(conversations).subarray(0, 5000));
+  await beginChatGptImport(ada);
+  await ada.fill("Unpacked export", folder);
+  await ada.click("button", "Import");
+  const reason = "Failed. The file breaks off in conversation 2.";
+  await ada.read(reason);
+  await ada.page.evaluate(() => localStorage.clear());
+  await ada.page.reload();
+  await ada.read(reason);
+});
+
+itForAda("A schedule is paused, changed and ended", async ({ ada }) => {
+  const request = {
+    rootPath: tempFolder(),
+    datastoreConfig: { name: "Letters" },
+    schedule: { cronExpression: "0 3 * * *" },
+    runImmediately: false,
+  };
+  expect(await ask(ada.page, V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, request)).toMatchObject({
+    data: { success: true },
+  });
+  await ada.press("Control+,");
+  await ada.click("link", "Schedules");
+  await ada.read("Every day at 03:00 AM. Next on");
+  const choose = async (item: string) => {
+    await ada.click("button", "More about Update of “Letters”");
+    await ada.click("menuitem", item);
+  };
+  await choose("Pause");
+  await ada.read("Paused");
+  await choose("Change time");
+  await ada.click("combobox", "How often");
+  await ada.click("option", "Every hour");
+  await ada.click("button", "Change time");
+  await ada.read("Every hour. It has not run yet.");
+  await choose("End");
+  await ada.click("button", "End schedule");
+  await ada.read("Nothing is scheduled");
+});
