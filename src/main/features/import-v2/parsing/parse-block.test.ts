@@ -64,6 +64,24 @@ describe("the parsing of a block", () => {
     });
   });
 
+  it("shows the thoughts and artifacts in older answers of Claude", () => {
+    const artifact =
+      '<antArtifact identifier="a" type="application/vnd.ant.react" title="T">\n<p>\n\n</antArtifact>';
+    expect(kestruneBlockParser(`<antThinking>Hm</antThinking>\n${artifact}`, "claude")).toMatchObject({
+      text: "\uFFFC\uFFFC\uFFFC<p>",
+      blocks: [
+        { type: "thinking_block", attributes: { fullContent: "Hm" } },
+        { type: "artifact", attributes: { artifactId: "a", title: "T" } },
+        { type: "fence", parents: ["artifact"], attributes: { info: "tsx" } },
+      ],
+    });
+  });
+
+  it("keeps the signs of footnotes", () => {
+    const { text } = kestruneBlockParser("See[^a].\n\n[^a]: *There*", "markdown");
+    expect(text).toBe("\uFFFCSee[^a].\uFFFC[^a]: There");
+  });
+
   it("marks formulas", () => {
     expect(kestruneBlockParser("So \\( a_1*b*c \\).", "chatgpt")).toMatchObject({
       text: "\uFFFCSo \\( a_1*b*c \\).",
