@@ -32,6 +32,8 @@ export interface ImportRequestMetadata {
   readonly triggeredBy?: string;
   readonly retryCount?: number;
   readonly originalDatasourceName?: string;
+  /** Where the user knows the source from, when the import reads a copy that is gone afterwards. */
+  readonly originalSourceUri?: string;
   readonly [key: string]: unknown;
 }
 

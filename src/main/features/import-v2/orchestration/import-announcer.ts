@@ -185,7 +185,8 @@ function describeFailure(active: ActiveImport, error: ImportFailed["error"]): Im
   };
 }
 
-function describeSource({ input: { source, datasourceName } }: ActiveImport): string {
+function describeSource({ input: { source, datasourceName, metadata } }: ActiveImport): string {
+  if (metadata?.originalSourceUri !== undefined) return metadata.originalSourceUri || datasourceName;
   if ("path" in source) return source.path;
   return (source.type === "files" && source.files[0]?.name) || datasourceName;
 }

@@ -35,6 +35,7 @@ const MetadataSchema = z.looseObject({
   triggeredBy: z.string().optional(),
   retryCount: z.int().optional(),
   originalDatasourceName: z.string().optional(),
+  originalSourceUri: z.string().optional(),
 });
 
 const RequestSchema = z.object({

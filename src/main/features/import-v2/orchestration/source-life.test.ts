@@ -97,6 +97,10 @@ describe("a datastore whose source comes in again and again", () => {
     });
     expect(blocks()).toEqual(before);
     expect(readdirSync(tempDir)).toEqual([]);
+    // The copy that it has read is gone.
+    expect(started.events).toContainEqual(["update:v2:started", expect.objectContaining({ source: shelf })]);
+    const record = started.vault().get<{ metadata: string }>("SELECT metadata FROM event_update");
+    expect(JSON.parse(record!.metadata)).toMatchObject({ sourceUri: shelf });
   });
 
   it("keeps in a reprocess what the archive had to leave out or has lost", async () => {

@@ -42,5 +42,9 @@ export function toEventContext(
   { importId, refs, executionContext, input }: PipelineContext,
   { datastoreId, datastoreGuid, eventId }: ImportedDatastore,
 ): TypedEventContext {
-  return { importId, executionContext, input, refs: { ...refs, datastoreId, datastoreGuid, eventId } };
+  return {
+    ...{ importId, executionContext },
+    input: { ...input, source: input.metadata?.originalSourceUri ?? input.source },
+    refs: { ...refs, datastoreId, datastoreGuid, eventId },
+  };
 }

@@ -20,8 +20,7 @@ export async function recoverDatastore({
   const vault = new WorkerDbClient({ dbPath: databasePath });
   await vault.connect();
   try {
-    const input = { source: { type: "data", data: null } } as const;
-    await recoverInterruptedRun({ input, executionContext, logger }, vault, datastoreGuid);
+    await recoverInterruptedRun({ input: {}, executionContext, logger }, vault, datastoreGuid);
   } finally {
     await vault.close();
   }

@@ -24,10 +24,11 @@ import { recordPackagedEvent } from "./record-packaged-event.ts";
 interface Datastore {
   readonly id: number;
   readonly name: string;
+  readonly source: string | null;
 }
 
 interface RecoveryContext {
-  readonly input: Pick<PipelineContext["input"], "source" | "regionScope">;
+  readonly input: Pick<PipelineContext["input"], "regionScope">;
   readonly executionContext: Pick<PipelineContext["executionContext"], "vaultId" | "vaultPath">;
   readonly logger: Pick<PipelineContext["logger"], "warn">;
 }
@@ -41,7 +42,7 @@ export async function recoverInterruptedRun(
   vault: WorkerDbClient,
   datastoreGuid: string,
 ): Promise<void> {
-  const sql = "SELECT _id AS id, name FROM datastore WHERE guid = ?";
+  const sql = "SELECT _id AS id, name, source_uri AS source FROM datastore WHERE guid = ?";
   const datastore = vault.db.get<Datastore>(sql, datastoreGuid);
   if (!datastore) return;
   const { vaultPath } = context.executionContext;
@@ -88,7 +89,7 @@ async function finishCompactions(datastoreDir: string): Promise<void> {
 async function recordInterruptedEvent(
   { input, executionContext }: RecoveryContext,
   vault: WorkerDbClient,
-  { id: datastoreId, name: datastoreName }: Datastore,
+  { id: datastoreId, name: datastoreName, source }: Datastore,
   datastoreDir: string,
   run: OwedRun,
 ): Promise<void> {
@@ -104,7 +105,7 @@ async function recordInterruptedEvent(
       importId,
       refs: { eventId: run.eventId, datastoreId, datastoreGuid, datastoreName, eventSequence, eventType },
       executionContext,
-      input: { datasourceName: metadata.datasourceName, source: input.source },
+      input: { datasourceName: metadata.datasourceName, source },
     },
     statistics,
     // Whoever cleared the blocks meanwhile has left the vault behind the package.

@@ -3,7 +3,11 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { ImportAcknowledgment } from "../../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportTrigger } from "../../../../../../shared/imports/import-events.ts";
-import type { ImportInput, ImportRequestMetadata } from "../../../../../../shared/imports/import-input.ts";
+import type {
+  ImportInput,
+  ImportRequestMetadata,
+  ImportSource,
+} from "../../../../../../shared/imports/import-input.ts";
 import {
   REPROCESS_IN_FLIGHT,
   type ReprocessRequest,
@@ -130,25 +134,22 @@ export class DatastoreReprocessor {
       const { code, message } = resolution.error;
       throw new Refusal("source resolution failed", message, { code, reason: message });
     }
-    return this.#importArchive(resolution.source, start);
+    const metadata = {
+      trigger: "reprocess",
+      sourceEventSequence: resolution.source.eventSequence,
+      originalSourceUri: datastore.sourceUri ?? "",
+      ...((await isPartial(resolution.source)) && { isPartialSource: true }),
+    };
+    return this.#importArchive(resolution.source, (source) => start({ source }, metadata));
   }
 
   async #importArchive(
     archived: ReprocessSource,
-    start: (
-      input: Pick<ImportInput, "source">,
-      metadata: ImportRequestMetadata,
-    ) => Promise<ImportAcknowledgment>,
+    start: (source: ImportSource) => Promise<ImportAcknowledgment>,
   ): Promise<ImportAcknowledgment> {
     const { folders, imports } = this.#parts;
     const { tempDir, importSource } = await extractReprocessSource(archived, this.#parts.tempDir);
-    const isPartialSource = await isPartial(archived);
-    const metadata = {
-      trigger: "reprocess",
-      sourceEventSequence: archived.eventSequence,
-      ...(isPartialSource && { isPartialSource }),
-    };
-    const answer = await start({ source: importSource }, metadata);
+    const answer = await start(importSource);
     if (!answer.accepted) {
       await rm(tempDir, { recursive: true, force: true }).catch(() => {});
       return answer;
@@ -184,8 +185,10 @@ function findDatastore(vault: ImportVault, guid: string): Datastore {
 /** Some files of a folder may never have been archived, others have been lost since. */
 async function isPartial({ dataDir, manifest }: ReprocessSource): Promise<boolean> {
   const { directory } = manifest.archive;
-  if (!directory || directory.isPartial) return directory !== undefined;
-  return (await countFiles(join(dataDir, directory.name))) < directory.fileCount;
+  if (!directory) return false;
+  return (
+    directory.isPartial === true || (await countFiles(join(dataDir, directory.name))) < directory.fileCount
+  );
 }
 
 function manifestOf(resolution: ReprocessResolution) {

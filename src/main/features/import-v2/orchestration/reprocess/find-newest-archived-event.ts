@@ -1,3 +1,4 @@
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 
 export interface Rewind {
@@ -12,23 +13,19 @@ export interface ArchivedEvent {
   readonly ctime: number;
 }
 
-// On equal times the import comes before the update.
-const SELECT_NEWEST = `
-  WITH imported AS (
-    SELECT 1 AS place, event_id, event_sequence, event_package_path FROM event_import WHERE datastore_guid = $guid
-    UNION ALL
-    SELECT 2, event_id, event_sequence, event_package_path FROM event_update WHERE datastore_guid = $guid
-  )
+const selectNewest = (table: "event_import" | "event_update") => `
   SELECT event_package_path AS eventPackagePath, event.ctime
-  FROM imported JOIN event ON event._id = imported.event_id
-  WHERE event_package_path IS NOT NULL AND (
+  FROM ${table} AS imported JOIN event ON event._id = imported.event_id
+  WHERE datastore_guid = $guid AND event_package_path IS NOT NULL AND (
     event_sequence IS NULL OR event_sequence <= $liveTarget OR NOT EXISTS (
       SELECT 1 FROM event_rewind AS rewind
       WHERE rewind.datastore_guid = $guid
         AND imported.event_sequence > target_sequence AND imported.event_sequence <= source_tip_sequence
     )
   )
-  ORDER BY event.ctime DESC, place LIMIT 1`;
+  ORDER BY event.ctime DESC LIMIT 1`;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.reprocess");
 
 /** The last import or update of a datastore that no rewind has undone. */
 export function findNewestArchivedEvent(vault: QueryConnection, guid: string): ArchivedEvent | undefined {
@@ -37,10 +34,13 @@ export function findNewestArchivedEvent(vault: QueryConnection, guid: string): A
      FROM event_rewind WHERE datastore_guid = ? ORDER BY event_id`,
     guid,
   );
-  return vault.get<ArchivedEvent>(SELECT_NEWEST, {
-    guid,
-    liveTarget: effectiveRewindTarget(rewinds) ?? null,
-  });
+  const parameters = { guid, liveTarget: effectiveRewindTarget(rewinds) ?? null };
+  const imported = vault.get<ArchivedEvent>(selectNewest("event_import"), parameters);
+  const updated = vault.get<ArchivedEvent>(selectNewest("event_update"), parameters);
+  const counts = { importEvents: imported ? 1 : 0, updateEvents: updated ? 1 : 0 };
+  logger.debug("Source resolution: queried events", { datastoreGuid: guid, ...counts });
+  // On equal times the import holds.
+  return imported && updated && updated.ctime > imported.ctime ? updated : (imported ?? updated);
 }
 
 /** The event whose state the datastore has come back to: a rewind may lead to an earlier one, which led further back. */

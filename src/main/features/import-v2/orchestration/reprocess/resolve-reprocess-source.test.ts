@@ -133,7 +133,8 @@ it("says what is missing", async () => {
   });
   writeFileSync(join(dataDir(1), "source-manifest.json"), "{}");
   expect(await refusal()).toMatchObject({ code: "MANIFEST_INVALID" });
-  writeFileSync(join(dataDir(1), "../metadata.json"), '{"dataArchivePruned":{}}');
+  const dataArchivePruned = { prunedAt: 1, reclaimedBytes: 1, rewindTipSequence: 2 };
+  writeFileSync(join(dataDir(1), "../metadata.json"), JSON.stringify({ dataArchivePruned }));
   expect(await refusal()).toMatchObject({ code: "NO_SOURCE_DATA" });
 });
 

@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
-import { hasDataArchivePrunedMarker } from "../../packages/data-archive-marker.ts";
+import { readDataArchivePrunedMarker } from "../../packages/data-archive-marker.ts";
 import { eventDataDir } from "../../packages/event-folders.ts";
 import type { SourceManifest } from "../../packages/source-manifest.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../shared/source-archive-files.ts";
 import { findNewestArchivedEvent } from "./find-newest-archived-event.ts";
-import { readArchivedManifest } from "./read-archived-manifest.ts";
+import { parseArchivedManifest, readManifestText } from "./read-archived-manifest.ts";
 
 /** The archived source of a datastore's newest import that still counts. */
 export interface ReprocessSource {
@@ -65,7 +65,7 @@ export function parseEventSequenceFromPackagePath(eventPackagePath: string): num
 }
 
 async function resolveArchive(datastoreDir: string, eventSequence: number): Promise<ReprocessResolution> {
-  if (await hasDataArchivePrunedMarker(datastoreDir, eventSequence)) {
+  if (await readDataArchivePrunedMarker(datastoreDir, eventSequence)) {
     const details = { datastoreDir, eventSequence };
     logger.warn("Source resolution: resolved event archive was reclaimed by tail-prune", details);
     return fail(
@@ -74,11 +74,11 @@ async function resolveArchive(datastoreDir: string, eventSequence: number): Prom
     );
   }
   const dataDir = eventDataDir(datastoreDir, eventSequence);
-  const manifestPath = join(dataDir, SOURCE_MANIFEST_FILENAME);
-  if (!(await isReadable(manifestPath))) {
+  const text = await readManifestText(join(dataDir, SOURCE_MANIFEST_FILENAME)).catch(() => undefined);
+  if (text === undefined) {
     return fail("MANIFEST_MISSING", `Source data not found for event sequence ${eventSequence}`);
   }
-  const manifest = await readArchivedManifest(manifestPath).catch(() => undefined);
+  const manifest = parseArchivedManifest(text);
   if (!manifest) {
     return fail("MANIFEST_INVALID", `Invalid source manifest for event sequence ${eventSequence}`);
   }
@@ -103,11 +103,11 @@ export async function findMissingArchiveFiles(
   const entries =
     type === "manifest" ? [] : type === "files" ? files : [type === "directory" ? directory : file];
   const names = entries.flatMap((entry) => (entry ? [entry.name] : []));
-  const isThere = await mapConcurrently(names, FILES_AT_ONCE, (name) => isReadable(join(dataDir, name)));
-  return names.filter((_, index) => !isThere[index]);
+  const arePresent = await mapConcurrently(names, FILES_AT_ONCE, (name) => isPresent(join(dataDir, name)));
+  return names.filter((_, index) => !arePresent[index]);
 }
 
-function isReadable(path: string): Promise<boolean> {
+function isPresent(path: string): Promise<boolean> {
   return stat(path).then(
     () => true,
     () => false,
