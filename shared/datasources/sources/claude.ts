@@ -18,7 +18,12 @@ export const CLAUDE: ImportableDatasource = {
         "You get a mail with a link. Open it within a day to download your export.",
         "Unpack what you have downloaded, and choose its folder here.",
       ],
-      mainFile: { name: "conversations.json", pattern: /^conversations\.json$/, holds: "Conversations" },
+      mainFile: {
+        name: "conversations.json",
+        pattern: /^conversations\.json$/,
+        holds: "Conversations",
+        neighbours: /^(users|projects|memories)\.json$/,
+      },
     },
     manifest: {
       version: "1.0.0",

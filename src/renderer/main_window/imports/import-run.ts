@@ -50,6 +50,8 @@ export interface ImportRun {
   readonly keptBlocks?: number;
   /** The source that it fills was left incomplete by an earlier first import. */
   readonly isContinuation?: boolean;
+  /** It was started by a schedule. */
+  readonly isScheduled?: boolean;
   /** It reads the copy that the vault keeps of an earlier import. */
   readonly isRereading?: boolean;
   /** The user has had it done again. */

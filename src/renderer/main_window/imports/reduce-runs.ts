@@ -77,7 +77,7 @@ function operationOf(channel: string): ImportRun["operation"] {
 }
 
 function describe(run: ImportRun, event: ImportStarted): ImportRun {
-  const { datastoreId, source, isReparse, isUpdate, timestamp } = event;
+  const { datastoreId, source, isReparse, isUpdate, priorityTier, timestamp } = event;
   return {
     ...run,
     ...namesOf(run, event),
@@ -85,6 +85,7 @@ function describe(run: ImportRun, event: ImportStarted): ImportRun {
     startedAt: Math.min(run.startedAt, timestamp),
     source,
     ...(datastoreId !== undefined && { datastoreId }),
+    ...(priorityTier === "auto" && { isScheduled: true }),
   };
 }
 

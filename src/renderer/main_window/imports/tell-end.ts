@@ -10,6 +10,8 @@ const READING_TIME_MS = 8_000;
 export function tellEnd(run: ImportRun): void {
   const { state, datastoreName, datastoreId, importId } = run;
   if (parseRoute(window.location.hash).parts[0] === "imports" || state === "cancelled") return;
+  // What comes round day by day is worth a word only when it fails.
+  if (run.isScheduled && state === "completed") return;
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   if (state === "completed") {
     const verb = run.operation === "import" ? "Imported" : "Updated";
