@@ -74,6 +74,31 @@ it("lists the web pages of a search in its place, and those of an answer below a
   expect(rows[4]!.sources.byKey.get("turn0search1")).toBe(b);
 });
 
+it("shows the documents that an assistant writes in its answer, and nothing of how they were saved", () => {
+  const part = (blockType: string, toolName = "") =>
+    turn("assistant", [], {
+      shape: ["chat", "turn", "message", "tool", toolName],
+      processed_data: { blockType, toolName },
+    });
+  const page = { entity_subtype: "claude-citation", entity_properties: { url: "https://a.example" } };
+  const rows = storedRows([
+    [0, "Bread"],
+    [1, "Here it is", turn("assistant", [], { component_entities: [page] })],
+    [2, "Here it is"],
+    [2, "artifacts", part("assistant_tool_use", "artifacts")],
+    [3, "A recipe"],
+    [2, "artifacts", part("assistant_tool_result", "artifacts")],
+    [3, "OK"],
+    [2, "Token Budget", part("assistant_token_budget")],
+    [2, "Enjoy"],
+  ]);
+  expect(show(rows).lines).toEqual(["Bread", "Assistant:", "Here it is", "A recipe", "Enjoy"]);
+  const places = arrangeRows(rows, { chosen: new Map(), sizes: new Map() }).places;
+  expect(places.filter((place) => place && sourcesBelow(place)).map((place) => place!.row.source)).toEqual([
+    "Enjoy",
+  ]);
+});
+
 it("leaves out other branches, and tells of them where the shown one begins to speak", () => {
   const fork = { kind: "answer", turns: [5, 9], shown: 5 } as const;
   const path = { hidden: new Set([9]), forks: new Map([[5, fork]]), gaps: [[9, 11]] } as const;

@@ -1,0 +1,100 @@
+// A Claude export of 1 GB, read by its importer, beside the bare parts of that work.
+import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { ClaudePluginV2 } from "../src/main/features/import-v2/plugins/claude/claude-plugin-v2.ts";
+import { benchImporter } from "./support/importer-bench.ts";
+import { seededRandom, ZipfText } from "./support/zipf-text.ts";
+
+interface WrittenConversation {
+  readonly chat_messages: readonly {
+    readonly sender: string;
+    readonly content: readonly { readonly text?: string; readonly thinking?: string }[];
+  }[];
+}
+
+const MESSAGES = Number(process.argv[2] ?? 200_000);
+const MAX_RATIO = 2.5;
+const MESSAGES_PER_CONVERSATION = 40;
+const CONVERSATIONS = Math.ceil(MESSAGES / MESSAGES_PER_CONVERSATION);
+const FIRST_TIME = Date.UTC(2024, 0);
+
+const words = new ZipfText(seededRandom(1));
+const TEXTS = Array.from({ length: 2000 }, writeAnswer);
+
+const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const file = join(folder, "conversations.json");
+writeExport();
+await benchImporter({
+  plugin: new ClaudePluginV2(),
+  source: { type: "directory", path: folder },
+  file,
+  conversationCount: CONVERSATIONS,
+  // What people type is no markdown.
+  textsOf: (conversation) =>
+    (conversation as WrittenConversation).chat_messages
+      .filter(({ sender }) => sender === "assistant")
+      .flatMap(({ content }) => content.flatMap(({ text, thinking }) => text ?? thinking ?? [])),
+  maxRatio: MAX_RATIO,
+});
+rmSync(folder, { recursive: true });
+
+function writeExport(): void {
+  const output = openSync(file, "w");
+  for (let index = 0; index < CONVERSATIONS; index += 1) {
+    writeSync(output, `${index === 0 ? "[" : ","}${JSON.stringify(makeConversation(index))}`);
+  }
+  writeSync(output, "]");
+  closeSync(output);
+  writeFileSync(join(folder, "users.json"), JSON.stringify([{ uuid: "user", full_name: "Ann" }]));
+}
+
+function makeConversation(index: number) {
+  const created_at = isoTime(index);
+  return {
+    ...{ uuid: `conversation-${index}`, name: words.words(5), created_at, updated_at: created_at },
+    chat_messages: Array.from({ length: MESSAGES_PER_CONVERSATION }, (_, position) =>
+      makeMessage(index * MESSAGES_PER_CONVERSATION + position),
+    ),
+  };
+}
+
+/** Every fourth message is an answer with thoughts and a search. */
+function makeMessage(place: number) {
+  const text = TEXTS[place % TEXTS.length]!;
+  const created_at = isoTime(place);
+  const preparations = [
+    { type: "thinking", thinking: text.slice(0, 1500) },
+    { type: "tool_use", name: "web_search", id: `tool-${place}`, input: { query: words.words(4) } },
+    {
+      type: "tool_result",
+      name: "web_search",
+      content: [{ type: "knowledge", title: "A page", url: "https://example.org", text: words.words(50) }],
+    },
+  ];
+  return {
+    ...{ uuid: `message-${place}`, sender: place % 2 === 0 ? "human" : "assistant", text: "" },
+    ...{ created_at, updated_at: created_at, attachments: [], files: [] },
+    content: [...(place % 4 === 3 ? preparations : []), { type: "text", text, citations: [] }],
+  };
+}
+
+function isoTime(place: number): string {
+  return new Date(FIRST_TIME + place * 1000).toISOString();
+}
+
+/** About 5 kB of what assistants write: paragraphs, a list with code in it, and a table. */
+function writeAnswer(): string {
+  const paragraph = () =>
+    `${words.words(60)} **${words.words(2)}** ${words.words(40)} \`${words.words(1)}\`.`;
+  const item = (_: unknown, index: number) => `${index + 1}. ${words.words(20)}`;
+  const code = Array.from({ length: 10 }, () => `   const ${words.words(1)} = "${words.words(4)}";`).join(
+    "\n",
+  );
+  return [
+    ...[paragraph(), `## ${words.words(4)}`, paragraph(), paragraph()],
+    `${Array.from({ length: 6 }, item).join("\n")}\n\n   \`\`\`js\n${code}\n   \`\`\``,
+    `| ${words.words(1)} | ${words.words(1)} |\n| --- | --- |\n| ${words.words(5)} | ${words.words(5)} |`,
+    paragraph(),
+  ].join("\n\n");
+}

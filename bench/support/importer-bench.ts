@@ -1,0 +1,139 @@
+import { createReadStream, statSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import Database from "better-sqlite3";
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+import type { AbstractBasePlugin } from "../../src/main/features/import-v2/framework/abstract-base-plugin.ts";
+import { CancellationToken } from "../../src/main/features/import-v2/framework/cancellation-token.ts";
+import type {
+  PluginContext,
+  PluginInput,
+} from "../../src/main/features/import-v2/framework/plugin-context.ts";
+import { TempDatabase } from "../../src/main/features/import-v2/framework/temp-database.ts";
+import type { TempDbBlock } from "../../src/main/features/import-v2/framework/temp-db-block.ts";
+import { TEMP_DB_SCHEMA } from "../../src/main/features/import-v2/framework/temp-db-schema.ts";
+import { readJsonList } from "../../src/main/features/import-v2/plugins/ai-conversations/read-json-list.ts";
+import { WorkerFsApi } from "../../src/main/filesystem/worker/worker-fs-api.ts";
+
+interface ImporterBench {
+  readonly plugin: Pick<AbstractBasePlugin, "execute">;
+  readonly source: PluginInput["importInput"]["source"];
+  /** The list of conversations. */
+  readonly file: string;
+  readonly conversationCount: number;
+  /** What is said in a conversation, as its file holds it. */
+  readonly textsOf: (conversation: unknown) => readonly string[];
+  readonly maxRatio: number;
+}
+
+/**
+ * Measures an importer of conversations. Beside it, on the same data, the bare parts of that work: the file's own parser,
+ * one markdown parse of each text, and an insert of the same rows. They take turns batch by batch, so whatever else the
+ * machine does slows both.
+ */
+export async function benchImporter(bench: ImporterBench): Promise<void> {
+  const { plugin, source, file, conversationCount, maxRatio } = bench;
+  const folder = dirname(file);
+  const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
+  await tempDb.initialize();
+  const bare = openBareParts(bench, join(folder, "bare.db"));
+  const heap = watchHeap(conversationCount);
+  let bareMs = 0;
+  let pausedMs = 0;
+
+  const insertAndCatchUp = async (rows: readonly TempDbBlock[]) => {
+    await tempDb.insertNewStateBlocksBatch(rows);
+    const bareStartedAt = performance.now();
+    const newConversations = rows.filter(({ container }) => container === null).length;
+    bare.insertAll(rows);
+    for (let count = 0; count < newConversations; count += 1) await bare.parseNextConversation();
+    const bareEndedAt = performance.now();
+    bareMs += bareEndedAt - bareStartedAt;
+    heap.note(newConversations);
+    pausedMs += performance.now() - bareEndedAt;
+  };
+
+  const startedAt = performance.now();
+  const { metadata } = await plugin.execute(
+    { importInput: { source } } as PluginInput,
+    createContext(folder, insertAndCatchUp),
+  );
+  const importerMs = performance.now() - startedAt - bareMs - pausedMs;
+  await tempDb.close();
+  bare.close();
+
+  const megabytes = Math.round(statSync(file).size / 1e6);
+  console.log(`${megabytes} MB, ${metadata.messagesProcessed} messages, ${metadata.blockCount} blocks`);
+  console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
+  console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${maxRatio})`);
+  console.log(`heap after each tenth: ${heap.mebibytes.join(", ")} MiB`);
+}
+
+function createContext(folder: string, insertNewStateBlocksBatch: (rows: readonly TempDbBlock[]) => void) {
+  const ignore = () => {};
+  const executionContext = {
+    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: "" },
+    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
+  };
+  return {
+    fsApi: new WorkerFsApi({ executionContext }),
+    tempDb: { insertNewStateBlocksBatch } as unknown as TempDatabase,
+    cancellationToken: new CancellationToken(),
+    logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
+    emitProgress: ignore,
+    pushWarning: console.warn,
+    reportUnread: ignore,
+  } satisfies PluginContext;
+}
+
+function openBareParts({ file, textsOf }: ImporterBench, path: string) {
+  const database = new Database(path);
+  database.pragma("journal_mode = MEMORY");
+  database.pragma("synchronous = OFF");
+  database.exec(TEMP_DB_SCHEMA);
+  const insert = database.prepare(
+    `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, container,
+       sequence, metadata)
+     VALUES (@source_uid, @content, @ctime, @mtime, @structure_type, @is_boundary, @is_entry, @container,
+       @sequence, @metadata)`,
+  );
+  const conversations = readJsonList(createReadStream(file, { highWaterMark: 1024 * 1024 }), "the service");
+  return {
+    insertAll: database.transaction((rows: readonly TempDbBlock[]) => {
+      for (const row of rows) {
+        insert.run({ ...row, is_boundary: Number(row.is_boundary), is_entry: Number(row.is_entry) });
+      }
+    }),
+    async parseNextConversation() {
+      const { value } = await conversations.next();
+      for (const text of textsOf(value)) {
+        fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
+      }
+    },
+    close: () => database.close(),
+  };
+}
+
+/** Measures the heap after each tenth of the conversations. */
+function watchHeap(conversationCount: number) {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const mebibytes: number[] = [];
+  let seen = 0;
+  return {
+    mebibytes,
+    note(newConversations: number): void {
+      const tenth = conversationCount / 10;
+      const before = seen;
+      seen += newConversations;
+      if (Math.floor(seen / tenth) === Math.floor(before / tenth)) return;
+      collectGarbage();
+      mebibytes.push(Math.round(process.memoryUsage().heapUsed / 2 ** 20));
+    },
+  };
+}
+
+const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`;

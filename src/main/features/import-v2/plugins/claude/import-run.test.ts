@@ -1,0 +1,54 @@
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { rawConversation, text } from "./testing/sample-export.ts";
+
+it("brings an export into the vault, and finds only what is new in the next one", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "export");
+  const artifact = {
+    id: "a",
+    command: "create",
+    type: "text/markdown",
+    title: "T",
+    content: "# One\n\n*two*",
+  };
+  const messages = [
+    { content: "Why *not*?", created_at: null },
+    {
+      content: [
+        { type: "thinking", thinking: "Hm" },
+        text("**So**"),
+        { type: "tool_use", name: "artifacts", input: artifact },
+      ],
+    },
+    { content: "Look", files: [{ file_kind: "image", file_name: "loaf.png" }] },
+  ];
+  const companions = {
+    "users.json": [{ uuid: "u" }],
+    "projects.json": [{ uuid: "p", docs: [{ uuid: "plan", filename: "Plan.md", content: "Bake" }] }],
+    "images/loaf.png": "pixels",
+  };
+  writeFiles(path, { ...companions, "conversations.json": [rawConversation("c", messages)] });
+
+  const first = await importInThread(vault, "claude", path);
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 14 });
+  const read = (uid: string) =>
+    vault.client.db.get<{ annotations_text: string }>(
+      "SELECT annotations_text FROM block WHERE source_uid = ?",
+      uid,
+    )?.annotations_text;
+  expect(read("c-m0")).toBe("\uFFFCWhy *not*?");
+  expect(read("c-m1_content_2_child_0")).toBe("\uFFFC\uFFFCOne\uFFFCtwo");
+  expect(
+    vault.client.db.all("SELECT source_uid FROM block WHERE annotations_blocks LIKE '%res://%'"),
+  ).toEqual([{ source_uid: "c-m2" }]);
+
+  const more = rawConversation("d", [{ content: "New" }]);
+  writeFiles(path, { "conversations.json": [more, rawConversation("c", messages)] });
+  const second = await importInThread(vault, "claude", path, first.datastoreGuid);
+  expect(second.statistics.activity).toMatchObject({
+    ...{ blocksAdded: 2, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 14 },
+  });
+});
