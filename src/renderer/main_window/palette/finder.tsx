@@ -58,6 +58,15 @@ export function Finder({ initialText }: { initialText: string }) {
     if (state?.isFresh) setText(state.text);
     else field.current?.select();
   }, []);
+  // A dialog that closes just now gives the focus back to where it was opened.
+  useEffect(() => {
+    const reclaim = ({ target }: FocusEvent) => {
+      const isElsewhere = target instanceof Element && !target.closest("[role=dialog]");
+      if (isElsewhere && paletteStore.value) field.current?.focus();
+    };
+    document.addEventListener("focusin", reclaim);
+    return () => document.removeEventListener("focusin", reclaim);
+  }, []);
   // Whatever leads elsewhere ends the palette, such as a shortcut.
   useEffect(() => {
     const leave = () => closePalette();
