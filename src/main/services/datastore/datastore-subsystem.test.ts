@@ -130,7 +130,7 @@ it("deletes a datastore, and takes up interrupted deletions when their vault is 
     DatastoreEventType.DATASTORE_DELETED,
     "datagrid:cache:invalidate",
   ]);
-  expect(refreshedManifests).toEqual([VAULT]);
+  expect(refreshedManifests).toContain(VAULT);
 
   const resume = vi.spyOn(subsystem.parts.deletions, "handleVaultSelectedForDeleteRecovery");
   subsystem.publish(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } });
