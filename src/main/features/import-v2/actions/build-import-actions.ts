@@ -47,7 +47,12 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       inputSchema: ImportInputSchema,
       outputSchema: AcknowledgmentSchema,
       execute: async (input, invocation) =>
-        imports.handleStartImport({ ...input, vaultId: requireVault(input.vaultId, invocation) }),
+        imports.handleStartImport({
+          ...input,
+          vaultId: requireVault(input.vaultId, invocation),
+          // Nothing but the application's own automation may read what no person could import.
+          importType: "manual",
+        }),
     }),
     define({
       ...CHANGE,

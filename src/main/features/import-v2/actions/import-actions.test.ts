@@ -42,12 +42,12 @@ it("offers what the import subsystem can do, until it stops", async () => {
   expect(listIds()).toEqual([]);
 });
 
-it("imports into the caller's own vault only", async () => {
+it("imports into the caller's own vault only, and never as the application's own automation", async () => {
   const handleStartImport = vi.fn(async () => ({ accepted: false, importId: "", message: "Full" }) as const);
   const { registry } = await startImportActions({}, { handleStartImport });
   const start = (details: object) =>
     registry.invoke("import.start", { ...REQUEST, ...details }, userContext(VAULT), IN_APP);
-  expect(await start({})).toMatchObject({ data: { accepted: false, message: "Full" } });
+  expect(await start({ importType: "auto" })).toMatchObject({ data: { accepted: false, message: "Full" } });
   expect(await start({ vaultId: "vault-9" })).toMatchObject({ success: false });
   expect(handleStartImport).toHaveBeenCalledExactlyOnceWith({ ...REQUEST, vaultId: VAULT });
 });

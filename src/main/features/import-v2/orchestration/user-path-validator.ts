@@ -38,16 +38,21 @@ const IMPORTABLE_APP_DATA =
 export const UserPathValidator = {
   /** Gives the absolute path. Fails for a path that is not to be imported or does not exist. */
   validateUserPath(userPath: string): string {
-    const literalPath = resolve(userPath);
-    const decodedPath = resolve(decodePercents(userPath));
-    for (const path of [decodedPath, literalPath]) {
-      refuseSystemPath(path);
-      refuseSensitivePath(path);
-    }
+    const [decodedPath, literalPath] = UserPathValidator.refuseDeniedPath(userPath);
     // A file can be called "a%20b.txt".
     const found = [literalPath, decodedPath].find(existsSync);
     if (found === undefined) throw new Error(`Import source not found: ${decodedPath}`);
     return found;
+  },
+
+  /** Fails for a path that is not to be imported, whether it exists or not. Gives all that it can mean. */
+  refuseDeniedPath(userPath: string): readonly [decodedPath: string, literalPath: string] {
+    const paths = [resolve(decodePercents(userPath)), resolve(userPath)] as const;
+    for (const path of paths) {
+      refuseSystemPath(path);
+      refuseSensitivePath(path);
+    }
+    return paths;
   },
 
   /** The paths may be physical or virtual, but both of the same kind. */

@@ -61,6 +61,13 @@ it.each<[string, ScheduleHandlerName, object, string]>([
     { rootPath: " ", pluginId: "codex-local" },
     "A folder must",
   ],
+  ["folder of keys", "handleCreateFilesystemSchedule", { rootPath: "/home/ann/.ssh" }, "Access denied"],
+  [
+    "folder of the system",
+    "handleCreateLocalAiSchedule",
+    { rootPath: "/etc/codex", pluginId: "codex-local" },
+    "Access denied",
+  ],
   ["unknown datastore", "handleCreateAppleNotesSchedule", { datastoreId: "gone" }, '"gone" was not found'],
   [
     "datastore of another source",

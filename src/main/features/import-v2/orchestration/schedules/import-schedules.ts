@@ -9,6 +9,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import { DialogPresets } from "../../../../services/platform-capabilities/dialog-presets.ts";
 import { showSystemPermissionDialog } from "../../../../services/platform-capabilities/show-system-permission-dialog.ts";
 import { SystemCapabilities } from "../../../../services/platform-capabilities/system-capabilities.ts";
+import { UserPathValidator } from "../user-path-validator.ts";
 import { validateFdaAccess } from "../validate-fda-access.ts";
 import {
   buildAppleNotesScheduleMetadata,
@@ -100,7 +101,7 @@ async function createFolderSchedule(
   const build = (vaultId: string) => buildFilesystemScheduleMetadata(request, vaultId);
   return scheduleOne(request, schedule, build, () => {
     const cadence = evaluateScheduleCadence(request.schedule);
-    return cadence.kind === "ok" ? undefined : cadence.reason;
+    return cadence.kind === "ok" ? findDenial(request.rootPath.trim()) : cadence.reason;
   });
 }
 
@@ -122,8 +123,12 @@ async function createLocalAiSchedule(
   if (!rootPath.trim()) return refuse("A folder must be selected.");
   schedule.resolveScheduler();
   const build = (vaultId: string) => buildLocalAiScheduleMetadata(request, vaultId);
-  return scheduleOne(request, schedule, build, (vaultId) =>
-    validateLocalAiScheduleBinding({ vaultId, datastoreId, rootPath }),
+  return scheduleOne(
+    request,
+    schedule,
+    build,
+    async (vaultId) =>
+      (await validateLocalAiScheduleBinding({ vaultId, datastoreId, rootPath })) ?? findDenial(rootPath),
   );
 }
 
@@ -162,6 +167,16 @@ async function scheduleOne(
   if (obstacle) return refuse(obstacle);
   if (!datastoreId && !datastoreConfig.name.trim()) return refuse("The new datastore needs a name.");
   return schedule.answerOne(await schedule.register(record));
+}
+
+/** Says why the folder can't be imported by hand either. It may well be missing until the first run. */
+function findDenial(folder: string): string | undefined {
+  try {
+    UserPathValidator.refuseDeniedPath(folder);
+    return undefined;
+  } catch (error) {
+    return messageOf(error);
+  }
 }
 
 async function findMissingMessagesAccess(): Promise<string | undefined> {

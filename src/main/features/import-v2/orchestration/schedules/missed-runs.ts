@@ -69,7 +69,8 @@ async function wasMissed({
   if (dueTime === undefined) return false;
   const { lastExecution } = actionInput;
   const lastRunAt = isRecord(lastExecution) ? Number(lastExecution.timestamp) || 0 : 0;
-  if (lastRunAt >= dueTime) return false;
+  // A run of the future took place while the clock was wrong.
+  if (lastRunAt >= dueTime && lastRunAt <= Date.now()) return false;
   const stored = await getScheduledTask(createSystemDatabaseAPI(), id);
   return stored !== undefined && stored.created_at < dueTime;
 }

@@ -60,6 +60,7 @@ it("makes up once for the runs that were due while the application did not run",
   vi.setSystemTime(TODAY - 5 * DAY_MS);
   await addTask("missed", ranAt(TODAY - 4 * DAY_MS));
   await addTask("never-run", { vaultId: VAULT });
+  await addTask("run-with-wrong-clock", ranAt(TODAY + 400 * DAY_MS));
   await addTask("done", ranAt(TODAY - DAY_MS / 8));
   await addTask("paused", ranAt(0), false);
   vi.setSystemTime(TODAY);
@@ -68,10 +69,11 @@ it("makes up once for the runs that were due while the application did not run",
   await vi.advanceTimersByTimeAsync(30_000);
   expect(started.invoke).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(90_000);
-  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledTimes(3));
   const inputs = started.invoke.mock.calls.map(([, input]) => input);
   expect(inputs).toMatchObject([
     { _taskId: "missed", _triggeredBy: "cron" },
     { _taskId: "never-run", _triggeredBy: "cron" },
+    { _taskId: "run-with-wrong-clock", _triggeredBy: "cron" },
   ]);
 });
