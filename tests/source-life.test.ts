@@ -1,9 +1,11 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { V2TestIpcChannel } from "../shared/channels/import.ts";
+import {
+  sessionLog,
+  writeHome,
+} from "../src/main/features/import-v2/plugins/local-ai/testing/session-log.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
-import { ask } from "./support/ask.ts";
 import { beginChatGptImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
@@ -94,31 +96,42 @@ itForAda("Why an import failed is known even to a window that has forgotten it",
   await ada.read(reason);
 });
 
-itForAda("A schedule is paused, changed and ended", async ({ ada }) => {
-  const request = {
-    rootPath: tempFolder(),
-    datastoreConfig: { name: "Letters" },
-    schedule: { cronExpression: "0 3 * * *" },
-    runImmediately: false,
-  };
-  expect(await ask(ada.page, V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, request)).toMatchObject({
-    data: { success: true },
-  });
-  await ada.press("Control+,");
-  await ada.click("link", "Schedules");
-  await ada.read("Every day at 03:00 AM. Next on");
-  const choose = async (item: string) => {
-    await ada.click("button", "More about Update of “Letters”");
-    await ada.click("menuitem", item);
-  };
-  await choose("Pause");
-  await ada.read("Paused");
-  await choose("Change time");
-  await ada.click("combobox", "How often");
-  await ada.click("option", "Every hour");
-  await ada.click("button", "Change time");
-  await ada.read("Every hour. It has not run yet.");
-  await choose("End");
-  await ada.click("button", "End schedule");
-  await ada.read("Nothing is scheduled");
-});
+itForAda(
+  "A source is kept up to date by a schedule, which can be paused, changed and ended",
+  async ({ ada }) => {
+    const home = join(tempFolder(), ".claude");
+    const talk = (animal: string) => ({
+      [`projects/-work-pets/${animal}.jsonl`]: sessionLog(animal, [`Draw a ${animal}`, "Here it is"]),
+    });
+    writeHome(home, { ...talk("cat"), "CLAUDE.md": "# Rules" });
+    await ada.drop(home);
+    await ada.fill("Name", "Pets");
+    await ada.click("button", "Import");
+    await ada.click("button", "Keep up to date");
+    await ada.find("heading", "When should “Pets” be updated?");
+    await ada.click("button", "Keep up to date");
+    await ada.click("link", /^Pets/, "right");
+    await ada.click("menuitem", "Details");
+    await ada.read("Every day at 03:00 AM");
+
+    writeHome(home, talk("dog"));
+    await ada.click("button", "Run Update of “Pets” now");
+    await ada.read("Last run just now.");
+    await ada.read("3 conversations");
+
+    const choose = async (item: string) => {
+      await ada.click("button", "More about Update of “Pets”");
+      await ada.click("menuitem", item);
+    };
+    await choose("Pause");
+    await ada.read("Paused");
+    await choose("Change time");
+    await ada.click("combobox", "How often");
+    await ada.click("option", "Every hour");
+    await ada.click("button", "Change time");
+    await ada.read("Every hour");
+    await choose("End");
+    await ada.click("button", "End schedule");
+    await ada.find("button", "Keep up to date");
+  },
+);

@@ -49,21 +49,23 @@ export class Person {
     }
   }
 
-  /** Drags files and folders over the middle of the window, and lets go of them. */
+  /** Drags files and folders over the middle of the window, and lets go of them once it takes them. */
   async drop(...paths: readonly string[]): Promise<void> {
     const session = await this.page.createCDPSession();
     const [x, y] = await this.page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
     const data = { items: [], files: [...paths], dragOperationsMask: 1 };
-    const drag = (type: "dragEnter" | "dragOver" | "drop") =>
-      session.send("Input.dispatchDragEvent", { type, x, y, data });
-    await drag("dragEnter");
-    // Only what the window has agreed to take can be dropped.
-    const isWelcome = async () => {
-      await drag("dragOver");
-      return (await this.#text()).includes("Drop it to import it");
+    const drops = await this.page.evaluateHandle(() => {
+      const heard: Event[] = [];
+      addEventListener("drop", (event) => heard.push(event), { once: true });
+      return heard;
+    });
+    const drop = async () => {
+      for (const type of ["dragEnter", "dragOver", "dragOver", "drop"] as const) {
+        await session.send("Input.dispatchDragEvent", { type, x, y, data });
+      }
+      return drops.evaluate(({ length }) => length > 0);
     };
-    await this.#wait(isWelcome, "place to drop files");
-    await drag("drop");
+    await this.#wait(drop, "place to drop files");
     await session.detach();
   }
 

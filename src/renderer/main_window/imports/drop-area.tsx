@@ -2,6 +2,9 @@ import { Download } from "lucide-react";
 import { useEffect, useState } from "react";
 import { openDropped } from "./open-dropped.ts";
 
+/** Whoever drags something over the window tells so several times a second. */
+const SILENCE_MS = 1_000;
+
 /** Takes in files and folders that are dropped anywhere onto the window. */
 export function DropArea() {
   const [isOver, setOver] = useState(false);
@@ -21,11 +24,15 @@ export function DropArea() {
     });
     const bringsFiles = ({ dataTransfer }: DragEvent) =>
       !isOwn && dataTransfer?.types.includes("Files") && !isAsking();
+    let silence: ReturnType<typeof setTimeout> | undefined;
     listen("dragover", (event) => {
       if (event.defaultPrevented || !bringsFiles(event)) return;
       event.preventDefault();
       event.dataTransfer!.dropEffect = "copy";
       setOver(true);
+      // Not every system says when something is dragged away.
+      clearTimeout(silence);
+      silence = setTimeout(() => setOver(false), SILENCE_MS);
     });
     // Without a neighbour that is entered, it was the window that was left.
     listen("dragleave", ({ relatedTarget }) => relatedTarget ?? setOver(false));
@@ -35,7 +42,10 @@ export function DropArea() {
       event.preventDefault();
       void openDropped([...event.dataTransfer!.files]);
     });
-    return () => listening.abort();
+    return () => {
+      clearTimeout(silence);
+      listening.abort();
+    };
   }, []);
   if (!isOver) return null;
   return (

@@ -41,10 +41,10 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
         ) : (
           <Mishap run={run} isOpen={isOpen} />
         )}
+        {isDone && datastore && Date.now() - endedAt < NEWS_MS && (
+          <ScheduleOffer datastore={datastore} size="small" className="relative mt-2" />
+        )}
       </div>
-      {isDone && datastore && Date.now() - endedAt < NEWS_MS && (
-        <ScheduleOffer datastore={datastore} size="small" className="relative self-center" />
-      )}
       {isDone && datastore && (
         <Button
           size="small"

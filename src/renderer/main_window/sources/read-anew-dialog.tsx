@@ -15,7 +15,7 @@ export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore;
           <p>{describeRereading(datastore)}</p>
           <p>
             This helps when texts, pictures or dates are missing or look wrong, for instance after an update
-            of Kestrune. To bring in newer records, choose “Update” instead.
+            of Kestrune.
           </p>
           <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
         </div>
@@ -35,7 +35,7 @@ function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
     return `Kestrune goes through the texts again that it has got from ${datasource.name}. It does not ask for new ones.`;
   }
   if (datasource?.importer.manifest.archivePolicy === "manifest-only") {
-    return "Kestrune reads the files again from the start, where they lie now. What is not there any more is removed from the source.";
+    return "Kestrune keeps no copy of these files. It reads them where they lie now, and takes over what has changed.";
   }
-  return "Kestrune has kept a copy of what you imported last, and reads that again from the start. You don’t need the export for it.";
+  return "Kestrune has kept a copy of what you imported last, and reads that again from the start. You don’t need the export for it. Newer records come with “Update”.";
 }
