@@ -11,6 +11,8 @@ interface TypesetFormulaProps {
 const SIGNS = /^(?:\\[([]|\$\$?)|(?:\\[)\]]|\$\$?)$/g;
 /** Longer ones would hold up the window. */
 const MAX_LENGTH = 5000;
+/** The browser gives up a page with some hundred elements more inside each other, and all that is open in it. */
+const MAX_DEPTH = 300;
 const LIMITS = { maxSize: 20, maxExpand: 200 };
 
 document.addEventListener("copy", copyFormulas);
@@ -22,14 +24,17 @@ export default function TypesetFormula({ source, isDisplay }: TypesetFormulaProp
   useLayoutEffect(() => {
     if (!isReadable) return;
     try {
+      const drawing = document.createElement("span");
       // It makes elements, no markup, and without trust none that link or load anything.
-      katex.render(source.replace(SIGNS, ""), frame.current!, {
+      katex.render(source.replace(SIGNS, ""), drawing, {
         ...LIMITS,
         displayMode: isDisplay,
         output: "html",
         strict: false,
         trust: false,
       });
+      if (isDeeperThan(MAX_DEPTH, drawing)) throw new RangeError("The formula is nested too deeply");
+      frame.current!.replaceChildren(...drawing.childNodes);
     } catch {
       setUnreadable(source);
     }
@@ -42,4 +47,10 @@ export default function TypesetFormula({ source, isDisplay }: TypesetFormulaProp
       <span ref={frame} aria-hidden className="select-none" />
     </>
   );
+}
+
+function isDeeperThan(limit: number, element: Element): boolean {
+  let level: Element[] = [element];
+  for (let depth = 0; depth < limit; depth += 1) level = level.flatMap((each) => [...each.children]);
+  return level.length > 0;
 }

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { Button } from "../../primitives/button.tsx";
 import { FIRST_SOURCES, type WebSources } from "./web-sources.ts";
@@ -22,7 +23,7 @@ export function SourceList({ sources, title }: { sources: WebSources; title?: st
         {(isCut ? list.slice(0, FIRST_SOURCES) : list).map((source) => (
           <li key={source.url} className="truncate pt-1">
             <AddressLink url={source.url} className="hover:underline">
-              {source.title !== source.url && `${source.title} `}
+              {source.title !== source.url && `${withoutOverrides(source.title)} `}
               <span className="text-text-tertiary">
                 {source.url.replace(/^https?:\/\/(?:www\.)?|\/$/g, "")}
               </span>
