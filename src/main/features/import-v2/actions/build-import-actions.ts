@@ -37,7 +37,7 @@ const SCHEDULES = [
 
 /** Offers whatever the import subsystem can do. */
 export function buildImportActions(imports: ImportHandlers): ActionDefinition[] {
-  const actions = [
+  return [
     define({
       ...CHANGE,
       id: "import.start",
@@ -73,66 +73,53 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       outputSchema: z.object({ plugins: z.array(z.looseObject({})) }),
       execute: async () => ({ plugins: (await imports.handleGetPlugins()).map((plugin) => ({ ...plugin })) }),
     }),
-  ];
-  if (imports.handleReprocess) {
-    actions.push(
-      define({
-        ...CHANGE,
-        id: "import.reprocess",
-        name: "Import Datastore Again",
-        description: "Import a datastore again from the source that it was made from",
-        longRunning: true,
-        inputSchema: OfDatastoreSchema,
-        outputSchema: AcknowledgmentSchema,
-        execute: (input) => imports.handleReprocess!(input),
-      }),
-    );
-  }
-  if (imports.retryInterruptedImport) {
-    actions.push(
-      define({
-        ...CHANGE,
-        id: "import.retryInterrupted",
-        name: "Retry Interrupted Import",
-        description: "Start an import once more that did not come to its end",
-        longRunning: true,
-        inputSchema: OfDatastoreSchema,
-        outputSchema: z.looseObject({ ok: z.boolean() }),
-        execute: ({ datastoreId }) => imports.retryInterruptedImport!(datastoreId, { triggeredBy: "user" }),
-      }),
-    );
-  }
-  if (imports.handleGetLocalAiSyncStatus) {
-    actions.push(
-      define({
-        ...READ,
-        id: "import.getLocalAiSyncStatus",
-        name: "Get Local AI Sync Status",
-        description: "Tell what the last update of a local AI tool's conversations has done",
-        inputSchema: OfDatastoreSchema,
-        outputSchema: z.looseObject({}),
-        execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus!(input)) }),
-      }),
-    );
-  }
-  return [...actions, ...buildScheduleActions(imports)];
-}
-
-function buildScheduleActions(imports: ImportHandlers): ActionDefinition[] {
-  return SCHEDULES.flatMap(({ handler, id, source }) => {
-    if (!imports[handler]) return [];
-    return define({
+    define({
       ...CHANGE,
-      id,
-      name: `Schedule Imports of ${source}`,
-      description: `Keep a datastore up to date with ${source} on a schedule`,
-      inputSchema: SCHEDULE_REQUESTS[handler] as z.ZodType,
-      outputSchema: ScheduleCreationSchema,
-      execute: async (input, invocation) => ({
-        ...(await imports[handler]!(input, requireVault(undefined, invocation))),
+      id: "import.reprocess",
+      name: "Import Datastore Again",
+      description: "Import a datastore again from the source that it was made from",
+      longRunning: true,
+      inputSchema: OfDatastoreSchema,
+      outputSchema: AcknowledgmentSchema,
+      execute: (input) => imports.handleReprocess(input),
+    }),
+    define({
+      ...CHANGE,
+      id: "import.retryInterrupted",
+      name: "Retry Interrupted Import",
+      description: "Start an import once more that did not come to its end",
+      longRunning: true,
+      inputSchema: OfDatastoreSchema,
+      outputSchema: z.looseObject({ ok: z.boolean() }),
+      execute: ({ datastoreId }) => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" }),
+    }),
+    ...(imports.handleGetLocalAiSyncStatus
+      ? [
+          define({
+            ...READ,
+            id: "import.getLocalAiSyncStatus",
+            name: "Get Local AI Sync Status",
+            description: "Tell what the last update of a local AI tool's conversations has done",
+            inputSchema: OfDatastoreSchema,
+            outputSchema: z.looseObject({}),
+            execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus!(input)) }),
+          }),
+        ]
+      : []),
+    ...SCHEDULES.map(({ handler, id, source }) =>
+      define({
+        ...CHANGE,
+        id,
+        name: `Schedule Imports of ${source}`,
+        description: `Keep a datastore up to date with ${source} on a schedule`,
+        inputSchema: SCHEDULE_REQUESTS[handler] as z.ZodType,
+        outputSchema: ScheduleCreationSchema,
+        execute: async (input, invocation) => ({
+          ...(await imports.sources.createSchedule(handler, input, requireVault(undefined, invocation))),
+        }),
       }),
-    });
-  });
+    ),
+  ];
 }
 
 function define<Input, Output>(

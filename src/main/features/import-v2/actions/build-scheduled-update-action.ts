@@ -12,8 +12,8 @@ import {
   IMPORT_WAIT_MS,
   type ScheduledUpdateResult,
   ScheduledUpdateResultSchema,
-  type ScheduledUpdates,
-} from "../orchestration/schedules/scheduled-updates.ts";
+} from "../orchestration/schedules/scheduled-update-result.ts";
+import type { ScheduledUpdates } from "../orchestration/schedules/scheduled-updates.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
 
 /** For all that comes before and after the wait for the import. */
@@ -21,7 +21,7 @@ const MARGIN_MS = 60_000;
 
 /** What every scheduled import invokes, and whoever wants a datastore brought up to date once. */
 export function buildScheduledUpdateAction(
-  updates: Pick<ScheduledUpdates, "execute">,
+  loadUpdates: () => Promise<Pick<ScheduledUpdates, "execute">>,
 ): ActionDefinition<BaseDatastoreImportSchedule, ScheduledUpdateResult> {
   return {
     id: SCHEDULED_UPDATE_ACTION_ID,
@@ -35,7 +35,7 @@ export function buildScheduledUpdateAction(
     timeoutMs: IMPORT_WAIT_MS + MARGIN_MS,
     surfaces: ["internal"],
     tags: ["data-ingestion", "scheduling"],
-    execute: (record) => updates.execute(record),
+    execute: async (record) => (await loadUpdates()).execute(record),
   };
 }
 
@@ -55,7 +55,7 @@ export function connectScheduledUpdates(imports: ImportHandlers): ScheduledUpdat
       const sql = "SELECT 1 FROM datastore WHERE guid = ? AND status NOT IN ('deleting', 'deleted')";
       return vault.connect().get(sql, datastoreGuid) !== undefined;
     },
-    resolveRoamDiscoveryService: () => imports.roamDiscoveryService,
+    resolveRoamDiscoveryService: async () => (await imports.sources.loadDiscovery()).roamDiscoveryService,
     getEventBus: () => findService(ServiceTokens.CentralEventBus),
   };
 }

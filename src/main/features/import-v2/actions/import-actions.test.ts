@@ -13,14 +13,22 @@ const REQUEST = {
 };
 
 it("offers what the import subsystem can do, until it stops", async () => {
-  const handleCreateRoamSchedule = vi.fn(async () => ({ success: true, taskIds: ["task-1"] }) as const);
-  const { actions, registry } = await startImportActions({}, { handleCreateRoamSchedule });
+  const createSchedule = vi.fn(async () => ({ success: true, taskIds: ["task-1"] }) as const);
+  const { actions, registry } = await startImportActions({}, { sources: { createSchedule } });
   const listIds = () => registry.discover().map(({ id }) => id);
   expect(listIds()).toEqual([
     "import.start",
     "import.cancel",
     "import.getPlugins",
+    "import.reprocess",
+    "import.retryInterrupted",
     "import.createRoamSchedule",
+    "import.createIMessageSchedule",
+    "import.createFilesystemSchedule",
+    "import.createAppleNotesSchedule",
+    "import.createReadwiseSchedule",
+    "import.createLocalAiSchedule",
+    "import.discoverRoamGraphs",
     "import.scheduledUpdate",
     "filesystem.promoteReference",
     "block.resolveFile",
@@ -37,7 +45,7 @@ it("offers what the import subsystem can do, until it stops", async () => {
   ).toMatchObject({
     data: { success: true, taskIds: ["task-1"] },
   });
-  expect(handleCreateRoamSchedule).toHaveBeenCalledExactlyOnceWith(request, VAULT);
+  expect(createSchedule).toHaveBeenCalledExactlyOnceWith("handleCreateRoamSchedule", request, VAULT);
   await actions.shutdown();
   expect(listIds()).toEqual([]);
 });

@@ -3,7 +3,8 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ActionDefinition } from "../../../services/action-registry/action-definition.ts";
 import type { ActionRegistry } from "../../../services/action-registry/action-registry.ts";
-import { ScheduledUpdates } from "../orchestration/schedules/scheduled-updates.ts";
+import type { ScheduledUpdateCallbacks } from "../orchestration/schedules/scheduled-update-callbacks.ts";
+import type { ScheduledUpdates } from "../orchestration/schedules/scheduled-updates.ts";
 import { buildImportActions, IMPORT_DOMAIN } from "./build-import-actions.ts";
 import { buildScheduledUpdateAction, connectScheduledUpdates } from "./build-scheduled-update-action.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
@@ -21,7 +22,7 @@ export class ImportActions {
   readonly #imports: ImportHandlers;
   #actionRegistry: ActionRegistry | undefined;
   #blockResolveFileRateLimiter: ContextRateLimiter | undefined;
-  #scheduledUpdates: ScheduledUpdates | undefined;
+  #scheduledUpdates: Promise<ScheduledUpdates> | undefined;
 
   constructor(imports: ImportHandlers) {
     this.#imports = imports;
@@ -31,11 +32,11 @@ export class ImportActions {
     this.#actionRegistry = findService(ServiceTokens.ActionRegistry);
     this.registerActions();
     // Their tasks may be due at once.
-    await this.#imports.reregisterScheduledTaskHandlers?.();
+    await this.#imports.sources.reregisterScheduledTaskHandlers();
   }
 
   async shutdown(): Promise<void> {
-    this.#scheduledUpdates?.shutdown();
+    (await this.#scheduledUpdates)?.shutdown();
     this.#scheduledUpdates = undefined;
     this.#actionRegistry?.deregisterDomain(IMPORT_DOMAIN);
     for (const actionId of [...RESOLVE_ACTION_IDS, PROMOTE_REFERENCE_ACTION_ID]) {
@@ -48,15 +49,13 @@ export class ImportActions {
 
   registerActions(): void {
     if (!this.#actionRegistry) return;
-    const actions = buildImportActions(this.#imports);
-    const { handleRoamDiscoverGraphs, handleRoamListImportedGraphs } = this.#imports;
-    if (handleRoamDiscoverGraphs && handleRoamListImportedGraphs) {
-      const discovery = this.#imports as Required<ImportHandlers>;
-      actions.push(buildDiscoverRoamGraphsAction(discovery) as ActionDefinition);
-    }
-    this.#scheduledUpdates = new ScheduledUpdates(connectScheduledUpdates(this.#imports), this.#logger);
-    actions.push(buildScheduledUpdateAction(this.#scheduledUpdates) as ActionDefinition);
-    actions.push(buildPromoteReferenceAction(this.#imports) as ActionDefinition);
+    const callbacks = connectScheduledUpdates(this.#imports);
+    const actions = [
+      ...buildImportActions(this.#imports),
+      buildDiscoverRoamGraphsAction(this.#imports.sources) as ActionDefinition,
+      buildScheduledUpdateAction(() => this.#loadScheduledUpdates(callbacks)) as ActionDefinition,
+      buildPromoteReferenceAction(this.#imports) as ActionDefinition,
+    ];
     for (const action of actions) this.#actionRegistry.register(action);
     this.registerBlockResolveFileAction();
     const count = actions.length + RESOLVE_ACTION_IDS.length;
@@ -69,5 +68,12 @@ export class ImportActions {
     this.#blockResolveFileRateLimiter = new ContextRateLimiter();
     registerResolveActions(this.#actionRegistry, this.#blockResolveFileRateLimiter);
     return true;
+  }
+
+  #loadScheduledUpdates(callbacks: ScheduledUpdateCallbacks): Promise<ScheduledUpdates> {
+    this.#scheduledUpdates ??= import("../orchestration/schedules/scheduled-updates.ts").then(
+      (module) => new module.ScheduledUpdates(callbacks, this.#logger),
+    );
+    return this.#scheduledUpdates;
   }
 }

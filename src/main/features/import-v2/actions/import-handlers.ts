@@ -1,26 +1,24 @@
-import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
-import type {
-  ScheduleCreation,
-  ScheduleHandlerName,
-} from "../../../../../shared/imports/schedule-requests.ts";
 import type { ImportV2Subsystem } from "../orchestration/import-v2-subsystem.ts";
-import type { RoamDiscovery } from "./roam/roam-discovery.ts";
+import type { ImportSources } from "../orchestration/schedules/import-sources.ts";
 
-/** What the import subsystem may learn to do. Its actions exist as soon as it has the handler. */
-type LearnedHandlers = RoamDiscovery & {
-  handleReprocess(request: { readonly datastoreId: string }): Promise<ImportAcknowledgment>;
-  retryInterruptedImport(
-    datastoreGuid: string,
-    options: { readonly triggeredBy: "user" },
-  ): Promise<{ readonly ok: boolean }>;
-  handleGetLocalAiSyncStatus(request: { readonly datastoreId: string }): Promise<object>;
-} & {
-  /** In the active vault unless another one is named. */
-  [Handler in ScheduleHandlerName]: (request: unknown, vaultId?: string) => Promise<ScheduleCreation>;
-} & Pick<ImportV2Subsystem, "roamDiscoveryService" | "reregisterScheduledTaskHandlers">;
-
-export type ImportHandlers = Pick<
-  ImportV2Subsystem,
-  "handleStartImport" | "handleCancelImport" | "handleGetPlugins"
-> &
-  Partial<LearnedHandlers>;
+/** What the import subsystem does for whoever invokes its actions. */
+export interface ImportHandlers
+  extends Pick<
+    ImportV2Subsystem,
+    | "handleStartImport"
+    | "handleCancelImport"
+    | "handleGetPlugins"
+    | "handleReprocess"
+    | "retryInterruptedImport"
+  > {
+  /** Its action exists as soon as the subsystem has it. */
+  handleGetLocalAiSyncStatus?(request: { readonly datastoreId: string }): Promise<object>;
+  readonly sources: Pick<
+    ImportSources,
+    | "createSchedule"
+    | "handleRoamDiscoverGraphs"
+    | "handleRoamListImportedGraphs"
+    | "loadDiscovery"
+    | "reregisterScheduledTaskHandlers"
+  >;
+}

@@ -19,12 +19,12 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts";
+import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
-import type { ActiveImport } from "./active-import.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
 import type { ImportParts } from "./import-parts.ts";
-import { ImportSourcesSubsystem } from "./schedules/import-sources-subsystem.ts";
+import { ImportSources } from "./schedules/import-sources.ts";
 
 export interface ImportOptions {
   readonly tempDir?: string;
@@ -47,7 +47,11 @@ const DEFAULT_CONCURRENT_IMPORTS = 3;
 const DEFAULT_QUEUED_IMPORTS = 100;
 
 /** Brings the user's records into their vaults, and tells how far each import has got. */
-export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportStarter {
+export class ImportV2Subsystem
+  extends SubSystemBaseClass<typeof importChannelConfig>
+  implements ImportStarter
+{
+  readonly sources = new ImportSources(() => this.#parts?.imports.list() ?? []);
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2");
   #crossSubsystemUnsubscribers: readonly (() => void)[] = [];
   #options: ImportOptions = {};
@@ -67,6 +71,7 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
     this.#options = options;
     await super.initialize();
     this.#setupIpcHandlers();
+    this.sources.answerRequests(this);
     this.#crossSubsystemUnsubscribers = [
       this.eventBus.subscribe(VaultEventType.VAULT_SELECTED, ({ data }) => {
         void this.#reportInterruptedImports((data as { readonly vault: { readonly id: string } }).vault.id);
@@ -144,10 +149,6 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
     return this.#shutdownRun;
   }
 
-  protected override listActiveImports(): Iterable<ActiveImport> {
-    return this.#parts?.imports.list() ?? [];
-  }
-
   /** Most of it is loaded only now, since the first window does without. */
   #load(): Promise<ImportParts> {
     this.ensureInitialized();
@@ -192,6 +193,7 @@ export class ImportV2Subsystem extends ImportSourcesSubsystem implements ImportS
   }
 
   async #stop(): Promise<void> {
+    this.sources.shutdown();
     const parts = await this.#loading?.catch(() => undefined);
     for (const unsubscribe of this.#crossSubsystemUnsubscribers) {
       try {

@@ -3,7 +3,7 @@ import { agentContext, userContext } from "../../../../database/testing/test-con
 import { testInvocation } from "../../../../services/action-registry/testing/test-invocation.ts";
 import { startImportActions, VAULT } from "../testing/start-import-actions.ts";
 import { readPromotableReference } from "./file-reference.ts";
-import { handlePromoteReference } from "./promote-reference-action.ts";
+import { handlePromoteReference } from "./handle-promote-reference.ts";
 
 const PROPERTIES = {
   location: { uri: "system:///home/ann/team.ics" },

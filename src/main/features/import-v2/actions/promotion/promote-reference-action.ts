@@ -1,23 +1,8 @@
 import { z } from "zod";
 import { MCP_WRITE_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
-import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
-import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
 import type { ActionDefinition } from "../../../../services/action-registry/action-definition.ts";
 import type { ImportStarter } from "../../orchestration/import-v2-subsystem.ts";
-import { isInDatastoreScope, restrictsDatastores } from "../resolve/scope-compliance-gate.ts";
-import {
-  buildBlockReaderForVault,
-  buildDatastoreReaderForVault,
-  type Invoker,
-} from "../resolve/vault-readers.ts";
-import { readPromotableReference } from "./file-reference.ts";
-import {
-  type PromoteRequest,
-  type PromoteResult,
-  type RelatedDatastore,
-  refusePromotion,
-  runPromoteReference,
-} from "./run-promote-reference.ts";
+import type { PromoteRequest, PromoteResult } from "./run-promote-reference.ts";
 
 const PromoteRequestSchema = z.object({
   blockId: z.string().min(1),
@@ -59,57 +44,13 @@ export function buildPromoteReferenceAction(
     ...MCP_WRITE_PRESET,
     inputSchema: PromoteRequestSchema,
     outputSchema: PromoteResultSchema,
-    execute: (input, invocation) => handlePromoteReference(input, invocation, imports),
-    async buildApprovalPayload({ blockId }, { ctx, surface }) {
-      const vaultId = ctx.environment.activeVaultId;
-      const block = vaultId && (await findBlock(vaultId, blockId, { ctx, surface }));
-      const reference = block ? readPromotableReference(blockId, block.metadata) : undefined;
-      return {
-        action: "Import a file",
-        summary: "Make a datastore of its own from this file.",
-        affects: reference?.filename,
-        inputSummary: reference ? [{ label: "File", value: reference.path }] : [],
-      };
+    async execute(input, invocation) {
+      const { handlePromoteReference } = await import("./handle-promote-reference.ts");
+      return handlePromoteReference(input, invocation, imports);
+    },
+    async buildApprovalPayload(input, invocation) {
+      const { describePromotion } = await import("./handle-promote-reference.ts");
+      return describePromotion(input, invocation);
     },
   };
-}
-
-export async function handlePromoteReference(
-  input: PromoteRequest,
-  invoker: Invoker,
-  imports: ImportStarter,
-): Promise<PromoteResult> {
-  const vaultId = invoker.ctx.environment.activeVaultId;
-  if (!vaultId) return refusePromotion("NO_VAULT", "No active vault selected.");
-  return runPromoteReference(input, {
-    vaultId,
-    readBlock: (blockId) => findBlock(vaultId, blockId, invoker),
-    linkDatastore: (id, datastore) => linkDatastore(vaultId, id, datastore),
-    startImport: (request) => imports.handleStartImport(request),
-  });
-}
-
-async function findBlock(vaultId: string, blockId: string, invoker: Invoker) {
-  const [block] = await buildBlockReaderForVault(vaultId).readBlocks(blockId);
-  if (!block) return undefined;
-  const { ctx } = invoker;
-  const isOutOfScope =
-    restrictsDatastores(ctx) && !isInDatastoreScope({ vaultId, datastoreKey: String(block.datastore) }, ctx);
-  if (isOutOfScope) return undefined;
-  const datastore = await buildDatastoreReaderForVault(vaultId, invoker).readDatastore(block.datastore);
-  return datastore ? block : undefined;
-}
-
-// The rest of the metadata may have changed since it was read.
-function linkDatastore(vaultId: string, id: number, datastore: RelatedDatastore): Promise<void> {
-  return writeWithoutStalling(
-    () => createSystemDatabaseAPI().vault(vaultId),
-    (vault) =>
-      void vault.run(
-        `UPDATE block SET metadata = json_set(metadata, '$.relatedDatastore', json(?)), mtime = ? WHERE _id = ?`,
-        JSON.stringify(datastore),
-        Date.now(),
-        id,
-      ),
-  );
 }

@@ -61,7 +61,7 @@ const BLOCK_TAGS = ["block", "resolve", "audit", "r41", "read", "filesystem", "r
 const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.resolve");
 
 export function buildResolveFileAction(
-  services: ResolveServices,
+  loadServices: () => Promise<ResolveServices>,
 ): ActionDefinition<BlockRequest, ResolvedFile> {
   const id = "block.resolveFile";
   return {
@@ -74,6 +74,7 @@ export function buildResolveFileAction(
     inputSchema: BlockRequestSchema,
     outputSchema: ResolvedFileSchema,
     async execute(input, invocation) {
+      const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "bytes" }, invocation, services);
       const target = await locateBlock(id, input, { call, invocation, services });
       const { ctx } = invocation;
@@ -92,7 +93,7 @@ export function buildResolveFileAction(
 }
 
 export function buildResolveFilePathAction(
-  services: ResolveServices,
+  loadServices: () => Promise<ResolveServices>,
 ): ActionDefinition<BlockRequest, ResolvedFilePath> {
   const id = "block.resolveFilePath";
   return {
@@ -107,6 +108,7 @@ export function buildResolveFilePathAction(
     inputSchema: BlockRequestSchema,
     outputSchema: ResolvedFilePathSchema,
     async execute(input, invocation) {
+      const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "path" }, invocation, services);
       const target = await locateBlock(id, input, { call, invocation, services });
       const { ctx } = invocation;
@@ -126,7 +128,7 @@ export function buildResolveFilePathAction(
 }
 
 export function buildResolveResourceBytesAction(
-  services: ResolveServices,
+  loadServices: () => Promise<ResolveServices>,
 ): ActionDefinition<ResourceRequest, ResolvedResourceBytes> {
   const id = "resource.resolveBytes";
   return {
@@ -140,6 +142,7 @@ export function buildResolveResourceBytesAction(
     inputSchema: ResourceRequestSchema,
     outputSchema: BytesSchema,
     async execute(input, invocation) {
+      const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "bytes" }, invocation, services);
       await call.applyResolveRateLimit();
       const target = await services.resourceLocator.locate(input, invocation);

@@ -17,19 +17,21 @@ async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {
   const { registry } = await startImportActions(
     {},
     {
-      handleRoamDiscoverGraphs: async () => ({
-        backupDirectory: "/backups",
-        graphs: [
-          { name: "work", path: "/backups/work/", ...BACKUP, latestBackupFormat: "json" },
-          { name: "home", path: "/backups/home", ...BACKUP, latestBackupFormat: "edn" },
-          { name: "bare", path: "/backups/bare", hasBackup: false },
-        ],
-      }),
-      handleRoamListImportedGraphs: async () => ({
-        graphs: [imported("work", "pending"), imported("old", "active")],
-        errors: [],
-      }),
-      ...discovery,
+      sources: {
+        handleRoamDiscoverGraphs: async () => ({
+          backupDirectory: "/backups",
+          graphs: [
+            { name: "work", path: "/backups/work/", ...BACKUP, latestBackupFormat: "json" },
+            { name: "home", path: "/backups/home", ...BACKUP, latestBackupFormat: "edn" },
+            { name: "bare", path: "/backups/bare", hasBackup: false },
+          ],
+        }),
+        handleRoamListImportedGraphs: async () => ({
+          graphs: [imported("work", "pending"), imported("old", "active")],
+          errors: [],
+        }),
+        ...discovery,
+      },
     },
   );
   const options = { surface: "in-app" } as const;

@@ -26,10 +26,14 @@ import type { ImportHandlers } from "../import-handlers.ts";
 export const VAULT = "vault-1a";
 export const sha256Of = (text: string) => createHash("sha256").update(text).digest("hex");
 
+type HandlersOfTest = Partial<Omit<ImportHandlers, "sources">> & {
+  readonly sources?: Partial<ImportHandlers["sources"]>;
+};
+
 /** Offers the actions of a vault with the datastore "notes", which was imported from the folder "source". */
 export async function startImportActions(
   files: Readonly<Record<string, string>> = {},
-  handlers: Partial<ImportHandlers> = {},
+  { sources, ...handlers }: HandlersOfTest = {},
 ) {
   const infrastructure = tempInfrastructure({}, VAULT);
   const api = new DatabaseAPI(appContext(), infrastructure);
@@ -52,7 +56,10 @@ export async function startImportActions(
     ensureResourceIndexForDatastore: async () => {},
     getResourceResolver: () => resolver,
   });
-  const actions = new ImportActions(handlers as ImportHandlers);
+  const actions = new ImportActions({
+    ...handlers,
+    sources: { reregisterScheduledTaskHandlers: async () => {}, ...sources },
+  } as ImportHandlers);
   await actions.initialize();
   onTestFinished(async () => {
     await actions.shutdown();

@@ -4,7 +4,6 @@ import { beforeEach, describe, expect, it } from "vitest";
 import type { ActiveImport } from "../active-import.ts";
 import { startSchedules, VAULT } from "../schedules/testing/start-schedules.ts";
 import { listBrowserCandidates } from "./browser-candidates.ts";
-import { discoverRoamGraphsForWindow } from "./roam-discovery-service.ts";
 import { getRoamLocalAssetsBasePath } from "./roam-local-assets.ts";
 import { SourceDiscovery } from "./source-discovery.ts";
 import { localSourceFiles } from "./testing/local-source-files.ts";
@@ -23,7 +22,7 @@ function write(path: string, daysOld = 0): void {
 }
 
 describe("the graphs of Roam on this machine", () => {
-  const discover = () => discoverRoamGraphsForWindow(started.discovery.roam);
+  const discover = () => started.discovery.discoverRoamGraphs();
 
   it("are listed by name, each with its latest backup", async () => {
     const { backups } = started;
@@ -53,7 +52,7 @@ describe("the graphs of Roam on this machine", () => {
     ["C:\\roam\\work.MSGPACK", "work"],
     ["/roam/backup-.edn", "Unknown Graph"],
   ])("are named by a backup as well: %s", (path, name) => {
-    expect(started.discovery.roam.extractGraphNameFromPath(path)).toBe(name);
+    expect(started.discovery.roamDiscoveryService.extractGraphNameFromPath(path)).toBe(name);
   });
 });
 
@@ -68,9 +67,10 @@ describe("browser profiles", () => {
     write(join(data, "opera", "Bookmarks"));
     write(join(data, "vivaldi"));
     const candidates = listBrowserCandidates(localSourceFiles(started.home), "linux");
-    const { profiles, searchedRoots, errors } = await started.discovery.bookmarks.discoverProfiles({
-      candidates,
-    });
+    const { profiles, searchedRoots, errors } =
+      await started.discovery.chromiumBookmarkDiscoveryService.discoverProfiles({
+        candidates,
+      });
     expect(profiles).toMatchObject([
       {
         ...{ browserId: "chrome", profileName: "Default", status: "encrypted-only", encryptedOnly: true },

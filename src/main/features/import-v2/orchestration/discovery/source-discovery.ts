@@ -4,13 +4,14 @@ import type {
   ImportedChromiumBookmarkProfilesResponse,
   ImportedRoamGraph,
   ImportedRoamGraphsResponse,
+  RoamGraphDiscoveryResponse,
 } from "../../../../../../shared/imports/found-sources.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { ActiveImport } from "../active-import.ts";
 import { ChromiumBookmarkDiscoveryService } from "./chromium-bookmark-discovery-service.ts";
 import { listImportedBookmarkProfiles, listImportedRoamGraphs } from "./imported-sources.ts";
-import { RoamDiscoveryService } from "./roam-discovery-service.ts";
+import { discoverRoamGraphsForWindow, RoamDiscoveryService } from "./roam-discovery-service.ts";
 import type { SourceFiles } from "./source-files.ts";
 
 export interface SourceDiscoveryParts {
@@ -23,16 +24,21 @@ const ListRequestSchema = z.object({ vaultId: z.string().optional() });
 
 /** Tells what on this machine can be imported, and what of it the vault holds already. */
 export class SourceDiscovery {
-  readonly roam: RoamDiscoveryService;
-  readonly bookmarks: ChromiumBookmarkDiscoveryService;
+  readonly roamDiscoveryService: RoamDiscoveryService;
+  readonly chromiumBookmarkDiscoveryService: ChromiumBookmarkDiscoveryService;
   readonly #logger: NamedLogger;
   readonly #listImports: () => Iterable<ActiveImport>;
 
   constructor({ files, logger, listImports }: SourceDiscoveryParts) {
-    this.roam = new RoamDiscoveryService(files, logger);
-    this.bookmarks = new ChromiumBookmarkDiscoveryService(files, logger);
+    this.roamDiscoveryService = new RoamDiscoveryService(files, logger);
+    this.chromiumBookmarkDiscoveryService = new ChromiumBookmarkDiscoveryService(files, logger);
     this.#logger = logger;
     this.#listImports = listImports;
+  }
+
+  /** Never fails. */
+  discoverRoamGraphs(): Promise<RoamGraphDiscoveryResponse> {
+    return discoverRoamGraphsForWindow(this.roamDiscoveryService);
   }
 
   listImportedRoamGraphDatastores(vaultId?: string): Promise<ImportedRoamGraph[]> {

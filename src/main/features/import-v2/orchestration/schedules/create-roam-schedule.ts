@@ -10,7 +10,10 @@ import { type NewSchedule, NO_VAULT, refuse } from "./new-schedule.ts";
 
 type RoamRequest = ScheduleRequests["handleCreateRoamSchedule"];
 
-export type ScheduleDiscovery = Pick<SourceDiscovery, "roam" | "listImportedRoamGraphDatastores">;
+export type ScheduleDiscovery = Pick<
+  SourceDiscovery,
+  "roamDiscoveryService" | "listImportedRoamGraphDatastores"
+>;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.schedules");
 
@@ -50,9 +53,9 @@ export async function createRoamSchedule(
 
 async function chooseGraphs(
   selection: RoamRequest["selection"],
-  { roam }: ScheduleDiscovery,
+  { roamDiscoveryService }: ScheduleDiscovery,
 ): Promise<ScheduledGraph[]> {
-  const graphs = await roam.discoverGraphs();
+  const graphs = await roamDiscoveryService.discoverGraphs();
   const chosen =
     selection.type === "all"
       ? graphs.filter(({ latestBackupFile }) => latestBackupFile)

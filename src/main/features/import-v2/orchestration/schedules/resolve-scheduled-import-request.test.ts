@@ -22,7 +22,7 @@ function resolve(datasourceName: string, details: Details) {
     datastoreConfig: { name: "Mine" },
     ...details,
   };
-  return resolveScheduledImportRequest(record, { resolveRoamDiscoveryService: () => discovery });
+  return resolveScheduledImportRequest(record, { resolveRoamDiscoveryService: async () => discovery });
 }
 
 const roamFile = (path: string) => ({

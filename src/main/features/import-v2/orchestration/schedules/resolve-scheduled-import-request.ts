@@ -36,7 +36,7 @@ async function findWhatToImport(
   const databasePath = source.type === "system-path" ? source.location : undefined;
   switch (record.datasourceName) {
     case "roam-research":
-      return { source: await resolveRoamBackup(record, resolveRoamDiscoveryService()) };
+      return { source: await resolveRoamBackup(record, await resolveRoamDiscoveryService()) };
     case "imessage": {
       const importMode = "direct-database";
       return {

@@ -12,8 +12,8 @@ export interface ScheduledUpdateCallbacks {
   unregisterTask(taskId: string): Promise<void>;
   /** Whether an import can go on with the datastore. */
   hasDatastore(vaultId: string, datastoreGuid: string): Promise<boolean>;
-  resolveRoamDiscoveryService():
-    | Pick<RoamDiscoveryService, "getLatestBackupFile" | "getGraphByName">
-    | undefined;
+  resolveRoamDiscoveryService(): Promise<
+    Pick<RoamDiscoveryService, "getLatestBackupFile" | "getGraphByName"> | undefined
+  >;
   getEventBus(): Pick<CentralEventBus, "subscribe"> | undefined;
 }

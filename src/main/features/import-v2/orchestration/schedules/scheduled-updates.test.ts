@@ -7,7 +7,8 @@ import { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
-import { IMPORT_WAIT_MS, ScheduledUpdates } from "./scheduled-updates.ts";
+import { IMPORT_WAIT_MS } from "./scheduled-update-result.ts";
+import { ScheduledUpdates } from "./scheduled-updates.ts";
 
 const TASK = "folder-auto-import-1";
 const RECORD: BaseDatastoreImportSchedule = {
@@ -45,7 +46,7 @@ beforeEach(() => {
     ...{ handleStartImport: start, updateActionInput, unregisterTask },
     getTask: () => task,
     hasDatastore: async (_: string, guid: string) => datastores.includes(guid),
-    resolveRoamDiscoveryService: () => undefined,
+    resolveRoamDiscoveryService: async () => undefined,
     getEventBus: () => bus,
   };
   updates = new ScheduledUpdates(callbacks, OTelLoggerFactory.getLogger("kestrune.test"));

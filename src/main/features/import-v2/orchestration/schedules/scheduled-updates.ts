@@ -1,4 +1,3 @@
-import { z } from "zod";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../../core/workers/within-time.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
@@ -6,19 +5,8 @@ import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
 import { resolveScheduledImportRequest } from "./resolve-scheduled-import-request.ts";
 import { findLastDueTime } from "./schedule-times.ts";
 import type { ScheduledUpdateCallbacks } from "./scheduled-update-callbacks.ts";
+import { IMPORT_WAIT_MS, type ScheduledUpdateResult } from "./scheduled-update-result.ts";
 import { waitForImportCompletion } from "./wait-for-import-completion.ts";
-
-export const ScheduledUpdateResultSchema = z.object({
-  success: z.boolean(),
-  importId: z.string().optional(),
-  datastoreId: z.string().optional(),
-  error: z.string().optional(),
-});
-
-export type ScheduledUpdateResult = z.infer<typeof ScheduledUpdateResultSchema>;
-
-/** How long a run waits for its import, which may go on for hours. */
-export const IMPORT_WAIT_MS = 300_000;
 
 interface StartedImport {
   readonly importId: string;
