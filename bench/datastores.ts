@@ -3,8 +3,10 @@
 import { closeSync, copyFileSync, fsyncSync, mkdirSync, mkdtempSync, openSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3";
 import type { DatabaseAPI } from "../src/main/database/database-api.ts";
+import { readInThread } from "../src/main/database/queries/read-in-thread.ts";
 import type { DatastoreService } from "../src/main/services/datastore/datastore-service.ts";
 import { openDeletions, VAULT } from "../src/main/services/datastore/deletion/testing/open-deletions.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
@@ -15,6 +17,7 @@ const MAIL = 1;
 const MAIL_SHARE = 0.45;
 const MAX_RATIO = 2;
 const MAX_STALL_MS = 50;
+const IDLE_MS = 5_000;
 const TICK_MS = 5;
 const TICKS_PER_WRITE = 100;
 
@@ -34,6 +37,7 @@ const SIDE_ROWS = `
   INSERT INTO assertion_evidence (assertion_id, block_id, evidence_kind, weight)
     SELECT id, source_block_id, 'mention', 1 FROM relation_assertion`;
 
+const SEARCH = "SELECT rowid FROM fts_block WHERE fts_block MATCH ? LIMIT 1";
 const OF_MAIL = `IN (SELECT _id FROM block WHERE datastore = ${MAIL})`;
 const BARE_DELETION = `
   DELETE FROM block_dates WHERE block ${OF_MAIL};
@@ -53,12 +57,15 @@ try {
   createVault();
   const bareMs = deleteBare();
   takeFreshCopy();
-  const { deletionMs, blocksDeleted, stalls, slowestWriteMs } = await deleteAsTheApplicationDoes();
+  const { deletionMs, blocksDeleted, idleStall, stalls, slowestWriteMs } = await deleteAsTheApplicationDoes();
   console.log(`${blocksDeleted} blocks: ${seconds(deletionMs)}, bare ${seconds(bareMs)}`);
   console.log(`ratio ${(deletionMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
   const [longest = 0] = stalls;
   console.log(`longest stall of the main thread: ${longest.toFixed(0)} ms (at most ${MAX_STALL_MS})`);
   console.log(`the next ones: ${stalls.slice(1, 6).map((stall) => stall.toFixed(0))} ms`);
+  console.log(
+    `longest stall before the deletion began, from what else the machine does: ${idleStall.toFixed(0)} ms`,
+  );
   console.log(`slowest change to another source: ${slowestWriteMs.toFixed(0)} ms`);
 } finally {
   rmSync(folder, { recursive: true });
@@ -96,6 +103,9 @@ async function deleteAsTheApplicationDoes() {
   const { api, datastores, deletions, dbInfra, close } = await openDeletions(folder);
   await dbInfra.migrationManager.migrate("eventstore.db", "eventstore");
   await datastores.getDatastoreById(VAULT, MAIL); // The window has shown it before.
+  const idleWindow = keepWindowBusy(api, datastores);
+  await sleep(IDLE_MS);
+  const [idleStall = 0] = (await idleWindow.stop()).stalls;
   const window = keepWindowBusy(api, datastores);
   const startedAt = performance.now();
   const { error, blocksDeleted } = await deletions.handleDeleteDatastore({ vaultId: VAULT, id: MAIL });
@@ -103,7 +113,7 @@ async function deleteAsTheApplicationDoes() {
   const measured = await window.stop();
   await close();
   if (error) throw new Error(error);
-  return { deletionMs, blocksDeleted, ...measured };
+  return { deletionMs, blocksDeleted, idleStall, ...measured };
 }
 
 /** Measures how long the thread does not answer, the longest times first. */
@@ -111,6 +121,7 @@ function keepWindowBusy(api: DatabaseAPI, datastores: DatastoreService) {
   const stalls: number[] = [];
   let slowestWriteMs = 0;
   let lastWrite = Promise.resolve();
+  let lastSearch: Promise<unknown> | undefined;
   const write = async () => {
     const startedAt = performance.now();
     const { success } = await datastores.updateDatastoreDescription(
@@ -129,14 +140,14 @@ function keepWindowBusy(api: DatabaseAPI, datastores: DatastoreService) {
     lastTick = now;
     ticks += 1;
     if (ticks % TICKS_PER_WRITE === 0) {
-      api.vault(VAULT).get("SELECT rowid FROM fts_block WHERE fts_block MATCH ? LIMIT 1", wordOf(100));
+      lastSearch = readInThread(api.vault(VAULT), SEARCH, wordOf(100));
       lastWrite = lastWrite.then(write);
     }
   }, TICK_MS);
   return {
     async stop() {
       clearInterval(timer);
-      await lastWrite;
+      await Promise.all([lastWrite, lastSearch]);
       return { stalls: stalls.toSorted((one, other) => other - one), slowestWriteMs };
     },
   };

@@ -128,3 +128,20 @@ it("refuses what it does not know, without touching the file", async () => {
   await expect(run("walCheckpoint", { mode: "FULL); DROP TABLE block" })).rejects.toThrow();
   await expect(run("compactDatabase", { incrementalPages: 0 })).rejects.toThrow();
 });
+
+it("begins the next log itself, so that nobody else waits for the disk", async () => {
+  fillAndEmpty();
+  vault.pragma("user_version = 7");
+  await run("walCheckpoint", { mode: "TRUNCATE", beginsNextLog: true });
+  expect(statSync(`${dbPath}-wal`).size).toBeGreaterThan(0);
+  expect(pragma("user_version")).toBe(7);
+
+  fillAndEmpty();
+  const fullSize = statSync(`${dbPath}-wal`).size;
+  await run("walCheckpoint", { beginsNextLog: true });
+  vault.exec("INSERT INTO block VALUES ('next')");
+  expect(vault.pragma("wal_checkpoint(PASSIVE)")).toMatchObject([
+    { log: expect.toSatisfy((pages) => pages < 10) },
+  ]);
+  expect(statSync(`${dbPath}-wal`).size).toBe(fullSize);
+});

@@ -6,6 +6,8 @@ import type { WorkerDbClient } from "./worker-db-client.ts";
 
 const CheckpointParams = z.object({
   mode: z.enum(["PASSIVE", "FULL", "RESTART", "TRUNCATE"]).default("PASSIVE"),
+  /** Has this thread be the first to write into the emptied log, for which it waits for the disk. */
+  beginsNextLog: z.boolean().default(false),
 });
 const CompactionParams = z.union([
   z.object({ fullVacuum: z.literal(true) }),
@@ -32,10 +34,11 @@ export async function walCheckpoint(
   params: unknown,
   logger: NamedLogger,
 ): Promise<CheckpointResult> {
-  const { mode } = CheckpointParams.parse(params);
+  const { mode, beginsNextLog } = CheckpointParams.parse(params);
   const { busy, log, checkpointed } =
     mode === "TRUNCATE" ? await cutLogOff(client) : checkpoint(client, mode);
   const result = { busy: busy !== 0, walPages: log, checkpointedPages: checkpointed };
+  if (beginsNextLog) beginNextLog(client);
   if (result.busy)
     logger.warn("WAL checkpoint left pages in the log: the database is in use", { mode, ...result });
   return result;
@@ -65,6 +68,14 @@ function foldLog(client: WorkerDbClient): void {
     if (log === pages) return;
     pages = log;
   }
+}
+
+/** On a busy disk it takes seconds, in which the window would stand still if its thread came first. */
+function beginNextLog(client: WorkerDbClient): void {
+  foldLog(client);
+  const { raw } = client;
+  // The smallest change that there is: the version stays what it was.
+  raw.transaction(() => raw.pragma(`user_version = ${pragma(client, "user_version")}`)).immediate();
 }
 
 /** Gives free pages back to the file system: some of them, or all by rebuilding the file. */
@@ -100,6 +111,6 @@ async function rebuild(client: WorkerDbClient): Promise<void> {
   await client.execute("VACUUM");
 }
 
-function pragma(client: WorkerDbClient, name: "auto_vacuum" | "page_count"): number {
+function pragma(client: WorkerDbClient, name: "auto_vacuum" | "page_count" | "user_version"): number {
   return client.raw.pragma(name, { simple: true }) as number;
 }

@@ -265,7 +265,7 @@ export class DeletionSweep {
 
   async #truncateLog(run: RunInVault): Promise<void> {
     try {
-      await run("walCheckpoint", { mode: "TRUNCATE" });
+      await run("walCheckpoint", { mode: "TRUNCATE", beginsNextLog: true });
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.warn("[DatastoreService] Post-sweep WAL truncate failed", details);
@@ -295,5 +295,5 @@ export class DeletionSweep {
 /** The log starts anew only once all of it is in the file, also what others have written during the first attempt. */
 async function emptyLog(run: RunInVault): Promise<void> {
   await run("walCheckpoint");
-  await run("walCheckpoint");
+  await run("walCheckpoint", { beginsNextLog: true });
 }
