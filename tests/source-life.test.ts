@@ -1,12 +1,8 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import {
-  sessionLog,
-  writeHome,
-} from "../src/main/features/import-v2/plugins/local-ai/testing/session-log.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
-import { beginChatGptImport } from "./support/begin-import.ts";
+import { beginChatGptImport, beginImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { itForAda, settleIn } from "./support/settled-in.ts";
@@ -100,10 +96,9 @@ itForAda(
   "A source is kept up to date by a schedule, which can be paused, changed and ended",
   async ({ ada }) => {
     const home = join(tempFolder(), ".claude");
-    const talk = (animal: string) => ({
-      [`projects/-work-pets/${animal}.jsonl`]: sessionLog(animal, [`Draw a ${animal}`, "Here it is"]),
-    });
-    writeHome(home, { ...talk("cat"), "CLAUDE.md": "# Rules" });
+    writeSession(home, "cat");
+    await beginImport(ada, "claude-code-local");
+    await ada.find("heading", /^Import from Claude Code/);
     await ada.drop(home);
     await ada.fill("Name", "Pets");
     await ada.click("button", "Import");
@@ -114,10 +109,10 @@ itForAda(
     await ada.click("menuitem", "Details");
     await ada.read("Every day at 03:00 AM");
 
-    writeHome(home, talk("dog"));
+    writeSession(home, "dog");
     await ada.click("button", "Run Update of “Pets” now");
     await ada.read("Last run just now.");
-    await ada.read("3 conversations");
+    await ada.read("2 conversations");
 
     const choose = async (item: string) => {
       await ada.click("button", "More about Update of “Pets”");
@@ -135,3 +130,22 @@ itForAda(
     await ada.find("button", "Keep up to date");
   },
 );
+
+/** As Claude Code keeps it. */
+function writeSession(home: string, sessionId: string): void {
+  const said = [
+    { type: "user", message: { role: "user", content: `Draw a ${sessionId}` } },
+    { type: "assistant", message: { role: "assistant", content: "Here it is" } },
+  ];
+  const lines = said.map((record, index) =>
+    JSON.stringify({
+      sessionId,
+      uuid: `${sessionId}-${index}`,
+      timestamp: "2025-01-01T00:00:00Z",
+      ...record,
+    }),
+  );
+  const folder = join(home, "projects", "-work-pets");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, `${sessionId}.jsonl`), `${lines.join("\n")}\n`);
+}
