@@ -25,13 +25,13 @@ export default function TypesetFormula({ source, isDisplay }: TypesetFormulaProp
     if (!isReadable) return;
     try {
       const drawing = document.createElement("span");
-      // It makes elements, no markup, and without trust none that link or load anything.
+      // It makes elements, no markup, and without trust none that link or load anything: their text would be lost.
       katex.render(source.replace(SIGNS, ""), drawing, {
         ...LIMITS,
         displayMode: isDisplay,
         output: "html",
         strict: false,
-        trust: false,
+        trust: refuse,
       });
       if (isDeeperThan(MAX_DEPTH, drawing)) throw new RangeError("The formula is nested too deeply");
       frame.current!.replaceChildren(...drawing.childNodes);
@@ -47,6 +47,10 @@ export default function TypesetFormula({ source, isDisplay }: TypesetFormulaProp
       <span ref={frame} aria-hidden className="select-none" />
     </>
   );
+}
+
+function refuse({ command }: { command: string }): never {
+  throw new Error(`${command} has no place in a formula of somebody else`);
 }
 
 function isDeeperThan(limit: number, element: Element): boolean {

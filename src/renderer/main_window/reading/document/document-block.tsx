@@ -5,6 +5,7 @@ import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { BranchStepper } from "./branch-stepper.tsx";
+import { indentationOf } from "./indentation.ts";
 import { LongContent } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
 
@@ -19,14 +20,14 @@ interface DocumentBlockProps {
 /** One block of a document, with what has to stand before it. */
 export function DocumentBlock(props: DocumentBlockProps) {
   const { place, highlight, isMarked, onToggle, onChangeBranch } = props;
-  const { row, asides, turn, indent, isOpen } = place;
+  const { row, asides, turn, isOpen } = place;
   if (row.depth === 0 && place.hasChildren) return <Title place={place} />;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
   const isShown = !row.aside || isOpen;
   const sources = sourcesBelow(place);
   return (
-    <div className="group/block relative" style={{ marginLeft: `${indent * 1.5}rem` }}>
+    <div className="group/block relative" style={indentationOf(place)}>
       {isFoldable(place) && !place.repeatsTitle && <FoldButton place={place} onToggle={onToggle} />}
       {place.hasSpeaker && (
         <div className="flex items-center justify-between gap-2 pt-7 pb-1.5">
