@@ -9,6 +9,7 @@ import type { ConnectionManager } from "../../database/connection/connection-man
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { findNewestSetAsideDatabase, setAsideDatabase } from "../../database/set-aside-database.ts";
 import { examineVaultFile, type VaultFileState } from "../../database/vault/examine-vault-file.ts";
+import { forgetDamage } from "../../database/vault/known-damage.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -56,6 +57,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const { databasePath, dataPath: folder } = await this.#parts.vaults.getVaultInfo(vaultId);
     const state = await this.#check(databasePath);
     if (state === "sound") {
+      forgetDamage(databasePath);
       const file = findNewestSetAsideDatabase(databasePath);
       return file ? { state: "replaced", file, folder } : { state, file: databasePath, folder };
     }

@@ -5,6 +5,7 @@ import type { QueryConnection } from "../../database/connection/query-connection
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { keepDatastoreFolders, listDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import {
   runVaultMigrationSteps,
   vaultNeedsMigration,
@@ -62,6 +63,8 @@ export class VaultDatabases {
   /** Creates the vault's database if it has none, and brings an older one to the newest version. */
   async ensureVaultMigrated(vaultId: string): Promise<void> {
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
+    // An upgrade would spread the damage.
+    if (isKnownToBeDamaged(this.#vaults.getVaultDatabasePath(vaultId))) return;
     const databaseApi = createSystemDatabaseAPI();
     if (vaultNeedsMigration(databaseApi, vaultId)) {
       this.#logger.info(`Running migrations for vault: ${vaultId}`);

@@ -9,7 +9,7 @@ export function explainMigrationFailure(error: MigrationErrorRecord | undefined)
   if (code === "INTEGRITY_CHECK_FAILED") {
     return [
       `The database of “${dbName}” is damaged and was left as it is: ${dbPath}`,
-      "Put an earlier copy in its place, or move it to another folder to use your other vaults. Then start Kestrune again.",
+      "Start Kestrune again to use your other vaults, and to see what can be done about this one.",
     ].join("\n");
   }
   const kept = backupPath && `\nIts content from before the upgrade is kept here: ${backupPath}`;

@@ -6,6 +6,7 @@ import type { Shell } from "../../../shell/api/shell.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { fillEarlyVault } from "../../database/vault/migrations/testing/early-vault.ts";
+import { eraseTable } from "../../database/vault/migrations/testing/erase-table.ts";
 import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
 import {
   probeVaultDatabase,
@@ -120,4 +121,22 @@ it("leaves damaged, missing and newer vaults alone and keeps what a damaged one 
   ]);
   expect(versionOf(newer)).toBe(99);
   expect([damaged, newer].map((dbPath) => existsSync(`${dbPath}.migration-backup`))).toEqual([true, false]);
+});
+
+it("stops once at a damaged vault that needs an upgrade, and then goes on with the others", async () => {
+  const [damaged, sound] = ["vault-1", "vault-2"].map(addVault) as [string, string];
+  for (const dbPath of [damaged, sound]) earlyVault(30, dbPath).raw.close();
+  eraseTable(damaged, "event");
+
+  await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
+    message: expect.stringContaining(
+      "Migration failed: Database integrity check failed for Name of vault-1.",
+    ),
+    userMessage: expect.stringContaining("Start Kestrune again to use your other vaults"),
+  });
+  await new MigrationPipelineStep(logger).run();
+  expect(versionOf(sound)).toBe(CURRENT_VAULT_SCHEMA_VERSION);
+  expect(logger.warn).toHaveBeenCalledWith("MigrationPipelineStep: Vaults with corrupted DBs", {
+    vaults: ["Name of vault-1"],
+  });
 });

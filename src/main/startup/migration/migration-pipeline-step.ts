@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { noteDamage } from "../../database/vault/known-damage.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ErrorSeverity } from "../pipeline/error-severity.ts";
 import { StartupError } from "../pipeline/startup-error.ts";
@@ -92,6 +93,8 @@ export class MigrationPipelineStep implements StartupStep {
       const attributes = { migrationId, version, dbName, message, code, backupPath };
       this.#logger.error("MigrationPipelineStep: Migration failed", attributes);
     }
+    // The next start leaves these alone and goes on with the other vaults.
+    for (const { code, dbPath } of result.errors) if (code === "INTEGRITY_CHECK_FAILED") noteDamage(dbPath);
     const [firstError] = result.errors;
     const paths = result.backups.map(({ backupPath }) => backupPath).join(", ");
     const places = paths && ` Backup available at: ${paths}`;

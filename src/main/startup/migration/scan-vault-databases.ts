@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import {
   probeVaultDatabase,
   readDatabase,
@@ -65,6 +66,7 @@ export function scanVaultDatabase(appDataPath: string, { id, name }: RegisteredV
     return { ...unknown, missing: true, error: `Vault database file not found: ${dbPath}` };
   }
   try {
+    if (isKnownToBeDamaged(dbPath)) throw new Error("it has failed its integrity check");
     const { version, isUninitialized } = probeVaultDatabase(dbPath);
     if (isUninitialized) return { ...unknown, uninitialized: true };
     return { ...unknown, currentVersion: version, needsMigration: version < CURRENT_VAULT_SCHEMA_VERSION };

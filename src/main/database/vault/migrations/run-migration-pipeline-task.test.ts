@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, writeSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { QueryConnection } from "../../connection/query-connection.ts";
@@ -8,6 +8,7 @@ import { createWorkerDatabaseApiShim, migrationLogger } from "./migrate-vault-ba
 import { runMigrationPipelineTask } from "./run-migration-pipeline-task.ts";
 import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
 import { fillEarlyVault } from "./testing/early-vault.ts";
+import { eraseTable } from "./testing/erase-table.ts";
 import { earlyVault, openVault } from "./testing/open-vault.ts";
 import { planFor } from "./testing/plan-for.ts";
 
@@ -27,19 +28,6 @@ function earlyVaultFile(version: number, prepare: (vault: QueryConnection) => vo
 /** Version 34 cannot bring such a vault forward. */
 function occupyNameOfRewinds(vault: QueryConnection): void {
   vault.run("CREATE TABLE event_rewind (note TEXT)");
-}
-
-function eraseTable(path: string, table: string): void {
-  const vault = openVault(path);
-  const { page } = vault.get<{ page: number }>(
-    "SELECT rootpage AS page FROM sqlite_master WHERE name = ?",
-    table,
-  )!;
-  const pageSize = vault.raw.pragma("page_size", { simple: true }) as number;
-  vault.raw.close();
-  const file = openSync(path, "r+");
-  writeSync(file, Buffer.alloc(pageSize, 0xff), 0, pageSize, (page - 1) * pageSize);
-  closeSync(file);
 }
 
 function versionOf(path: string): unknown {
