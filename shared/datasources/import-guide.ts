@@ -10,6 +10,8 @@ export interface ImportGuide {
     readonly pattern: RegExp;
     /** "Conversations". */
     readonly holds: string;
+    /** It is a folder that holds files of this ending, somewhere in it. */
+    readonly folderOf?: string;
     /** What lies beside it, when the exports of other services have a main file of the same name. */
     readonly neighbours?: RegExp;
   };

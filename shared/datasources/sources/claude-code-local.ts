@@ -8,7 +8,6 @@ export const CLAUDE_CODE_LOCAL: ImportableDatasource = {
   aliases: ["claude-code"],
   textFormat: "markdown",
   importer: {
-    name: "Claude Code Local",
     supportedTypes: [],
     supportsDirectory: true,
     guide: {
@@ -17,6 +16,13 @@ export const CLAUDE_CODE_LOCAL: ImportableDatasource = {
         "Claude Code keeps them on this computer, in the folder .claude of your home folder. Choose that folder here.",
         "Keys and passwords are left out. Import it again whenever you like: only what is new is read.",
       ],
+      mainFile: {
+        name: "folder “projects”",
+        pattern: /^projects$/,
+        folderOf: "jsonl",
+        holds: "Sessions",
+        neighbours: /^(settings\.json|\.credentials\.json|history\.jsonl|shell-snapshots|CLAUDE\.md)$/,
+      },
     },
     manifest: {
       version: "1.0.0",

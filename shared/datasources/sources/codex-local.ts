@@ -8,7 +8,6 @@ export const CODEX_LOCAL: ImportableDatasource = {
   aliases: ["codex"],
   textFormat: "markdown",
   importer: {
-    name: "Codex Local",
     supportedTypes: [],
     supportsDirectory: true,
     guide: {
@@ -17,6 +16,13 @@ export const CODEX_LOCAL: ImportableDatasource = {
         "Codex keeps them on this computer, in the folder .codex of your home folder. Choose that folder here.",
         "Keys and passwords are left out. Import it again whenever you like: only what is new is read.",
       ],
+      mainFile: {
+        name: "folder “sessions”",
+        pattern: /^sessions$/,
+        folderOf: "jsonl",
+        holds: "Sessions",
+        neighbours: /^(config\.toml|auth\.json|history\.jsonl|archived_sessions)$/,
+      },
     },
     manifest: {
       version: "1.0.0",

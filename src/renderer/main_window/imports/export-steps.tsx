@@ -4,7 +4,7 @@ import type { Importer } from "./importers.ts";
 export const ExportSteps = ({ importer }: { importer: Importer }) => (
   <section aria-labelledby="export-steps" className="rounded-xl bg-surface-1 p-5 dark:bg-surface-2">
     <h2 id="export-steps" className="font-semibold">
-      No export yet?
+      {importer.guide.mainFile?.folderOf ? "Where is it?" : "No export yet?"}
     </h2>
     <ol className="mt-3.5 flex flex-col gap-3">
       {importer.guide.steps.map((step, index) => (

@@ -12,6 +12,7 @@ import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
+import { useKnownPath } from "./app-homes.ts";
 import { type Choosable, chooseExport, labelOfChoice, listChoosable } from "./choose-export.ts";
 import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
@@ -38,6 +39,7 @@ interface ImportFormProps {
 export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const vault = useVault();
   const draft = useStore(draftStore);
+  useKnownPath(importer.id);
   const typed = useMemo(() => draft.paths.map(cleanPath).filter(Boolean), [draft.paths]);
   const paths = useSettled(typed);
   const recognition = useRecognition(paths, importer);

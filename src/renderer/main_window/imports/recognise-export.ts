@@ -76,7 +76,7 @@ function joinFiles(chosen: readonly PathNode[], importer: Wanted): FoundExport |
 function describeExport(place: PathNode, { guide }: Wanted, isAllKnown: boolean): FoundExport {
   const { children, ...itself } = place;
   const candidates = place.isDirectory ? (children ?? []) : [place];
-  const main = candidates.find(({ name }) => guide.mainFile?.pattern.test(name));
+  const main = candidates.find((each) => isMain(each, guide));
   return {
     ...itself,
     updatedAt: (main ?? place).updatedAt,
@@ -91,6 +91,16 @@ function isWhole(chosen: PathNode): boolean {
   return folders.length + files.length < MOST_ENTRIES;
 }
 
+function isMain(node: PathNode, { mainFile }: Wanted["guide"]): boolean {
+  if (!mainFile?.pattern.test(node.name)) return false;
+  const { folderOf } = mainFile;
+  if (folderOf === undefined) return !node.isDirectory;
+  // There may be too much in it for all of it to be looked at.
+  return (
+    node.isDirectory && (!node.children || listBelow(node).files.some(({ name }) => endsWith(name, folderOf)))
+  );
+}
+
 const isSupported = ({ name }: PathNode, { supportedTypes }: Wanted): boolean =>
   supportedTypes.length === 0 || supportedTypes.some((type) => endsWith(name, type));
 
@@ -99,8 +109,7 @@ function findExports(chosen: PathNode, importer: Wanted): readonly PathNode[] {
   const { mainFile } = guide;
   const { folders, files } = listBelow(chosen);
   const isOwn = (file: PathNode) => isSupported(file, importer);
-  const holdsMain = ({ children = [] }: PathNode) =>
-    children.some(({ name, isDirectory }) => !isDirectory && mainFile?.pattern.test(name));
+  const holdsMain = ({ children = [] }: PathNode) => children.some((each) => isMain(each, guide));
   if (supportsDirectory === false) return files.filter(isOwn);
   if (!chosen.isDirectory) return supportsDirectory === "both" && isOwn(chosen) ? [chosen] : [];
   // Without a main file, whatever lies deeper belongs to the export too.

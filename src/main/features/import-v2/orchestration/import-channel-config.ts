@@ -68,6 +68,9 @@ const SOURCE_REQUESTS = [
   [V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, "Schedule imports of Apple Notes"],
   [V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, "Schedule imports of a local AI tool"],
   [V2TestIpcChannel.READWISE_CREATE_SCHEDULE, "Schedule imports of Readwise"],
+  [V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, "Find where a local AI tool keeps its records"],
+  [V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, "Tell how the last update of a local AI tool's datastore went"],
+  [V2TestIpcChannel.LOCAL_AI_RESYNC, "Bring the datastore of a local AI tool up to date"],
 ] as const;
 
 type SourceRequests = Record<(typeof SOURCE_REQUESTS)[number][0], unknown>;

@@ -9,6 +9,11 @@ import type {
 } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportTrigger } from "../../../../../shared/imports/import-events.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type {
+  LocalAiAppHomeDiscovery,
+  LocalAiResyncResponse,
+  LocalAiSyncStatus,
+} from "../../../../../shared/imports/local-ai.ts";
 import type { ReprocessRequest } from "../../../../../shared/imports/reprocess.ts";
 import type {
   RetryInterruptedImportResult,
@@ -122,6 +127,26 @@ export class ImportV2Subsystem
     return canceller.handleCancelImport(importId);
   }
 
+  /** Finds out where a coding assistant keeps its records on this machine. */
+  async handleLocalAiDiscoverAppHome(request: unknown): Promise<LocalAiAppHomeDiscovery> {
+    const { handleLocalAiDiscoveryRequest, LocalAiAppHomeDiscoveryService } = await import(
+      "./local-ai/app-home-discovery.ts"
+    );
+    const service = new LocalAiAppHomeDiscoveryService(globalThis.INTERFACE_API.INTERFACE_FILE_SYSTEM);
+    return handleLocalAiDiscoveryRequest(service, request);
+  }
+
+  async handleGetLocalAiSyncStatus(request: unknown): Promise<LocalAiSyncStatus> {
+    const { getLocalAiSyncStatus } = await import("./local-ai/sync-status.ts");
+    return getLocalAiSyncStatus(request, this.#logger);
+  }
+
+  /** Answers once the datastore is up to date, or says why it is not. */
+  async handleLocalAiResync(request: unknown): Promise<LocalAiResyncResponse> {
+    const { resyncLocalAi } = await import("./local-ai/resync.ts");
+    return resyncLocalAi(request, this.#logger);
+  }
+
   /** For those who import what the user has not picked by hand. */
   getImportStarter(): ImportStarter {
     return { handleStartImport: (input) => this.handleStartImport(input) };
@@ -217,6 +242,13 @@ export class ImportV2Subsystem
     this.onIpcEvent(V2TestIpcChannel.REPROCESS, (request) =>
       this.handleReprocess(request as ReprocessRequest),
     );
+    this.onIpcEvent(V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, (request) =>
+      this.handleLocalAiDiscoverAppHome(request),
+    );
+    this.onIpcEvent(V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, (request) =>
+      this.handleGetLocalAiSyncStatus(request),
+    );
+    this.onIpcEvent(V2TestIpcChannel.LOCAL_AI_RESYNC, (request) => this.handleLocalAiResync(request));
     this.onIpcEvent(V2TestIpcChannel.RETRY_INTERRUPTED, (request) =>
       this.handleRetryInterrupted(request as RetryInterruptedRequest),
     );

@@ -145,7 +145,9 @@ class Arranger implements Arrangement {
       turn: parent?.turn ?? (row.speaker && !row.aside ? row : null),
       hasChildren: (this.#rows[index + 1]?.depth ?? 0) > row.depth,
       isQuiet: row.aside !== null || parent?.isQuiet === true,
-      repeatsTitle: index === 1 && parent !== null && !parent.row.speaker && isSameText(row, parent.row),
+      // A conversation often bears the name of its first message, which was said all the same.
+      repeatsTitle:
+        index === 1 && parent !== null && !parent.row.speaker && !row.speaker && isSameText(row, parent.row),
       isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
       hasSpeaker: false,
       hasDate: false,

@@ -17,6 +17,12 @@ export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumula
     return recordToTurn(this.relativePath, { lineNumber, value: record }, this.#toolNamesByUseId);
   }
 
+  /** Of a command, what the person wrote behind its name. */
+  protected override titleFrom(turn: LocalAiTurn): string | null {
+    const title = super.titleFrom(turn);
+    return title?.replace(/^<command-args>(.*?)(?:<\/command-args>)?$/, "$1").trim() || null;
+  }
+
   protected chooseTitle(modifiedAt: Date | null): string {
     return this.firstUserTitle ?? claudeCodeFallbackTitle(this.relativePath, modifiedAt);
   }

@@ -10,7 +10,7 @@ import { createClaudeCodeJsonlConversationAccumulator } from "./claude-code-conv
 /** Imports the sessions, instructions and settings that Claude Code keeps on this machine. */
 export class ClaudeCodeLocalPluginV2 extends LocalAiPlugin {
   readonly id = "claude-code-local";
-  protected readonly name = "Claude Code Local";
+  readonly name = "Claude Code Local";
   protected readonly profile = CLAUDE_CODE_LOCAL_PROFILE;
 
   protected readonly createAccumulator = createClaudeCodeJsonlConversationAccumulator;

@@ -10,7 +10,7 @@ import { createCodexJsonlConversationAccumulator } from "./codex-conversation-ac
 /** Imports the sessions, instructions and settings that Codex keeps on this machine. */
 export class CodexLocalPluginV2 extends LocalAiPlugin {
   readonly id = "codex-local";
-  protected readonly name = "Codex Local";
+  readonly name = "Codex Local";
   protected readonly profile = CODEX_LOCAL_PROFILE;
 
   protected readonly createAccumulator = createCodexJsonlConversationAccumulator;

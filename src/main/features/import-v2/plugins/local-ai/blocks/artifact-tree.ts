@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import { fenceCode } from "../../../shared/markdown/fence-code.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { mapBlockTypeToShape } from "../../../shared/vocabulary/map-block-type-to-shape.ts";
@@ -90,7 +91,7 @@ export async function buildLocalAiArtifactTree<File>(
   return { blocks, diagnostics };
 }
 
-/** A file with the blocks of its text. */
+/** A file under its name with the blocks of its text, or the summary of one that holds settings. */
 export async function buildFileSubTree<File>(
   options: ArtifactTreeArguments<File>,
   member: Member<File>,
@@ -105,11 +106,13 @@ export async function buildFileSubTree<File>(
   const { family, artifactKind } = artifact;
   const { relativePath, artifactRelativePath } = member;
   const isMarkdown = isMarkdownPath(relativePath);
+  const isSummary = artifactKind === "config-summary" || artifactKind === "account-summary";
   const content = isMarkdown ? text : (projectFileContent?.(member, text) ?? text);
   const date = resolveMemberTimestamp?.(member) ?? timestamp;
   const block: PluginBlockOutput = {
     source_uid: buildLocalAiSourceUid(pluginId, family, relativePath),
-    content,
+    // The window shows it above the text, and in lists.
+    content: isSummary ? content : artifactRelativePath,
     ...{ ctime: date, mtime: date },
     structure_type: "sequence",
     is_boundary: true,
@@ -136,10 +139,11 @@ export async function buildFileSubTree<File>(
       },
     },
   };
-  if (!isMarkdown) return [block];
+  if (isSummary || content.trim() === "") return [block];
+  const markdown = isMarkdown ? content : fenceCode(content, posix.extname(relativePath).slice(1));
   return [
     block,
-    ...(await blockifyArtifactMarkdown(options, member, text, block.source_uid, date, diagnostics)),
+    ...(await blockifyArtifactMarkdown(options, member, markdown, block.source_uid, date, diagnostics)),
   ];
 }
 

@@ -142,7 +142,10 @@ function buildTurnBlock(
       original: {
         ...{ sourceTurnId, sourceRelativePath: conversation.sourceRelativePath, sourceEventKind, lineNumber },
       },
-      processed_data: { datasource: profile.pluginId, blockType: "turn", role, ...describeText(role) },
+      processed_data: {
+        ...{ datasource: profile.pluginId, blockType: "turn", role, ...describeText(role) },
+        ...(role === "tool" && { toolName: toolName ?? parts.find(hasText)?.toolName }),
+      },
     },
   };
 }

@@ -4,7 +4,7 @@ import type { LocalAiTurn } from "../turn-records.ts";
 export const BOILERPLATE_TAG_PREFIXES: readonly string[] = [
   ...["<environment_context", "<user_instructions", "<instructions", "<permissions", "<collaboration_mode"],
   ...["<system-reminder", "<system_reminder", "<turn_aborted", "<user_action", "<subagent_notification"],
-  ...["<command-name", "<command-message", "<command-args", "<local-command-", "<task-notification"],
+  ...["<command-name", "<command-message", "<local-command-", "<task-notification"],
   ...["<bash-input", "<bash-stdout", "<bash-stderr", "<ide_", "<user-prompt-submit-hook", "<skill"],
 ];
 const PLAIN_BOILERPLATE: readonly string[] = [

@@ -10,6 +10,11 @@ export function isExpectedLiveSourceFsError(error: unknown): boolean {
   return hasErrorCode(error, ...VANISHED, ...BARRED, ...CHANGED) || isRefused(error);
 }
 
+/** Whether there is no such file any more. */
+export function isGone(error: unknown): boolean {
+  return hasErrorCode(error, ...VANISHED);
+}
+
 export function readFsErrorCode(error: unknown): string | null {
   return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : null;
 }

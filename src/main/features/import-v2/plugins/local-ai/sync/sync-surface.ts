@@ -3,6 +3,7 @@ import { isRecord } from "../../../../../libs/parse-record.ts";
 import type { PipelineContext } from "../../../framework/pipeline-context.ts";
 import { isLocalAiDatasource } from "../local-ai-profile.ts";
 import { LocalAiBlockSkeletonStore } from "./block-skeleton-store.ts";
+import { restoreInventory } from "./restore-inventory.ts";
 import { LocalAiSourceInventoryStore } from "./source-inventory-store.ts";
 import { LocalAiSyncCheckpointStore } from "./sync-checkpoint-store.ts";
 
@@ -14,22 +15,29 @@ export interface LocalAiSyncSurface {
   readonly inventory: LocalAiSourceInventoryStore;
   readonly skeleton: LocalAiBlockSkeletonStore;
   readonly checkpoint: LocalAiSyncCheckpointStore;
+  /** Makes good for a lost inventory, as far as the logs are gone too. */
+  restoreInventory(presentPaths: ReadonlySet<string>): void;
 }
 
 export function buildLocalAiSyncSurface(
   pluginId: string,
   { refs, input }: Pick<PipelineContext, "refs" | "input">,
-  { raw }: Pick<WorkerDbClient, "raw">,
+  { raw, db }: Pick<WorkerDbClient, "raw" | "db">,
 ): LocalAiSyncSurface | undefined {
-  const { datastoreGuid } = refs;
+  const { datastoreGuid, datastoreId } = refs;
   if (!isLocalAiDatasource(pluginId) || datastoreGuid === undefined) return undefined;
+  const inventory = new LocalAiSourceInventoryStore(raw);
+  const skeleton = new LocalAiBlockSkeletonStore(raw);
   return {
     datastoreGuid,
     // The repetition of an interrupted first import goes on where that one ended.
     isUpdate: input.datastoreId !== undefined,
     forceFullRescan: isRecord(input.pluginConfig) && input.pluginConfig.forceFullRescan === true,
-    inventory: new LocalAiSourceInventoryStore(raw),
-    skeleton: new LocalAiBlockSkeletonStore(raw),
+    ...{ inventory, skeleton },
     checkpoint: new LocalAiSyncCheckpointStore(raw),
+    restoreInventory(presentPaths) {
+      if (datastoreId === undefined || inventory.listByDatastore(datastoreGuid).length > 0) return;
+      restoreInventory(db, datastoreId, pluginId, { datastoreGuid, inventory, skeleton }, presentPaths);
+    },
   };
 }

@@ -1,0 +1,206 @@
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { deleteDatastoreMetadataPre } from "../../../../services/datastore/deletion/worker-deletion-steps.ts";
+import {
+  createTestVault,
+  importInThread,
+  runInThread,
+  type TestVault,
+} from "../../pipeline/testing/import-worker-run.ts";
+import { sessionLog, writeHome } from "./testing/session-log.ts";
+
+const ID = "claude-code-local";
+const CAT = "projects/-work-pets/cat.jsonl";
+const DOG = "projects/-work-pets/dog.jsonl";
+
+async function importPets() {
+  const vault = await createTestVault();
+  const home = join(vault.folder, ".claude");
+  writeHome(home, {
+    [CAT]: sessionLog("cat", ["Draw a cat", "Here is **a cat**"]),
+    [DOG]: sessionLog("dog", ["Draw a dog", "Here is a dog"]),
+    "CLAUDE.md": "# Rules\n\nBe kind to animals.",
+    "skills/paint/SKILL.md": "---\nname: Painting\ndescription: Paints pets\n---\nUse a brush.",
+    "skills/paint/colours.json": '{"red": true}',
+  });
+  const { datastoreGuid } = await importInThread(vault, ID, home);
+  const again = async () => {
+    const { blocksAdded, blocksModified, blocksDeleted } = (
+      await importInThread(vault, ID, home, datastoreGuid)
+    ).statistics.activity;
+    return { blocksAdded, blocksModified, blocksDeleted };
+  };
+  return { vault, home, datastoreGuid: datastoreGuid!, again };
+}
+
+const NOTHING = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
+
+/** The blocks below the root, each behind the one that it lies in. */
+function outline({ client }: TestVault): string[] {
+  const rows = client.db.all<{ line: string }>(
+    `WITH RECURSIVE part (id, line) AS (
+       SELECT _id, content FROM block WHERE container IS NULL
+       UNION ALL SELECT block._id, part.line || ' / ' || content FROM part JOIN block ON block.container = part.id
+     ) SELECT line FROM part ORDER BY line`,
+  );
+  return rows.map(({ line }) => line.replace(/^Claude Code \/ /, ""));
+}
+
+it("brings what an assistant keeps into the vault, and finds nothing new in it the next time", async () => {
+  const { vault, again } = await importPets();
+  expect(outline(vault)).toEqual([
+    "Claude Code",
+    "Accounts",
+    "Agents",
+    "Commands",
+    "Conversations",
+    "Conversations / Draw a cat",
+    "Conversations / Draw a cat / Draw a cat",
+    "Conversations / Draw a cat / Here is **a cat**",
+    "Conversations / Draw a cat / Here is **a cat** / Here is **a cat**",
+    "Conversations / Draw a dog",
+    "Conversations / Draw a dog / Draw a dog",
+    "Conversations / Draw a dog / Here is a dog",
+    "Conversations / Draw a dog / Here is a dog / Here is a dog",
+    "Instructions and settings",
+    "Instructions and settings / CLAUDE.md",
+    "Instructions and settings / CLAUDE.md / # Rules",
+    "Instructions and settings / CLAUDE.md / Be kind to animals.",
+    "Skills",
+    "Skills / Painting",
+    "Skills / Painting / SKILL.md",
+    "Skills / Painting / SKILL.md / ---\nname: Painting\ndescription: Paints pets\n---",
+    "Skills / Painting / SKILL.md / Use a brush.",
+    "Skills / Painting / colours.json",
+    'Skills / Painting / colours.json / ```json\n{"red": true}\n```',
+  ]);
+  expect(await again()).toEqual(NOTHING);
+});
+
+it("reads a log on that is being written to, and loses only the line that is not finished", async () => {
+  const { vault, home, datastoreGuid } = await importPets();
+  const [, line = ""] = sessionLog("cat", ["", "And a kitten"]).split("\n");
+  appendFileSync(join(home, CAT), line.slice(0, -20));
+  const source = { type: "directory", path: home } as const;
+  const { messages } = await runInThread(
+    vault,
+    { datasourceName: ID, source, datastoreId: datastoreGuid },
+    ({ type }, port) => {
+      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+    },
+  );
+  expect(JSON.stringify(messages)).toContain(
+    `1 line that is damaged or unfinished was left out of the conversation logs ${CAT}`,
+  );
+  expect(outline(vault)).toContain("Conversations / Draw a cat / Draw a cat");
+
+  appendFileSync(join(home, CAT), `${line.slice(-20)}\n`);
+  expect(await importInThread(vault, ID, home, datastoreGuid)).toMatchObject({
+    statistics: { activity: { blocksAdded: 2, blocksDeleted: 0 } },
+  });
+  expect(outline(vault)).toContain("Conversations / Draw a cat / And a kitten / And a kitten");
+});
+
+it("keeps a conversation whose log is gone, marked as removed, until the log comes back", async () => {
+  const { vault, home, again } = await importPets();
+  renameSync(join(home, CAT), join(home, "cat.bak"));
+  expect(await again()).toMatchObject({ blocksAdded: 1, blocksDeleted: 0 });
+  const removed = "Conversations / Removed / Draw a cat / Draw a cat";
+  expect(outline(vault)).toContain(removed);
+  expect(await again()).toEqual(NOTHING);
+
+  // Such as after the vault was rebuilt from its packages.
+  vault.client.raw.exec("DELETE FROM local_ai_source_inventory; DELETE FROM local_ai_block_skeleton");
+  rmSync(join(home, DOG));
+  expect(await again()).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
+  expect(outline(vault)).toEqual(
+    expect.arrayContaining([removed, "Conversations / Removed / Draw a dog / Draw a dog"]),
+  );
+
+  renameSync(join(home, "cat.bak"), join(home, CAT));
+  await again();
+  expect(outline(vault)).toContain("Conversations / Draw a cat / Draw a cat");
+});
+
+it("knows a conversation whose log has moved, and keeps it apart from its copy and its helpers", async () => {
+  const { vault, home, again } = await importPets();
+  mkdirSync(join(home, "projects/-home-pets"));
+  renameSync(join(home, CAT), join(home, "projects/-home-pets/cat.jsonl"));
+  expect(await again()).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
+
+  writeHome(home, {
+    "projects/-a/dog.jsonl": sessionLog("dog", ["Draw a dog", "Here is another dog"]),
+    "projects/-a/agent-1.jsonl": sessionLog("dog", ["Look for dogs", "There are none"]),
+  });
+  expect(await again()).toMatchObject({ blocksAdded: 8, blocksDeleted: 0 });
+  const answers = outline(vault).filter(
+    (line) => /(?:dog|none)$/.test(line) && line.split(" / ").length === 3,
+  );
+  expect(answers).toEqual([
+    "Conversations / Draw a dog / Draw a dog",
+    "Conversations / Draw a dog / Draw a dog",
+    "Conversations / Draw a dog / Here is a dog",
+    "Conversations / Draw a dog / Here is another dog",
+    "Conversations / Look for dogs / There are none",
+  ]);
+  expect(await again()).toEqual(NOTHING);
+});
+
+it("updates the datastore that holds the home already, with the kinds of things that were chosen for it", async () => {
+  const vault = await createTestVault();
+  const home = join(vault.folder, ".claude");
+  writeHome(home, { [CAT]: sessionLog("cat", ["Draw a cat"]), "CLAUDE.md": "Be kind." });
+  const run = (includeFamilies: readonly string[]) =>
+    runInThread(
+      vault,
+      { datasourceName: ID, source: { type: "directory", path: home }, pluginConfig: { includeFamilies } },
+      ({ type }, port) => {
+        if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+      },
+    );
+  await run(["conversations"]);
+  await run(["config"]);
+  expect(vault.client.db.all("SELECT status FROM datastore")).toEqual([{ status: "active" }]);
+  expect(outline(vault)).toEqual([
+    "Claude Code",
+    "Conversations",
+    "Conversations / Draw a cat",
+    "Conversations / Draw a cat / Draw a cat",
+  ]);
+});
+
+it("stores no secrets, neither of settings nor of logs, and nothing from outside the home", async () => {
+  const vault = await createTestVault();
+  const home = join(vault.folder, ".claude");
+  const secret = "sk-ant-api03-1234567890abcdefghij";
+  writeHome(vault.folder, { "private/diary.md": secret });
+  writeHome(home, {
+    [CAT]: sessionLog("cat", [
+      `My key is ${secret}`,
+      [{ type: "tool_use", name: "Bash", input: { command: `X=${secret}` } }],
+    ]),
+    "settings.json": JSON.stringify({ model: "opus", theme: secret, env: { ANTHROPIC_API_KEY: secret } }),
+    ".credentials.json": secret,
+    "commands/deploy.md": `Use ${secret}`,
+  });
+  symlinkSync(join(vault.folder, "private"), join(home, "skills"));
+  await importInThread(vault, ID, home);
+  const stored = JSON.stringify([
+    vault.client.db.all("SELECT content, metadata FROM block"),
+    vault.client.db.all("SELECT temp_db_block FROM local_ai_block_skeleton"),
+    vault.client.db.all("SELECT value FROM datastore_metadata"),
+  ]);
+  expect(stored).toContain("My key is [secret]");
+  expect(stored).toContain("model: opus");
+  expect(stored).not.toContain("1234567890abcdefghij");
+});
+
+it("leaves nothing in the vault when its datastore is deleted", async () => {
+  const { vault, datastoreGuid } = await importPets();
+  const { id } = vault.client.db.get<{ id: number }>("SELECT _id AS id FROM datastore")!;
+  deleteDatastoreMetadataPre(vault.client, id, datastoreGuid);
+  for (const table of ["block_skeleton", "source_inventory", "sync_checkpoint"]) {
+    expect(vault.client.db.all(`SELECT 1 FROM local_ai_${table}`)).toEqual([]);
+  }
+});
