@@ -47,7 +47,7 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   const insertAndCatchUp = async (rows: readonly TempDbBlock[]) => {
     await tempDb.insertNewStateBlocksBatch(rows);
     const bareStartedAt = performance.now();
-    const newConversations = rows.filter(({ container }) => container === null).length;
+    const newConversations = rows.filter(({ container, is_entry }) => !container && is_entry).length;
     bare.insertAll(rows);
     for (let count = 0; count < newConversations; count += 1) await bare.parseNextConversation();
     const bareEndedAt = performance.now();

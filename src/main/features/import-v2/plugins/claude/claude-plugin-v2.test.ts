@@ -200,6 +200,13 @@ describe("a message", () => {
     expect(below("c-m0_attachment_2").map(([, content]) => content)).toEqual(["Pasted"]);
   });
 
+  it("of a person is cut into its paragraphs when somebody pasted a whole book", async () => {
+    const chapters = ["a", "b"].map((letter) => letter.repeat(15_000));
+    const { find, below } = await importMessages([{ content: chapters.join("\n\n") }]);
+    expect(below("c-m0").map(([, content]) => content)).toEqual(chapters);
+    expect(find("c-m0")!.metadata.original).not.toHaveProperty("content");
+  });
+
   it("of the assistant has its thoughts, texts and tools below it", async () => {
     const found = [
       { type: "knowledge", title: "Rye", text: "A grain" },

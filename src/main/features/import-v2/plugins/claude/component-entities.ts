@@ -13,6 +13,7 @@ import {
 } from "./export-records.ts";
 import { parseTime } from "./export-time.ts";
 import { isArtifactCall } from "./message-content.ts";
+import { withoutLong } from "./without-long.ts";
 
 /** An artifact, a file, a source or anything else that a message holds besides its text. */
 export interface ClaudeComponent extends EmbeddedEntity {
@@ -103,7 +104,8 @@ export function createClaudeArtifactComponent(
   };
 }
 
-function artifactContent(entityType: EntityType, { type, content, language }: PlainRecord) {
+function artifactContent(entityType: EntityType, { type, language, ...input }: PlainRecord) {
+  const content = withoutLong(input.content);
   if (entityType === EntityType.Snippet) return { code: content, language: language || "unknown" };
   if (entityType === EntityType.Document) return { content, file_type: type };
   return entityType === EntityType.Image ? { content, format: "svg" } : {};
@@ -138,7 +140,7 @@ export function createClaudeAttachmentComponent(
       file_type: file_type || "unknown",
       file_size: file_size ?? undefined,
       has_extracted_text: !!extracted_content,
-      ...(extracted_content && { extracted_text: extracted_content }),
+      ...(extracted_content && { extracted_text: withoutLong(extracted_content) }),
     },
     relationship: "attachment",
     placement: "appended",
@@ -195,7 +197,10 @@ export function createClaudeKnowledgeComponent(
     component_id: componentId("knowledge", number),
     entity_type: EntityType.Document,
     entity_subtype: "claude-knowledge",
-    entity_properties: { title, url, text, is_citable: is_citable ?? true, position_in_content: position },
+    entity_properties: {
+      ...{ title, url, text: withoutLong(text), is_citable: is_citable ?? true },
+      position_in_content: position,
+    },
     metadata: { entity_variant: "web-search-result" },
   };
 }

@@ -2,24 +2,17 @@ import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { extractClaudeConversationEntity } from "./export-entities.ts";
-import type { ClaudeConversation, ClaudeMessage } from "./export-records.ts";
+import type { ClaudeConversation } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { MessageBlocks } from "./message-blocks.ts";
 import { countNonEmptyTextMessages } from "./message-content.ts";
+import { placeMessages } from "./placed-message.ts";
 import type { ResourceFiles } from "./resource-files.ts";
 
 /** What is counted while conversations are written. */
 export interface ConversationCounts {
   messagesProcessed: number;
   errorsEncountered: number;
-}
-
-/** A message with what tells its place among the others. */
-export interface PlacedMessage {
-  readonly message: ClaudeMessage;
-  readonly uid: string;
-  /** The message that it follows, null for none; left out where that is the one before it. */
-  readonly parent?: string | null;
 }
 
 /** Makes the blocks of conversations. */
@@ -96,18 +89,4 @@ export function resolveConversationDisplayTitle({ name }: ClaudeConversation) {
     displayTitleSource: "placeholder",
     displayTitleReason: title === undefined ? "missing_source_title" : "empty_source_title",
   };
-}
-
-/** Stands for the message before the first one. */
-const NO_MESSAGE = /^0{8}-0{4}-[04]0{3}-[08]0{3}-0{12}$/;
-
-/** Where a question was edited or an answer given anew, a message doesn't follow the one before it. */
-function placeMessages({ chat_messages }: ClaudeConversation, conversationUid: string): PlacedMessage[] {
-  return chat_messages.map((message, index) => {
-    const uid = message.uuid || `unknown_${conversationUid}_${index}`;
-    const { parent_message_uuid: told } = message;
-    const parent = told && !NO_MESSAGE.test(told) ? told : null;
-    const isNext = !told || parent === (chat_messages[index - 1]?.uuid ?? null);
-    return isNext ? { message, uid } : { message, uid, parent };
-  });
 }

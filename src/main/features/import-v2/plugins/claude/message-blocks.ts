@@ -4,7 +4,6 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { ChatShapes, DocumentShapes } from "../../shared/vocabulary/shapes.ts";
 import { sanitizePathSegment } from "../ai-conversations/blockify-turn-text.ts";
-import type { PlacedMessage } from "./conversation-blocks.ts";
 import {
   type ClaudeAttachment,
   type ClaudeMessage,
@@ -15,6 +14,7 @@ import {
 import { exportTime, parseTime } from "./export-time.ts";
 import { isRawContentFile } from "./is-raw-content-file.ts";
 import { entriesOf, extractFaithfulContent, textOf } from "./message-content.ts";
+import type { PlacedMessage } from "./placed-message.ts";
 import { MAX_PROJECT_DOC_CHILD_BLOCKS, MAX_PROJECT_DOC_CONTENT_CHARS } from "./project-blocks.ts";
 import type { ResourceFiles } from "./resource-files.ts";
 import { extractClaudeTurnEntity } from "./turn-entity.ts";
@@ -35,6 +35,8 @@ interface Turn extends PlacedMessage, Times {
 
 /** No real answer has as many parts; what comes after them is cut off. */
 export const MAX_TURN_CHILD_BLOCKS = 10_000;
+/** The text of a question that stays in one block. */
+const MAX_WHOLE_LENGTH = 20_000;
 const MAX_TITLE_LENGTH = 100;
 const MAX_SUMMARY_LENGTH = 200;
 
@@ -63,8 +65,9 @@ export class MessageBlocks {
     const { message } = placed;
     const turn: Turn = { ...placed, ...timesOf(message), conversationUid, index };
     if (message.sender === "assistant") await this.emitAssistantTurnBlocks(turn, addBlock);
-    else if (message.sender === "human" && hasFiles(message)) await this.emitUserTurnBlocks(turn, addBlock);
-    else addBlock(this.buildMessageBlock(turn));
+    else if (message.sender === "human" && (hasFiles(message) || isLong(message))) {
+      await this.emitUserTurnBlocks(turn, addBlock);
+    } else addBlock(this.buildMessageBlock(turn));
   }
 
   buildMessageBlock(turn: Turn): PluginBlockOutput {
@@ -100,13 +103,14 @@ export class MessageBlocks {
       }
       const room = MAX_TURN_CHILD_BLOCKS - childCount;
       const blocks = await this.blockifyTextContentEntry(entry, turn, contentIndex, childCount, "assistant");
-      if (blocks.length > room) {
-        this.#context.logger.warn("Exceeded max turn child blocks during text emission, truncating", {
-          ...{ messageId: uid, contentIndex, maxChildBlocks: MAX_TURN_CHILD_BLOCKS },
-        });
-      }
       for (const block of blocks.slice(0, room)) addBlock(block);
       childCount += Math.min(room, blocks.length);
+      if (blocks.length > room) {
+        const details = { messageId: uid, contentIndex, maxChildBlocks: MAX_TURN_CHILD_BLOCKS };
+        this.#context.logger.warn("Exceeded max turn child blocks during text emission, truncating", details);
+        this.#warnOfLongTurn(uid, contentIndex, childCount);
+        return;
+      }
     }
   }
 
@@ -431,6 +435,11 @@ export function createLightweightOriginal({ message, parent }: Pick<PlacedMessag
 }
 
 const hasFiles = ({ attachments, files }: ClaudeMessage): boolean => !!attachments?.length || !!files?.length;
+
+/** Somebody pasted a whole log or book: it is read piece by piece. */
+const isLong = ({ content, text }: ClaudeMessage): boolean =>
+  (text?.length ?? 0) > MAX_WHOLE_LENGTH ||
+  (content ?? []).reduce((length, entry) => length + textOf(entry).length, 0) > MAX_WHOLE_LENGTH;
 
 const timesOf = ({ created_at, updated_at }: ClaudeMessage): Times => ({
   ctime: exportTime(created_at),

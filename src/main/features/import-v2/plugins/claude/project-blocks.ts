@@ -7,6 +7,7 @@ import { extractClaudeDocumentEntity, extractClaudeProjectEntity, fileNameOf } f
 import type { ClaudeProject, ProjectDocument } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { isRawContentFile } from "./is-raw-content-file.ts";
+import { withoutLong } from "./without-long.ts";
 
 /** A longer document, or one with more blocks, is kept in one piece. */
 export const MAX_PROJECT_DOC_CONTENT_CHARS = 2_000_000;
@@ -50,7 +51,7 @@ export class ProjectBlocks {
       is_entry: false,
       metadata: {
         ...extractClaudeProjectEntity(project),
-        original: project,
+        original: { ...project, docs: project.docs?.map(toOriginal) },
         processed_data: { blockType: "project", datasource: "claude" },
       },
     });
@@ -83,7 +84,7 @@ export class ProjectBlocks {
       sequence: index,
       metadata: {
         ...extractClaudeDocumentEntity(document),
-        original: document,
+        original: toOriginal(document),
         processed_data: { blockType: "project_document", datasource: "claude" },
       },
     });
@@ -141,6 +142,8 @@ export class ProjectBlocks {
     });
   }
 }
+
+const toOriginal = (document: ProjectDocument) => ({ ...document, content: withoutLong(document.content) });
 
 async function blockifyDocument(
   text: string,
