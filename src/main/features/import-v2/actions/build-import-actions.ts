@@ -93,19 +93,15 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       outputSchema: z.looseObject({ ok: z.boolean() }),
       execute: ({ datastoreId }) => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" }),
     }),
-    ...(imports.handleGetLocalAiSyncStatus
-      ? [
-          define({
-            ...READ,
-            id: "import.getLocalAiSyncStatus",
-            name: "Get Local AI Sync Status",
-            description: "Tell what the last update of a local AI tool's conversations has done",
-            inputSchema: OfDatastoreSchema,
-            outputSchema: z.looseObject({}),
-            execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus!(input)) }),
-          }),
-        ]
-      : []),
+    define({
+      ...READ,
+      id: "import.getLocalAiSyncStatus",
+      name: "Get Local AI Sync Status",
+      description: "Tell what the last update of a local AI tool's conversations has done",
+      inputSchema: OfDatastoreSchema,
+      outputSchema: z.looseObject({}),
+      execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus(input)) }),
+    }),
     ...SCHEDULES.map(({ handler, id, source }) =>
       define({
         ...CHANGE,

@@ -22,6 +22,7 @@ it("offers what the import subsystem can do, until it stops", async () => {
     "import.getPlugins",
     "import.reprocess",
     "import.retryInterrupted",
+    "import.getLocalAiSyncStatus",
     "import.createRoamSchedule",
     "import.createIMessageSchedule",
     "import.createFilesystemSchedule",

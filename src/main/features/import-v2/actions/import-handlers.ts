@@ -10,9 +10,8 @@ export interface ImportHandlers
     | "handleGetPlugins"
     | "handleReprocess"
     | "retryInterruptedImport"
+    | "handleGetLocalAiSyncStatus"
   > {
-  /** Its action exists as soon as the subsystem has it. */
-  handleGetLocalAiSyncStatus?(request: { readonly datastoreId: string }): Promise<object>;
   readonly sources: Pick<
     ImportSources,
     | "createSchedule"
