@@ -48,10 +48,11 @@ export class VaultDatabases {
     this.#isImportingInto = isImportingInto;
   }
 
-  /** Gives nothing when the vault has no database or it cannot be opened. */
+  /** Gives nothing when the vault has no database, or none that can be used. */
   getVaultConnection(vaultId: string): QueryConnection | undefined {
+    const path = this.#vaults.getVaultDatabasePath(vaultId);
     // Opening a missing database would create an empty file in its place.
-    if (!existsSync(this.#vaults.getVaultDatabasePath(vaultId))) return undefined;
+    if (!existsSync(path) || isKnownToBeDamaged(path)) return undefined;
     try {
       return createSystemDatabaseAPI().vault(vaultId);
     } catch (error) {
