@@ -162,3 +162,14 @@ it("indents lists and outlines, not what lies below headings, and reads quotes o
   expect(places.map((place) => place!.indent).slice(0, 6)).toEqual([0, 0, 0, 1, 2, 0]);
   expect([...hidden]).toEqual([0, 0, 0, 0, 0, 0, 1]);
 });
+
+it("shows the first message of a conversation that is named after it, and opens what a tool did at once", () => {
+  const rows = storedRows([
+    [0, "Run the tests"],
+    [1, "Run the tests", turn("user")],
+    [1, "2 passed", turn("tool")],
+    [2, "2 passed", turn("tool", ["Bash"], { processed_data: { toolName: "Bash" } })],
+  ]);
+  expect(show(rows).lines).toEqual(["Run the tests", "You:", "Run the tests", "Assistant:", "(Used a tool)"]);
+  expect(show(rows, [3]).lines.at(-1)).toBe("2 passed");
+});

@@ -148,7 +148,7 @@ class Arranger implements Arrangement {
       // A conversation often bears the name of its first message, which was said all the same.
       repeatsTitle:
         index === 1 && parent !== null && !parent.row.speaker && !row.speaker && isSameText(row, parent.row),
-      isOpen: this.#folds.chosen.get(row.id) ?? !row.aside,
+      isOpen: this.#folds.chosen.get(row.id) ?? (!row.aside || isWithin(parent)),
       hasSpeaker: false,
       hasDate: false,
       fork: null,
@@ -163,7 +163,7 @@ class Arranger implements Arrangement {
   #joinAsides(place: PlacedRow, parent: PlacedRow | null): void {
     const { row } = place;
     const group = parent?.row.id ?? 0;
-    if (place.hiddenBy || isEmpty(place)) return;
+    if (place.hiddenBy || isEmpty(place) || isWithin(parent)) return;
     if (!row.aside) {
       this.#asides.delete(group);
       return;
@@ -218,6 +218,9 @@ export const isFoldable = (place: PlacedRow): boolean =>
 
 /** The blocks below a quote say the same as the quote. */
 export const isRepeatedBelow = ({ row }: PlacedRow): boolean => row.textType === "blockquote";
+
+/** What lies in an aside opens with it. */
+const isWithin = (parent: PlacedRow | null): boolean => parent !== null && parent.row.aside !== null;
 
 function isClosed(place: PlacedRow): boolean {
   return !place.isOpen || isRepeatedBelow(place);
