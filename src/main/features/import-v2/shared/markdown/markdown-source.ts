@@ -7,6 +7,10 @@ import { protectFormulas, unprotectFormulas } from "./formulas.ts";
 import { gfmSyntax } from "./gfm-syntax.ts";
 import { unprotectPass } from "./protected-text.ts";
 
+// To make them anew would take a third of the time of a short text.
+const SYNTAX = [gfmSyntax(), frontmatter(["yaml"])];
+const TREE_EXTENSIONS = [gfmFromMarkdown(), frontmatterFromMarkdown(["yaml"])];
+
 interface Range {
   readonly start: number;
   readonly end: number;
@@ -40,8 +44,8 @@ export class MarkdownSource {
     };
     const text = protectFormulas(this.#text);
     this.tree = fromMarkdown(text, {
-      extensions: [gfmSyntax(), frontmatter(["yaml"])],
-      mdastExtensions: [gfmFromMarkdown(), frontmatterFromMarkdown(["yaml"]), { enter }],
+      extensions: SYNTAX,
+      mdastExtensions: [...TREE_EXTENSIONS, { enter }],
     });
     if (text !== this.#text) unprotectPass(this.tree, unprotectFormulas);
   }
