@@ -15,9 +15,17 @@ export interface UtilityTask {
   readonly params: { readonly dbPath: string; readonly [param: string]: unknown };
 }
 
-const OPERATIONS = new Map(
-  Object.entries({ walCheckpoint, compactDatabase, optimizeDatabase, ...DATASTORE_DELETION_OPERATIONS }),
-);
+const OPERATIONS = {
+  ...{ walCheckpoint, compactDatabase, optimizeDatabase },
+  ...DATASTORE_DELETION_OPERATIONS,
+};
+const BY_NAME = new Map(Object.entries(OPERATIONS));
+
+/** What can be done to a vault's database, by the names under which it is asked for. */
+export type UtilityOperation = keyof typeof OPERATIONS;
+export type UtilityResult<Operation extends UtilityOperation> = Awaited<
+  ReturnType<(typeof OPERATIONS)[Operation]>
+>;
 
 interface OpenDatabase {
   readonly client: WorkerDbClient;
@@ -37,7 +45,7 @@ export default async function utilityWorker(
     payload,
     { loggerName: "kestrune.worker.utility", workerType: "utility" },
     async (logger) => {
-      const run = OPERATIONS.get(operation);
+      const run = BY_NAME.get(operation);
       if (!run) throw new Error(`Unknown operation: ${operation}`);
       return run(await getCachedConnection(params.dbPath), params, logger);
     },

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import type { UtilityOperation, UtilityResult } from "../../../workers/utility-worker.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
@@ -46,11 +47,14 @@ export class UserVault {
   }
 
   /** For whatever takes long: has a thread do one of the utility worker's operations to the database. */
-  async runInWorker<Result>(operation: string, params?: Readonly<Record<string, unknown>>): Promise<Result> {
+  async runInWorker<Operation extends UtilityOperation>(
+    operation: Operation,
+    params?: Readonly<Record<string, unknown>>,
+  ): Promise<UtilityResult<Operation>> {
     const workerPool = findService(ServiceTokens.WorkerPoolSubsystem);
     if (!workerPool) throw new Error("No worker is there for the vault's database");
     const actor = this.user.getSnapshot();
-    return (await dispatchUtility<Result>(workerPool, this.databasePath, actor, operation, params))!;
+    return (await dispatchUtility(workerPool, this.databasePath, actor, operation, params))!;
   }
 }
 

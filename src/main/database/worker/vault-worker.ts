@@ -1,3 +1,4 @@
+import type { UtilityOperation, UtilityResult } from "../../../workers/utility-worker.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { WorkerExecutionContext } from "../../core/workers/worker-payload.ts";
@@ -7,10 +8,10 @@ import type { VaultDoors } from "../vault/open-user-vault.ts";
 import { vaultDatabaseNames } from "../vault-names.ts";
 import { dispatchUtility } from "./dispatch-utility.ts";
 
-export type RunInVault = <Result>(
-  operation: string,
+export type RunInVault = <Operation extends UtilityOperation>(
+  operation: Operation,
   params?: Readonly<Record<string, unknown>>,
-) => Promise<Result | undefined>;
+) => Promise<UtilityResult<Operation> | undefined>;
 
 /** Reaches the worker that does the long work on a vault's database. */
 export class VaultWorker {
@@ -46,12 +47,12 @@ export class VaultWorker {
     return WorkerPayloadFactory.createForTest("utility", null).executionContext;
   }
 
-  async run<Result>(
+  async run<Operation extends UtilityOperation>(
     workerPool: WorkerPoolSubsystem,
     vaultId: string,
-    operation: string,
+    operation: Operation,
     params?: Readonly<Record<string, unknown>>,
-  ): Promise<Result | undefined> {
+  ): Promise<UtilityResult<Operation> | undefined> {
     const run = await this.open(workerPool, vaultId);
     return run(operation, params);
   }

@@ -25,7 +25,7 @@ export async function sweepPendingDatastore(
   const batch = { datastoreId, batchSize: BATCH_BLOCKS };
   for (let batches = 1; ; batches += 1) {
     if (shouldAbort()) throw new Error("The application quits before all blocks are removed");
-    const result = await run<{ blocksDeleted: number }>("deleteDatastoreBlockBatch", batch);
+    const result = await run("deleteDatastoreBlockBatch", batch);
     if (!result?.blocksDeleted) break;
     if (batches % CHECKPOINT_EVERY_BATCHES === 0) await run("walCheckpoint");
   }

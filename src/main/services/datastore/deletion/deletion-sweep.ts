@@ -198,7 +198,7 @@ export class DeletionSweep {
         releaseGate: () => gate.release(vaultId),
         async deleteBatch() {
           const batch = { datastoreId, batchSize };
-          const result = await run<{ blocksDeleted?: number }>("deleteDatastoreBlockBatch", batch);
+          const result = await run("deleteDatastoreBlockBatch", batch);
           batchSize = Math.min(2 * batchSize, BATCH_BLOCKS);
           return result?.blocksDeleted ?? 0;
         },

@@ -86,13 +86,8 @@ export class VaultStorage {
     const workerPool = this.#worker.resolveWorkerPool();
     if (!workerPool || !this.#worker.getVaultDatabasePath(vaultId)) return false;
     const compaction = { incrementalPages: pageBound };
-    const result = await this.#worker.run<{ incrementalReclaimed: boolean }>(
-      workerPool,
-      vaultId,
-      "compactDatabase",
-      compaction,
-    );
-    return result?.incrementalReclaimed === true;
+    const result = await this.#worker.run(workerPool, vaultId, "compactDatabase", compaction);
+    return result !== undefined && "incrementalReclaimed" in result && result.incrementalReclaimed;
   }
 
   /** Rebuilds the whole database, which takes long and needs much room: only the user starts it. */
