@@ -80,6 +80,7 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   readonly idempotent?: boolean;
   readonly longRunning?: boolean;
   readonly surfaces?: readonly ActionSurface[];
+  /** Agents get it as a tool unless this is false. */
   readonly agentExposable?: boolean;
   /** Empty for every tier. */
   readonly tier?: readonly ActionTier[];

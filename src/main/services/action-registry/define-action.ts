@@ -1,7 +1,7 @@
 import type { ActionDefinition } from "./action-definition.ts";
 
 /**
- * Ties what an action takes and gives to its schemas. A subsystem passes its actions to `offerActions`:
+ * Ties what an action takes and gives to its schemas, and its id to its domain, which has no capitals. A subsystem passes its actions to `offerActions`:
  *
  * ```ts
  * defineAction({
@@ -18,6 +18,11 @@ import type { ActionDefinition } from "./action-definition.ts";
  * });
  * ```
  */
-export function defineAction<Input, Output>(definition: ActionDefinition<Input, Output>): ActionDefinition {
+export function defineAction<Input, Output, Domain extends Lowercase<string>>(
+  definition: ActionDefinition<Input, Output> & {
+    readonly domain: Domain;
+    readonly id: `${NoInfer<Domain>}.${string}`;
+  },
+): ActionDefinition {
   return definition as ActionDefinition;
 }

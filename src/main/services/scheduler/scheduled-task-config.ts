@@ -9,6 +9,7 @@ export const ScheduledTaskConfigSchema = z.object({
   enabled: z.boolean(),
   /** What to do, in the form "domain.verb". */
   actionId: z.string(),
+  /** Names the vault to work in as `vaultId`, or else it is the active one. The action is also told what started it. */
   actionInput: z.record(z.string(), z.unknown()),
   /** "import" and "export" hold back "maintenance" while they run; "system" does neither. */
   taskKind: z.string(),
