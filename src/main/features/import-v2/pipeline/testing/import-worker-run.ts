@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort } from "node:worker_threads";
@@ -104,7 +104,10 @@ export async function runInThread(
   }
 }
 
-/** Imports a file or folder as a user would, and again into the same datastore when that is named. */
+/**
+ * Imports a file or folder as a user would, and again into the same datastore when that is named. Fails when a block shows
+ * a file that did not come along.
+ */
 export async function importInThread(
   vault: TestVault,
   datasourceName: string,
@@ -120,5 +123,16 @@ export async function importInThread(
     if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
   });
   if (!result.data.success) throw new Error(result.data.error.message);
+  refuseLostFiles(vault);
   return result.data;
+}
+
+function refuseLostFiles({ client, folder }: TestVault): void {
+  const paths = readdirSync(join(folder, "datastores"), { recursive: true, encoding: "utf8" });
+  const stored = new Set(paths.map((path) => basename(path)));
+  const shown = client.db.all<{ uri: string }>(`
+    SELECT DISTINCT value AS uri FROM block, json_tree(annotations_blocks) WHERE key = 'resource_uri'`);
+  const lost = shown.map(({ uri }) => uri).filter((uri) => !stored.has(basename(uri)));
+  if (lost.length === 0) return;
+  throw new Error(`Blocks show files that the importer's \`getResources\` does not name: ${lost.join(", ")}`);
 }

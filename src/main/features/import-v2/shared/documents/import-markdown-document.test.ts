@@ -20,6 +20,7 @@ async function importDocument(markdown: string, files: Readonly<Record<string, s
     markdown,
     folder: join(sourceFolder, "days"),
     sourceFolder,
+    metadata: { entity: { type: "Note", properties: { tags: ["sea"] } } },
   };
   const pictures = new StoredPictures();
   const blocks = await importMarkdownDocument(document, pictures, context);
@@ -39,6 +40,10 @@ it("has the pictures of a text stored, and leaves the text as it was written", a
     "- ![](map)",
   ]);
   expect(blocks[0]).toMatchObject({ source_uid: "day-1", is_entry: true, ctime: new Date(0) });
+  expect(blocks[0]!.metadata!.entity).toEqual({
+    type: "Note",
+    properties: { title: "A *good* day", tags: ["sea"] },
+  });
   expect(stored).toMatchObject([
     { originalName: "the sea.png", referencedBy: blocks[2]!.source_uid, resourceType: "image", sizeBytes: 3 },
     { originalName: "map.bin" },

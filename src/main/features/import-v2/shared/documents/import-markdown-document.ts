@@ -56,14 +56,15 @@ function describeDocument(
   block: MarkdownBlock,
   { title, markdown, metadata }: MarkdownDocument,
 ): PluginBlockOutput {
+  const { entity = { type: EntityType.Document, subtype: "document" } } = metadata ?? {};
   return {
     ...block,
     metadata: {
       ...block.metadata,
-      entity: { type: EntityType.Document, subtype: "document", properties: { title } },
       shape: DocumentShapes.container.file(),
       propertyFlags: markdownPropertyFlags(markdown),
       ...metadata,
+      entity: { ...entity, properties: { title, ...entity.properties } },
       // An asterisk in a title is one.
       processed_data: { ...metadata?.processed_data, contentType: "raw" },
     },
