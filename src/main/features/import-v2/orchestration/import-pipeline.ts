@@ -25,6 +25,7 @@ import {
 } from "./interrupted-datastore.ts";
 import { openDatastore, takeDatastoreFindings } from "./open-datastore.ts";
 import { buildPrimaryFailureReport } from "./primary-failure-report.ts";
+import { requireCurrentArchive } from "./reprocess/require-current-archive.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
 import { findTargetDatastore } from "./target-datastore.ts";
 import { inVaultTurn } from "./vault-turn.ts";
@@ -134,6 +135,10 @@ export class ImportPipeline {
     // To parse a datastore anew takes what it has.
     if (!input.forceReparse) {
       await clearInterruptedImport(vault, datastoreId, this.#parts.logger, () => this.#isStopping);
+    }
+    const { sourceEventSequence } = input.metadata ?? {};
+    if (sourceEventSequence !== undefined) {
+      requireCurrentArchive(vault, { id, guid: datastoreId }, sourceEventSequence);
     }
     const kept = readKeptSettings(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);
     return { ...input, pluginConfig: { ...kept, ...input.pluginConfig } };

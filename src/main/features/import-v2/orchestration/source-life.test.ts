@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { settleOwedPackage } from "../packages/owed-package.ts";
 import type { ImportPlugin } from "../pipeline/import-plugin.ts";
 import { V2PluginRegistry } from "../pipeline/v2-plugin-registry.ts";
 import { ImportV2Subsystem } from "./import-v2-subsystem.ts";
@@ -114,6 +115,23 @@ describe("a datastore whose source comes in again and again", () => {
       await outcomeOf(await imports.handleReprocess({ datastoreId }));
       expect(names()).toEqual(before);
     }
+  });
+
+  it("keeps in a reprocess what an update brings meanwhile, or has brought before it was interrupted", async () => {
+    write({ "d.txt": "Delta" });
+    const [again, update] = await Promise.all([
+      imports.handleReprocess({ datastoreId }),
+      imports.handleStartImport(request({ datastoreId })),
+    ]);
+    await outcomeOf(update);
+    await outcomeOf(again);
+    expect(names()).toContain("d.txt");
+
+    const datastore = started.vault().get<{ id: number }>("SELECT _id AS id FROM datastore");
+    settleOwedPackage(started.vault(), datastore!.id, { isOlderOwed: true });
+    expect(await imports.handleReprocess({ datastoreId })).toMatchObject({
+      message: expect.stringContaining("The archive lacks what an interrupted import has brought."),
+    });
   });
 
   it("is read from the living source where its importer prefers that, even without an archive", async () => {

@@ -2,10 +2,16 @@ import { z } from "zod";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
 
 const OWED_PACKAGE_KEY = "import.package.owed";
 
-const RunSchema = z.object({ importId: z.string(), eventId: z.number() });
+const RunSchema = z.object({
+  importId: z.string(),
+  eventId: z.number(),
+  /** Whether the run brings no content that the newest archive lacks. */
+  isRereading: z.boolean().optional(),
+});
 
 const OwedPackageSchema = z.object({
   /** The run that changes the datastore, or was interrupted while it did. */
@@ -26,10 +32,17 @@ export function readOwedPackage(vault: QueryConnection, datastoreId: number): Ow
   return text === null ? undefined : OwedPackageSchema.parse(parseRecord(text));
 }
 
-/** To be called right before a run's first change to the blocks. */
-export function markPackageOwed(vault: QueryConnection, datastoreId: number, run: OwedRun): void {
-  const isOlderOwed = owesOlderPackage(vault, datastoreId, run.importId);
-  writeOwedPackage(vault, datastoreId, { run, isOlderOwed });
+/** To be called together with a run's first change to the blocks. */
+export function markPackageOwed(
+  vault: QueryConnection,
+  datastoreId: number,
+  { importId, refs, input }: Pick<PipelineContext, "importId" | "refs" | "input">,
+): void {
+  const { eventId, isReparseMode } = refs;
+  if (eventId === undefined) return;
+  const isRereading = isReparseMode === true || input.metadata?.sourceEventSequence !== undefined;
+  const isOlderOwed = owesOlderPackage(vault, datastoreId, importId);
+  writeOwedPackage(vault, datastoreId, { run: { importId, eventId, isRereading }, isOlderOwed });
 }
 
 /** Whether the changes of earlier runs are still to go into a package. */
@@ -46,6 +59,12 @@ export function settleOwedPackage(
 ): void {
   if (isOlderOwed) writeOwedPackage(vault, datastoreId, { isOlderOwed });
   else createQueryBuilderDatastoreMetadataKv(vault).remove(datastoreId, OWED_PACKAGE_KEY);
+}
+
+/** Whether the datastore holds content of interrupted imports that no archive of its source has. */
+export function hasOutgrownArchive(vault: QueryConnection, datastoreId: number): boolean {
+  const owed = readOwedPackage(vault, datastoreId);
+  return owed !== undefined && (owed.isOlderOwed || owed.run?.isRereading !== true);
 }
 
 function writeOwedPackage(vault: QueryConnection, datastoreId: number, owed: OwedPackage): void {

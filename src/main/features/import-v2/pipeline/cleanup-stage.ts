@@ -95,10 +95,10 @@ export class CleanupStage implements ContextPipelineStage {
 
   async #commitEvent(context: PipelineContext, datastore: ImportedDatastore): Promise<void> {
     const { importId, refs } = context;
-    const { datastoreDir, datastoreGuid, datastoreId, eventId, isOlderOwed } = datastore;
+    const { datastoreDir, datastoreGuid, datastoreId, isOlderOwed } = datastore;
     context.emitProgress(5, "Preparing event package");
     // Without changes to the blocks, nobody has said so yet.
-    markPackageOwed(this.#dbClient.db, datastoreId, { importId, eventId });
+    markPackageOwed(this.#dbClient.db, datastoreId, context);
     await makeFolderWithin(context.executionContext.vaultPath, datastoreDir);
     const lock = await waitForDatastoreLock(() => acquireDatastoreLock(datastoreDir, { importId }));
     try {

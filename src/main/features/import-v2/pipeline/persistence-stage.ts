@@ -73,7 +73,6 @@ export class PersistenceStage implements ContextPipelineStage {
     // Without any new block there is no level at all, and the old ones must still go.
     const maxLevel = Math.max(tempDb.getMaxLevelSync(), deleted > 0 ? 1 : 0);
     context.emitProgress(5, `Streaming ${totalBlockCount} blocks across ${maxLevel} levels`);
-    this.#markPackageOwed(context, datastoreId);
     const result = this.#writeBlocks(context, datastoreId, { maxLevel, totalBlockCount, deleted });
     this.#reportCascades(context, result);
 
@@ -137,10 +136,8 @@ export class PersistenceStage implements ContextPipelineStage {
   }
 
   // A datastore that is rebuilt from its packages has no event of its own, and its package exists.
-  #markPackageOwed({ importId, refs }: PipelineContext, datastoreId: number): void {
-    const { eventId, eventType } = refs;
-    if (eventType === undefined || eventId === undefined) return;
-    this.#dbClient.transactionSync(({ db }) => markPackageOwed(db, datastoreId, { importId, eventId }));
+  #markPackageOwed(context: PipelineContext, datastoreId: number): void {
+    if (context.refs.eventType !== undefined) markPackageOwed(this.#dbClient.db, datastoreId, context);
   }
 
   #writeBlocks(
@@ -148,16 +145,21 @@ export class PersistenceStage implements ContextPipelineStage {
     datastoreId: number,
     { deleted, ...plan }: RunPlan & { readonly deleted: number },
   ): BlockWriteResult {
-    const { eventType, regionScope, claimCommit: beforeCommit } = context.refs;
+    const { eventType, regionScope, claimCommit } = context.refs;
+    // A first import that was interrupted may have left blocks that its source no longer has.
+    const transactionMode = eventType === "import" && deleted === 0 ? "per-batch" : "atomic";
+    if (transactionMode === "per-batch") this.#markPackageOwed(context, datastoreId);
     const writer = new BlockWriter({
       dbClient: this.#dbClient,
       datastoreId,
       batchSize: WRITE_BATCH_SIZE,
       existingMappings: loadExistingContainerMappings(context),
-      // A first import that was interrupted may have left blocks that its source no longer has.
-      transactionMode: eventType === "import" && deleted === 0 ? "per-batch" : "atomic",
+      transactionMode,
       ...(regionScope && { regionScope }),
-      beforeCommit,
+      beforeCommit: () => {
+        this.#markPackageOwed(context, datastoreId);
+        claimCommit?.();
+      },
       onProgress: (done, total) => {
         context.emitProgress(5 + Math.round((done / total) * 90), `Written ${done}/${total} blocks`);
       },

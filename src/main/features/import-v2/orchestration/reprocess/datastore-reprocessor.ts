@@ -16,12 +16,15 @@ import {
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { countFiles } from "../../packages/count-files.ts";
+import { readOwedPackage } from "../../packages/owed-package.ts";
 import type { ImportPlugin } from "../../pipeline/import-plugin.ts";
 import type { ActiveImports } from "../active-imports.ts";
 import type { ImportIntake } from "../import-intake.ts";
 import { type ImportVault, openImportVault } from "../import-vaults.ts";
+import { recoverInThread } from "../recovery/recover-in-thread.ts";
 import { extractReprocessSource } from "./extract-reprocess-source.ts";
 import type { ReprocessFolders } from "./reprocess-folders.ts";
+import { requireCurrentArchive } from "./require-current-archive.ts";
 import {
   type ReprocessResolution,
   type ReprocessSource,
@@ -44,6 +47,8 @@ interface ReprocessOptions {
 }
 
 interface Datastore {
+  readonly id: number;
+  readonly guid: string;
   readonly name: string;
   readonly sourceUri: string | null;
   readonly datasourceName: string;
@@ -120,6 +125,10 @@ export class DatastoreReprocessor {
       const source = { type: "data", data: {} } as const;
       return start({ source, forceReparse: true }, { trigger: "reprocess-remote-fallback" });
     }
+    // An interrupted import may have left an archive that nobody knows of yet.
+    if (readOwedPackage(vault.connect(), datastore.id)?.run) {
+      await recoverInThread(vault, datastoreId, logger);
+    }
     const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreId);
     const live = await plugin?.getPreferredLiveSource?.(manifestOf(resolution));
     if (live) {
@@ -134,9 +143,11 @@ export class DatastoreReprocessor {
       const { code, message } = resolution.error;
       throw new Refusal("source resolution failed", message, { code, reason: message });
     }
+    const { eventSequence: sourceEventSequence } = resolution.source;
+    requireCurrentArchive(vault, datastore, sourceEventSequence);
     const metadata = {
       trigger: "reprocess",
-      sourceEventSequence: resolution.source.eventSequence,
+      sourceEventSequence,
       originalSourceUri: datastore.sourceUri ?? "",
       ...((await isPartial(resolution.source)) && { isPartialSource: true }),
     };
@@ -172,7 +183,7 @@ async function openActiveVault(): Promise<ImportVault> {
 
 function findDatastore(vault: ImportVault, guid: string): Datastore {
   const datastore = vault.connect().get<Datastore>(
-    `SELECT datastore.name, datastore.source_uri AS sourceUri, datasource.name AS datasourceName
+    `SELECT datastore._id AS id, datastore.guid, datastore.name, datastore.source_uri AS sourceUri, datasource.name AS datasourceName
      FROM datastore JOIN datasource ON datasource._id = datastore.datasource WHERE datastore.guid = ?`,
     guid,
   );
