@@ -1,4 +1,5 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { withinTime } from "../../../../core/workers/within-time.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { ActionInvocationContext } from "../../../../services/action-registry/action-definition.ts";
 import type { ActionResult } from "../../../../services/action-registry/action-result.ts";
@@ -10,7 +11,6 @@ import { admitResolveActor } from "./context-actor-mapper.ts";
 import type { ContextRateLimiter } from "./context-rate-limiter.ts";
 import { RESOLVE_DENIED, toRefusalError } from "./resolve-refusal-error.ts";
 import type { ResolveRefusalReason, ResolveRequest } from "./resolve-result.ts";
-import { withinTime } from "./within-time.ts";
 
 export interface ResolveAudit {
   readonly rateLimiter: ContextRateLimiter;
@@ -163,11 +163,8 @@ export class ResolveInvocation {
     const durableStore: Pick<ReceiptStore, "saveStandaloneInvocation"> = {
       saveStandaloneInvocation: (step) => store.saveStandaloneInvocationDurably(step),
     };
-    return withinTime(
-      this.#emit(durableStore, result, release),
-      limitMs,
-      () => new Error(`${subject} persistence timed out after ${limitMs}ms`),
-    );
+    const expiry = `${subject} persistence timed out after ${limitMs}ms`;
+    return withinTime(limitMs, expiry, this.#emit(durableStore, result, release));
   }
 
   #emit(

@@ -1,8 +1,8 @@
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import { withinTime } from "../../../../core/workers/within-time.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { SystemLocation } from "./located-target.ts";
 import type { ResolveRefusalReason, ResolveRequest } from "./resolve-result.ts";
-import { withinTime } from "./within-time.ts";
 
 /** What a strategy has decided about a file on the disk. */
 export interface ResolveReceipt {
@@ -69,9 +69,7 @@ export async function persistResolveReceipt(
 ): Promise<void> {
   try {
     const stored = store.persist(receipt);
-    await (timeoutMs > 0
-      ? withinTime(stored, timeoutMs, () => new ReceiptPersistTimeoutError(timeoutMs))
-      : stored);
+    await (timeoutMs > 0 ? withinTime(timeoutMs, new ReceiptPersistTimeoutError(timeoutMs), stored) : stored);
   } catch (error) {
     if (receipt.actor === "agent") throw error;
     logger.warn(failure, { ...details, error: messageOf(error) });

@@ -68,6 +68,12 @@ it.each<[string, ScheduleHandlerName, object, string]>([
     { rootPath: "/etc/codex", pluginId: "codex-local" },
     "Access denied",
   ],
+  [
+    "source of another kind",
+    "handleCreateLocalAiSchedule",
+    { rootPath: "/codex", pluginId: "filesystem" },
+    "is no local AI tool",
+  ],
   ["unknown datastore", "handleCreateAppleNotesSchedule", { datastoreId: "gone" }, '"gone" was not found'],
   [
     "datastore of another source",

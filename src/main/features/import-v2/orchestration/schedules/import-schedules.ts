@@ -9,6 +9,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import { DialogPresets } from "../../../../services/platform-capabilities/dialog-presets.ts";
 import { showSystemPermissionDialog } from "../../../../services/platform-capabilities/show-system-permission-dialog.ts";
 import { SystemCapabilities } from "../../../../services/platform-capabilities/system-capabilities.ts";
+import { isLocalAiDatasource } from "../../plugins/local-ai/local-ai-profile.ts";
 import { UserPathValidator } from "../user-path-validator.ts";
 import { validateFdaAccess } from "../validate-fda-access.ts";
 import {
@@ -119,17 +120,14 @@ async function createLocalAiSchedule(
   request: ScheduleRequests["handleCreateLocalAiSchedule"],
   schedule: NewSchedule,
 ): Promise<ScheduleCreation> {
-  const { datastoreId, rootPath } = request;
+  const { datastoreId, pluginId, rootPath } = request;
   if (!rootPath.trim()) return refuse("A folder must be selected.");
   schedule.resolveScheduler();
   const build = (vaultId: string) => buildLocalAiScheduleMetadata(request, vaultId);
-  return scheduleOne(
-    request,
-    schedule,
-    build,
-    async (vaultId) =>
-      (await validateLocalAiScheduleBinding({ vaultId, datastoreId, rootPath })) ?? findDenial(rootPath),
-  );
+  return scheduleOne(request, schedule, build, async (vaultId) => {
+    if (!isLocalAiDatasource(pluginId)) return `"${pluginId}" is no local AI tool that can be imported.`;
+    return (await validateLocalAiScheduleBinding({ vaultId, datastoreId, rootPath })) ?? findDenial(rootPath);
+  });
 }
 
 async function createReadwiseSchedule(
