@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -28,9 +28,7 @@ it("What a failing browser said is in the log", async () => {
     environment: { KESTRUNE_BROWSER: browser },
   });
   await expectRefusal(application, "The browser that shows Kestrune's window could not be started.");
-  const logs = join(folder, "data/config/logs");
-  const errors = readdirSync(logs).find((name) => name.startsWith("error-"));
-  expect(readFileSync(join(logs, errors!), "utf8")).toContain("The zygote went away");
+  expect(application.readErrors()).toContain("The zygote went away");
 });
 
 it("A user-data folder that can't be written is named", async () => {

@@ -33,6 +33,8 @@ itOnDisplay("The window opens in front, and its page works with the main part", 
   await expectWorkingPage(page);
 });
 
-it("The page works with the main part without a display too", async () => {
-  await expectWorkingPage(await startApplication().mainPage());
+it("Without a display too, everything starts without an error, and the page works with the main part", async () => {
+  const application = startApplication();
+  await expectWorkingPage(await application.mainPage());
+  expect(application.readErrors()).toBe("");
 });

@@ -65,6 +65,13 @@ export class Application {
     return this.#browser;
   }
 
+  /** What went wrong, as its log tells it. */
+  readErrors(): string {
+    const folder = join(this.userDataFolder, "config/logs");
+    const names = readdirSync(folder).filter((name) => /^error-.+\.log$/.test(name));
+    return names.map((name) => readFileSync(join(folder, name), "utf8")).join("");
+  }
+
   /** Whether any of its processes still runs, the browser's among them. */
   isAlive(): boolean {
     return isGroupAlive(this.process.pid!);
