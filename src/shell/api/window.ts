@@ -21,7 +21,7 @@ export interface PageOptions {
   readonly devTools?: boolean;
 }
 
-/** Options that the platform can't fulfil (see ARCHITECTURE.md) have no effect. */
+/** Options that the platform can't fulfil (see README.md) have no effect. */
 export interface WindowOptions {
   readonly title?: string;
   readonly x?: number;
