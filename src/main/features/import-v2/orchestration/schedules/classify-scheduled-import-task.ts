@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
@@ -6,6 +7,7 @@ import type { DatabaseAPI } from "../../../../database/database-api.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
+import { listEventSequences } from "../../packages/event-folders.ts";
 
 export type TaskBinding =
   | { readonly disposition: "register"; readonly warning?: string }
@@ -31,14 +33,24 @@ export async function classifyScheduledImportTaskBinding({
   }
   if (!isName(datastoreId)) return { disposition: "register" };
   try {
-    return openVaultDatabase(vaultId)
-      .vault(vaultId)
-      .get("SELECT 1 FROM datastore WHERE guid = ?", datastoreId)
-      ? { disposition: "register" }
-      : { disposition: "prune", reason: `datastore not found: ${datastoreId}` };
+    const datastores = openVaultDatabase(vaultId).vault(vaultId);
+    if (datastores.get("SELECT 1 FROM datastore WHERE guid = ?", datastoreId)) {
+      return { disposition: "register" };
+    }
+    if (!(await canBeRebuilt(vaultId, datastoreId))) {
+      return { disposition: "prune", reason: `datastore not found: ${datastoreId}` };
+    }
   } catch {
-    return keepWith(`datastore lookup indeterminate: ${datastoreId}`);
+    // Nobody can tell either.
   }
+  return keepWith(`datastore lookup indeterminate: ${datastoreId}`);
+}
+
+/** The vault's database may be a new one in place of one that was lost. Who deletes a datastore also ends its tasks. */
+async function canBeRebuilt(vaultId: string, datastoreId: string): Promise<boolean> {
+  const dataPath = await findService(ServiceTokens.FileSystemInfra)?.vaultService.getVaultDataPath(vaultId);
+  if (!dataPath) return false;
+  return (await listEventSequences(join(dataPath, "datastores", datastoreId))).length > 0;
 }
 
 /** As the application itself. Opening a missing database would create an empty one in its place. */

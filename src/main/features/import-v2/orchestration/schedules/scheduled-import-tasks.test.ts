@@ -1,3 +1,5 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { bind } from "../testing/start-imports.ts";
@@ -41,11 +43,18 @@ it("goes on with the tasks that still have something to keep up to date", async 
   await addTask("bound", { vaultId: VAULT, datastoreId: "notes" });
   await addTask("paused", { vaultId: VAULT }, false);
   await addTask("lost-datastore", { vaultId: VAULT, datastoreId: "gone" });
+  await addTask("lost-database", { vaultId: VAULT, datastoreId: "packed" });
+  mkdirSync(join(started.home, "datastores", "packed", "events", "1"), { recursive: true });
+  const vaultService = { getVaultDataPath: async () => started.home };
+  bind(ServiceTokens.FileSystemInfra, { vaultService });
   await addTask("lost-vault", { vaultId: "vault-9" });
   await addTask("no-vault", {});
   await restart();
   const states = started.scheduler.getTasksByKind("import").map(({ id, enabled }) => [id, enabled]);
-  expect(Object.fromEntries(states)).toEqual({ new: true, bound: true, paused: false, "no-vault": false });
+  expect(Object.fromEntries(states)).toEqual({
+    ...{ new: true, bound: true, paused: false },
+    ...{ "lost-database": true, "no-vault": false },
+  });
 });
 
 it("keeps every task while nobody can tell whether its vault is there", async () => {
