@@ -1,11 +1,11 @@
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { collect } from "../../framework/testing/collect.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { ClaudePluginV2 } from "./claude-plugin-v2.ts";
-import { MAX_TURN_CHILD_BLOCKS } from "./message-blocks.ts";
+import { MAX_TURN_CHILD_BLOCKS, MessageBlocks } from "./message-blocks.ts";
 import { isoTime, rawConversation, rawMessage, text } from "./testing/sample-export.ts";
 
 async function importFiles(files: Readonly<Record<string, unknown>>) {
@@ -291,6 +291,14 @@ describe("a message", () => {
     const { below, warnings } = await importMessages([{ content: "Why?" }, { content: parts }]);
     expect(below("c-m1")).toHaveLength(MAX_TURN_CHILD_BLOCKS);
     expect(warnings).toMatchObject([{ code: "CLAUDE_TURN_TOO_MANY_BLOCKS" }]);
+  });
+
+  it("that can't be read costs only itself, and is reported so that an update keeps it", async () => {
+    vi.spyOn(MessageBlocks.prototype, "build").mockRejectedValueOnce(new Error("odd"));
+    const { find, result, unread } = await importMessages([{ content: "Why?" }, { content: "So" }]);
+    expect([find("c-m0"), find("c-m1")]).toMatchObject([undefined, { content: "So" }]);
+    expect(result.metadata).toMatchObject({ messagesProcessed: 2, errorsEncountered: 1 });
+    expect(unread).toEqual([{ uid: "c-m0" }]);
   });
 
   it("may lack everything", async () => {

@@ -146,15 +146,37 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     });
     let position = 0;
     for await (const project of projectData?.read() ?? []) {
-      yield* projectBlocks.build(project, project.uuid || `unknown_project_${position}`);
+      const uid = project.uuid || `unknown_project_${project.created_at || position}`;
+      const isWhole = yield* this.#guard(projectBlocks.build(project, uid), "project", uid, context);
+      state.projectsProcessed += Number(isWhole);
       position += 1;
-      state.projectsProcessed += 1;
     }
 
     const conversationBlocks = new ConversationBlocks(createBlock, state.resources, context, state);
     for await (const conversation of conversations.read()) {
-      yield* conversationBlocks.build(conversation, conversation.uuid || uidWithout(conversation));
-      state.conversationsProcessed += 1;
+      const uid = conversation.uuid || uidWithout(conversation);
+      const blocks = conversationBlocks.build(conversation, uid);
+      const isWhole = yield* this.#guard(blocks, "conversation", uid, context);
+      state.conversationsProcessed += Number(isWhole);
+    }
+  }
+
+  /** What fails here costs one project or conversation. What fails in the caller, such as writing, ends the import. */
+  async *#guard(
+    blocks: AsyncGenerator<readonly PluginBlockOutput[]>,
+    kind: "project" | "conversation",
+    uid: string,
+    { logger, cancellationToken, reportUnread }: PluginContext,
+  ): AsyncGenerator<readonly PluginBlockOutput[], boolean> {
+    try {
+      yield* blocks;
+      return true;
+    } catch (error) {
+      cancellationToken.throwIfCancelled();
+      this.#state.errorsEncountered += 1;
+      logger.error(`Error processing ${kind} ${uid}`, error, { [`${kind}Id`]: uid });
+      reportUnread({ uid });
+      return false;
     }
   }
 
