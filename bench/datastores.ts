@@ -4,6 +4,8 @@ import { closeSync, copyFileSync, fsyncSync, mkdirSync, mkdtempSync, openSync, r
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import Database from "better-sqlite3";
 import type { DatabaseAPI } from "../src/main/database/database-api.ts";
 import { readInThread } from "../src/main/database/queries/read-in-thread.ts";
@@ -103,6 +105,7 @@ async function deleteAsTheApplicationDoes() {
   const { api, datastores, deletions, dbInfra, close } = await openDeletions(folder);
   await dbInfra.migrationManager.migrate("eventstore.db", "eventstore");
   await datastores.getDatastoreById(VAULT, MAIL); // The window has shown it before.
+  tidyMemory();
   const idleWindow = keepWindowBusy(api, datastores);
   await sleep(IDLE_MS);
   const [idleStall = 0] = (await idleWindow.stop()).stalls;
@@ -114,6 +117,12 @@ async function deleteAsTheApplicationDoes() {
   await close();
   if (error) throw new Error(error);
   return { deletionMs, blocksDeleted, idleStall, ...measured };
+}
+
+/** What creating the vault has left would otherwise be collected in the middle of the deletion. */
+function tidyMemory(): void {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
 }
 
 /** Measures how long the thread does not answer, the longest times first. */

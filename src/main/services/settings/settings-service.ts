@@ -4,7 +4,11 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
+import { isDamagedFileError } from "../../database/connection/file-fault.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
+import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
+import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { findFault } from "./setting-definition.ts";
 import { SETTINGS_DEFINITIONS } from "./settings-definitions.ts";
@@ -70,7 +74,12 @@ export class SettingsService {
   constructor() {
     const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
     this.#database = new PatientDatabase(connectionManager, DATABASE);
-    this.#database.write(({ raw }) => raw.exec(SCHEMA));
+    try {
+      this.#createTables();
+    } catch (error) {
+      if (!isDamagedFileError(error)) throw error;
+      this.#replaceDatabase(connectionManager);
+    }
     this.#changes.setMaxListeners(0);
     this.#logger.info("Settings service created");
   }
@@ -242,6 +251,24 @@ export class SettingsService {
     } catch (error) {
       this.#logger.error("Error closing settings database", { error });
     }
+  }
+
+  #createTables(): void {
+    this.#database.write(({ raw }) => raw.exec(SCHEMA));
+  }
+
+  /** Nobody should be kept from their records by lost settings. */
+  #replaceDatabase(connections: ConnectionManager): void {
+    connections.refreshConnection(DATABASE);
+    const keptPath = setAsideDatabase(connections.getDatabasePath(DATABASE));
+    this.#logger.error("The damaged settings database was set aside", { keptPath });
+    this.#createTables();
+    announceReplacedDatabase(DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus), {
+      database: DATABASE,
+      keptPath,
+      summary:
+        "The file with your settings was damaged. All settings are as at first, and the old file is kept.",
+    });
   }
 
   #load(): void {

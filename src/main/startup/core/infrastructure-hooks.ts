@@ -31,7 +31,6 @@ export const infrastructureHooks: InfrastructureHooks = {
   async setupDatabases() {
     logger.info("ApplicationStartup setupDatabases started");
     try {
-      container.resolve(ServiceTokens.DatabaseInfra).connectionManager.getConnection("settings.db");
       await container.resolve(ServiceTokens.SettingsService).initialize();
     } catch (error) {
       logger.error("ApplicationStartup setupDatabases error", { error });
