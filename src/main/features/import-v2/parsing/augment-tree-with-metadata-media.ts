@@ -31,7 +31,7 @@ export function augmentTreeWithMetadataMedia(
   metadata: PlainRecord | undefined,
 ): SyntaxNode {
   const entities = componentEntitiesOf(metadata).filter(
-    (entity) => isMediaEntity(entity) && isOnlyInMetadata(entity),
+    (entity) => isMediaEntity(entity) && isOnlyInMetadata(entity) && !isShownBy(root, entity),
   );
   if (entities.length === 0) return root;
 
@@ -78,6 +78,11 @@ export function mediaNodeKindForEntity(entityType: string, mimeType?: string | n
   if (entityType !== "File") return KIND_BY_ENTITY_TYPE.get(entityType) ?? "image";
   const family = /^(image|video|audio)\//i.exec(mimeType ?? "")?.[1];
   return (family?.toLowerCase() as MediaNodeKind | undefined) ?? "file";
+}
+
+/** Messages show their attachments in their places, even one whose file is missing. */
+function isShownBy({ children = [] }: SyntaxNode, { component_id }: ComponentEntity): boolean {
+  return children.some(({ data }) => data && "component_id" in data && data.component_id === component_id);
 }
 
 function isOnlyInMetadata({ source, placement, relationship }: ComponentEntity): boolean {

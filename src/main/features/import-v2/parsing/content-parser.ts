@@ -3,6 +3,7 @@ import { fromHtml } from "hast-util-from-html";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
 import { type DatasourceParseConfig, getDatasourceParseConfig } from "./datasource-parse-config.ts";
+import { parseEnml } from "./domain-trees/parse-enml.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
 import { parseMarkdown } from "./markdown/parse-markdown.ts";
 import type { ParsedTree, TreeType } from "./parsed-tree.ts";
@@ -45,6 +46,7 @@ const TREE_PARSERS: Partial<Record<TreeType, TreeParser>> = {
     ast: new DOMParser().parseFromString(text, "text/xml") as unknown as SyntaxNode,
     tool: "xmldom",
   }),
+  ENMLAST: parseEnml,
   ClaudeAST: (text, { markdownPasses }, metadata) => parseClaudeMessage(text, metadata, markdownPasses),
 };
 

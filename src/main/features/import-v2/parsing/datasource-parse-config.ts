@@ -1,7 +1,11 @@
 import type { TextFormat } from "../../../../../shared/datasources/datasource-descriptor.ts";
 import { DATASOURCES, FORMER_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
-import type { PlainRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { unprotectPass } from "../shared/markdown/protected-text.ts";
+import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
+import { buildAppleNotesDomainAst } from "./domain-trees/build-apple-notes-domain-ast.ts";
+import { buildTelegramDomainAst } from "./domain-trees/build-telegram-domain-ast.ts";
+import { buildIMessageDomainAst } from "./domain-trees/imessage-trees.ts";
 import { chatgptCitationMarkerPass } from "./markdown/chatgpt-citation-marker-pass.ts";
 import { chatgptEntityReferencePass } from "./markdown/chatgpt-entity-reference-pass.ts";
 import { chatgptOtherMarkupPass } from "./markdown/chatgpt-other-markup-pass.ts";
@@ -12,6 +16,7 @@ import type { MarkdownPass } from "./markdown/markdown-pass.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
 import { protectChatgptText } from "./markdown/protect-chatgpt-text.ts";
 import type { ParsedTree, TreeType } from "./parsed-tree.ts";
+import { buildWordDomainAst } from "./word/build-word-domain-ast.ts";
 
 /** How the text of a data source's blocks is parsed. */
 export interface DatasourceParseConfig {
@@ -63,13 +68,30 @@ const CONFIGS: Readonly<Record<TextFormat, DatasourceParseConfig>> = {
   },
 };
 
-const FORMATS: ReadonlyMap<string, TextFormat | undefined> = new Map(
-  [...DATASOURCES, ...FORMER_DATASOURCES].flatMap(({ id, aliases, textFormat }) =>
-    [id, ...aliases].map((name) => [name, textFormat] as const),
+/** The title of a note is no markup, as its text is. */
+function buildTitleTree(text: string, metadata: PlainRecord | undefined): ParsedTree | undefined {
+  const source = metadata?.processed_data;
+  return isRecord(source) && source.blockType === "note"
+    ? buildPlainTextDomainAst(text, metadata)
+    : undefined;
+}
+
+/** Sources that tell the formatting of a text beside it, or in a markup of their own. */
+const OWN_CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
+  ["word", { ...CONFIGS.plain, buildTree: buildWordDomainAst }],
+  ["telegram", { ...CONFIGS.plain, buildTree: buildTelegramDomainAst }],
+  ["imessage", { ...CONFIGS.plain, buildTree: buildIMessageDomainAst }],
+  ["apple-notes", { ...CONFIGS.plain, buildTree: buildAppleNotesDomainAst }],
+  ["evernote", { ...CONFIGS.plain, format: "enml", astType: "ENMLAST", buildTree: buildTitleTree }],
+]);
+
+const CONFIGS_BY_NAME: ReadonlyMap<string, DatasourceParseConfig> = new Map(
+  [...DATASOURCES, ...FORMER_DATASOURCES].flatMap(({ id, aliases, textFormat = "plain" }) =>
+    [id, ...aliases].map((name) => [name, OWN_CONFIGS.get(id) ?? CONFIGS[textFormat]] as const),
   ),
 );
 
 /** The texts of data sources of which nothing is known are no markup. */
 export function getDatasourceParseConfig(datasource: string): DatasourceParseConfig {
-  return CONFIGS[FORMATS.get(datasource) ?? "plain"];
+  return CONFIGS_BY_NAME.get(datasource) ?? CONFIGS.plain;
 }

@@ -2,6 +2,8 @@ import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { type AnnotationClass, AnnotationDocument } from "./annotation-document.ts";
 import { TransformerRegistry } from "./transformer-registry.ts";
 import { CLAUDE_TRANSFORMERS } from "./transformers/claude/claude-blocks.ts";
+import * as enmlBlocks from "./transformers/enml/enml-blocks.ts";
+import * as enmlMarks from "./transformers/enml/enml-marks.ts";
 import { Callout_Block } from "./transformers/markdown/callout-block.ts";
 import { CitationMarker_Mark } from "./transformers/markdown/citation-marker-mark.ts";
 import { Date_Mark } from "./transformers/markdown/date-mark.ts";
@@ -29,6 +31,7 @@ import {
   Subscript_Mark,
   Superscript_Mark,
 } from "./transformers/markdown/text-marks.ts";
+import { WordHighlight_Mark, WordStyledSpan_Mark } from "./transformers/word/word-marks.ts";
 
 const MARKDOWN_TRANSFORMERS = [
   Paragraph_Block,
@@ -116,8 +119,10 @@ export class SlackSource extends SourceDocument {
   static override readonly contentType = "application/vnd.atjson+kestrune-slack";
 }
 
-// Lists of all sources have items.
-TransformerRegistry.register(ListItem_Block);
+// Lists of all sources have items, and Word documents lie in folders of all kinds.
+TransformerRegistry.registerAll([ListItem_Block, WordStyledSpan_Mark, WordHighlight_Mark]);
+// No other transformer accepts what notes of Evernote consist of.
+TransformerRegistry.registerAll([...Object.values(enmlBlocks), ...Object.values(enmlMarks)]);
 
 export const SOURCE_CLASSES: ReadonlyMap<string, typeof SourceDocument> = new Map<
   string,

@@ -14,6 +14,8 @@ interface ListItemNode extends SyntaxNode {
   readonly ordered?: boolean;
   readonly depth?: number;
   readonly listOrder?: number;
+  /** The item's number as its source shows it, such as "2.1". */
+  readonly label?: string;
 }
 
 export class BulletList_Block extends blockAnnotation({
@@ -35,13 +37,14 @@ export class OrderedList_Block extends blockAnnotation({
 export class ListItem_Block extends blockAnnotation({
   type: ANNOTATION_TYPES.LIST_ITEM,
   accepts: (node: ListItemNode) => node.type === "listItem" || node.type === "list_item",
-  attributes: ({ checked, ordered, depth = 0, listOrder = 0 }) => {
+  attributes: ({ checked, ordered, depth = 0, listOrder = 0, label }) => {
     const isTask = typeof checked === "boolean";
     return {
       depth,
       listOrder,
       markerType: isTask ? "checkbox" : ordered ? "number" : "bullet",
       isChecked: isTask ? checked : undefined,
+      label,
     };
   },
 }) {}

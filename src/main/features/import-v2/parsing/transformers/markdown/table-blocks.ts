@@ -5,12 +5,19 @@ import type { SyntaxNode } from "../../syntax-node.ts";
 interface TableNode extends SyntaxNode {
   /** One entry per column. */
   readonly align?: readonly (string | null)[] | null;
+  /** Whether the first row names the columns, where it doesn't always do. */
+  readonly hasHeaders?: boolean;
+}
+
+interface TableCellNode extends SyntaxNode {
+  /** Over how many columns it goes. */
+  readonly colSpan?: number;
 }
 
 export class Table_Block extends blockAnnotation({
   type: ANNOTATION_TYPES.TABLE,
   accepts: "table",
-  attributes: (node: TableNode) => ({ align: node.align ?? [] }),
+  attributes: ({ align, hasHeaders }: TableNode) => ({ align: align ?? [], hasHeaders }),
 }) {}
 
 export class TableRow_Block extends blockAnnotation({
@@ -21,4 +28,5 @@ export class TableRow_Block extends blockAnnotation({
 export class TableCell_Block extends blockAnnotation({
   type: ANNOTATION_TYPES.TABLE_CELL,
   accepts: "tableCell",
+  attributes: ({ colSpan }: TableCellNode) => ({ colSpan }),
 }) {}

@@ -1,0 +1,43 @@
+import { z } from "zod";
+
+/** The numbers by which Apple Notes stores how a paragraph looks. All others are plain text. */
+export const ParagraphStyleType = {
+  TITLE: 0,
+  HEADING: 1,
+  SUBHEADING: 2,
+  MONOSPACED: 4,
+  DOTTED_LIST: 100,
+  DASHED_LIST: 101,
+  NUMBERED_LIST: 102,
+  CHECKBOX: 103,
+} as const;
+
+const text = z.string().nullish();
+const flag = z.boolean().nullish();
+
+const characterRunSchema = z.object({
+  text: z.string(),
+  isBold: flag,
+  isItalic: flag,
+  isStrikethrough: flag,
+  link: text,
+  /** The number of a highlight's colour. */
+  emphasis: z.number().nullish(),
+  isAttachmentPlaceholder: flag,
+  attachmentIdentifier: text,
+  attachmentTypeUti: text,
+  hashtag: text,
+  noteLink: text,
+  mention: text,
+});
+
+/** A paragraph as the importer of Apple Notes writes it into its block. */
+export const appleNotesParagraphSchema = z.object({
+  text: z.string(),
+  paragraphStyle: z.number().nullish(),
+  checklistDone: flag,
+  characterRuns: z.array(characterRunSchema).nullish(),
+});
+
+export type AppleNotesParagraph = z.infer<typeof appleNotesParagraphSchema>;
+export type AppleNotesCharacterRun = z.infer<typeof characterRunSchema>;

@@ -1,0 +1,54 @@
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { buildPlainTextDomainAst } from "../build-plain-text-domain-ast.ts";
+import type { ParsedTree } from "../parsed-tree.ts";
+import { type DomainNode, linkNode, parentNode, textNode } from "./tree-nodes.ts";
+
+/** A part of a message with formatting of its own. */
+export interface TelegramEntity {
+  readonly type?: unknown;
+  readonly text?: unknown;
+  /** Of a link whose text is not its address. */
+  readonly href?: unknown;
+  /** Of code. */
+  readonly language?: unknown;
+}
+
+/** A Telegram message with its formatting, which the export lists beside the text. */
+export function buildTelegramDomainAst(text: string, metadata: PlainRecord | undefined): ParsedTree {
+  const entities = entitiesOf(metadata?.original);
+  // What happened in a chat is told by the importer alone.
+  if (entities.length === 0) return buildPlainTextDomainAst(text, metadata);
+  const nodes = entities.flatMap((entity) => telegramEntityToNode(entity) ?? []);
+  const ast = { type: "root", metadata, children: [parentNode("paragraph", ...nodes)] };
+  return { type: "DomainAST", ast, tool: "custom", domain: "telegram" };
+}
+
+export function telegramEntityToNode({ type, text, href, language }: TelegramEntity): DomainNode | null {
+  if (typeof text !== "string" || text === "") return null;
+  switch (type) {
+    case "link":
+      return linkNode(text, textNode(text));
+    case "text_link":
+      return linkNode(typeof href === "string" ? href : text, textNode(text));
+    case "bold":
+      return parentNode("strong", textNode(text));
+    case "italic":
+      return parentNode("emphasis", textNode(text));
+    case "code":
+      return { type: "inlineCode", value: text };
+    case "pre":
+      return { type: "inlineCode", value: text, ...(typeof language === "string" && { lang: language }) };
+    default:
+      return textNode(text);
+  }
+}
+
+/** Older exports have them only in the text itself, between mere strings. */
+function entitiesOf(message: unknown): readonly TelegramEntity[] {
+  if (!isRecord(message)) return [];
+  const parts: readonly unknown[] = [message.text_entities, message.text].find(Array.isArray) ?? [];
+  return parts.flatMap((part): TelegramEntity[] => {
+    if (typeof part === "string") return [{ type: "plain", text: part }];
+    return isRecord(part) ? [part] : [];
+  });
+}
