@@ -12,4 +12,5 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
     new (
       await import("../plugins/claude-code-local/claude-code-local-plugin-v2.ts")
     ).ClaudeCodeLocalPluginV2(),
+  word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
 };

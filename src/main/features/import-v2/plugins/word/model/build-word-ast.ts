@@ -1,0 +1,140 @@
+import { readWordPackage } from "../package/read-word-package.ts";
+import { parseRelationshipsXml } from "../package/relationships.ts";
+import type { WordPackage, WordRelationship } from "../package/word-package.ts";
+import { readXmlElements, scanXml } from "../xml/read-xml-elements.ts";
+import { textOf } from "../xml/xml-element.ts";
+import { NoteRegister } from "./note-register.ts";
+import { ListCounter, parseNumbering } from "./numbering.ts";
+import type { ParagraphSurroundings } from "./paragraph-reader.ts";
+import { BodyReader, readParagraphs } from "./read-blocks.ts";
+import { parseStyles } from "./styles.ts";
+import type {
+  WordDocumentAst,
+  WordMetadata,
+  WordNoteKind,
+  WordNoteNode,
+  WordPackageSummary,
+} from "./word-document-ast.ts";
+
+export async function parseWordDocument(
+  filePath: string,
+): Promise<{ readonly wordPackage: WordPackage; readonly ast: WordDocumentAst }> {
+  const wordPackage = await readWordPackage(filePath);
+  return { wordPackage, ast: buildWordAst(wordPackage) };
+}
+
+export function buildWordAst(wordPackage: WordPackage): WordDocumentAst {
+  const { filePath, documentXml, stylesXml, numberingXml, relationships, media } = wordPackage;
+  const styles = parseStyles(stylesXml);
+  const notes = new NoteRegister({
+    footnote: wordPackage.footnotesXml,
+    endnote: wordPackage.endnotesXml,
+    comment: wordPackage.commentsXml,
+  });
+  const surroundings: ParagraphSurroundings = {
+    relationships: byId(relationships.document),
+    media: new Map(media.map((part) => [part.path, part])),
+    ...{ styles, notes, lists: new ListCounter(parseNumbering(numberingXml)) },
+  };
+  const body = readBody(documentXml, surroundings);
+  return {
+    ...{ type: "wordDocument", version: 1, filePath, metadata: parseMetadata(wordPackage), styles, body },
+    notes: readNotes(wordPackage, surroundings),
+    diagnostics: [
+      ...wordPackage.diagnostics,
+      ...body.flatMap((node) => (node.type === "wordUnsupported" ? node.diagnostics : [])),
+    ],
+    packageSummary: summarizePackage(wordPackage),
+  };
+}
+
+function readBody(xml: string, surroundings: ParagraphSurroundings): WordDocumentAst["body"] {
+  const reader = new BodyReader(surroundings);
+  let position = 0;
+  let hasBody = false;
+  scanXml(
+    xml,
+    (name, parent) => {
+      hasBody ||= name === "body";
+      return parent === "body";
+    },
+    (element) => {
+      reader.read(element, `body.${position}`);
+      position += 1;
+    },
+  );
+  if (!hasBody) throw new Error("Invalid DOCX document.xml: missing w:body");
+  return reader.nodes;
+}
+
+/** Each part counts what it refers to by itself. */
+function readNotes(wordPackage: WordPackage, surroundings: ParagraphSurroundings): WordNoteNode[] {
+  const surroundingsOf: Readonly<Record<WordNoteKind, ParagraphSurroundings>> = {
+    footnote: surroundingsIn("footnotes"),
+    endnote: surroundingsIn("endnotes"),
+    comment: surroundingsIn("comments"),
+  };
+  function surroundingsIn(name: string): ParagraphSurroundings {
+    const xml = wordPackage.parts.get(`word/_rels/${name}.xml.rels`)?.text ?? "";
+    const relationships = parseRelationshipsXml(xml, `word/${name}.xml`, wordPackage.contentTypes);
+    return { ...surroundings, relationships: byId(relationships) };
+  }
+  const notes: WordNoteNode[] = [];
+  for (const { kind, path, label, element } of surroundings.notes.notes) {
+    const paragraphs = readParagraphs(element, path, surroundingsOf[kind]);
+    const { author } = element.attributes;
+    const text = paragraphs
+      .map((paragraph) => paragraph.text)
+      .join("\n")
+      .trim();
+    notes.push({
+      ...{ type: "wordNote", id: path, path, kind, label },
+      ...(author && { author }),
+      ...{ paragraphs, text },
+    });
+  }
+  return notes;
+}
+
+function parseMetadata({ coreXml, appXml }: WordPackage): WordMetadata {
+  const facts = new Map<string, string>();
+  const names = ["title", "creator", "lastModifiedBy", "created", "modified", "Words"];
+  for (const element of [...readXmlElements(coreXml, names), ...readXmlElements(appXml, names)]) {
+    if (!facts.has(element.name)) facts.set(element.name, textOf(element));
+  }
+  const title = facts.get("title");
+  const author = facts.get("creator") || facts.get("lastModifiedBy");
+  const created = toInstant(facts.get("created"));
+  const modified = toInstant(facts.get("modified"));
+  const wordCount = Number.parseInt(facts.get("Words") ?? "", 10);
+  return {
+    ...(title !== undefined && { title }),
+    ...(author !== undefined && { author }),
+    ...(created && { created }),
+    ...(modified && { modified }),
+    ...(Number.isInteger(wordCount) && { wordCount }),
+  };
+}
+
+function toInstant(text = ""): Date | undefined {
+  const date = new Date(text.trim());
+  return Number.isFinite(date.getTime()) ? date : undefined;
+}
+
+function summarizePackage(wordPackage: WordPackage): WordPackageSummary {
+  const { parts, media, headers, footers } = wordPackage;
+  return {
+    partCount: parts.size,
+    mediaCount: media.length,
+    hasStyles: wordPackage.stylesXml !== undefined,
+    hasNumbering: wordPackage.numberingXml !== undefined,
+    hasComments: wordPackage.commentsXml !== undefined,
+    hasFootnotes: wordPackage.footnotesXml !== undefined,
+    hasEndnotes: wordPackage.endnotesXml !== undefined,
+    headerCount: headers.size,
+    footerCount: footers.size,
+  };
+}
+
+const byId = (relationships: readonly WordRelationship[]) =>
+  new Map(relationships.map((relationship) => [relationship.id, relationship]));

@@ -1,0 +1,80 @@
+import { childOf, elementsOf, settingOf, textOf, type XmlElement } from "../xml/xml-element.ts";
+
+const NON_BREAKING_HYPHEN = "\u2011";
+
+/** Symbols that old fonts draw in place of letters, where documents use them: boxes to tick, arrows and bullets. */
+const FONT_SYMBOLS: Readonly<Record<string, string>> = {
+  ...{ "6C": "●", "6E": "■", "6F": "□", "71": "❑", A7: "▪", A8: "☐", B7: "•", D8: "➢" },
+  ...{ E0: "→", E8: "➔", FB: "✗", FC: "✓", FD: "☒", FE: "☑" },
+};
+
+/** What one element of a run says. */
+export function extractTextFromElement(element: XmlElement, isDeleted: boolean): string {
+  switch (element.name) {
+    case "t":
+      return textOf(element);
+    case "delText":
+      return isDeleted ? textOf(element) : "";
+    case "tab":
+    case "ptab":
+      return "\t";
+    case "cr":
+      return "\n";
+    case "br":
+      return ["page", "column"].includes(element.attributes.type ?? "") ? "" : "\n";
+    case "noBreakHyphen":
+      return NON_BREAKING_HYPHEN;
+    case "sym":
+      return symbolOf(element.attributes.char);
+    case "ruby":
+      return rubyText(element);
+    default:
+      return "";
+  }
+}
+
+function symbolOf(code = ""): string {
+  const value = Number.parseInt(code, 16);
+  if (!Number.isInteger(value) || value <= 0 || value > 0xffff) return "";
+  const isOfFont = value >= 0xf000 && value <= 0xf0ff;
+  return isOfFont ? (FONT_SYMBOLS[code.slice(-2).toUpperCase()] ?? "") : String.fromCharCode(value);
+}
+
+/** How a word is read aloud stands behind it, as in a browser that can't put it above. */
+function rubyText(ruby: XmlElement): string {
+  const textIn = (name: string) => wordsOf(childOf(ruby, name));
+  return `${textIn("rubyBase")}（${textIn("rt")}）`;
+}
+
+const wordsOf = (element: XmlElement | undefined): string =>
+  element
+    ? [...elementsOf(element)].map((child) => (child.name === "t" ? textOf(child) : wordsOf(child))).join("")
+    : "";
+
+/** A formula in one line. */
+export function formulaText(element: XmlElement | undefined): string {
+  if (!element) return "";
+  const part = (name: string) => formulaText(childOf(element, name));
+  const inBrackets = (text: string) => (/^[\p{L}\d.]*$/u.test(text) ? text : `(${text})`);
+  switch (element.name) {
+    case "t":
+      return textOf(element);
+    case "f":
+      return `${inBrackets(part("num"))}/${inBrackets(part("den"))}`;
+    case "sSup":
+      return `${part("e")}^${inBrackets(part("sup"))}`;
+    case "sSub":
+      return `${part("e")}_${inBrackets(part("sub"))}`;
+    case "rad":
+      return `${part("deg")}√${inBrackets(part("e"))}`;
+    case "nary":
+      return `${settingOf(childOf(element, "naryPr"), "chr") || "∫"}_${inBrackets(part("sub"))}^${inBrackets(part("sup"))} ${part("e")}`;
+    case "d":
+      return `(${[...elementsOf(element)]
+        .filter(({ name }) => name === "e")
+        .map(formulaText)
+        .join(", ")})`;
+    default:
+      return [...elementsOf(element)].map(formulaText).join("");
+  }
+}

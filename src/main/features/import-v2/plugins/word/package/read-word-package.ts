@@ -1,0 +1,250 @@
+import { createHash } from "node:crypto";
+import { posix } from "node:path";
+import { messageOf } from "../../../../../libs/message-of.ts";
+import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
+import {
+  addRelationshipDiagnostics,
+  contentTypeOf,
+  MAIN_DOCUMENT,
+  parseContentTypes,
+  parseRelationshipsXml,
+  ROOT_RELATIONSHIPS,
+} from "./relationships.ts";
+import type {
+  ContentTypes,
+  WordDiagnostic,
+  WordMediaPart,
+  WordPackage,
+  WordPackagePart,
+} from "./word-package.ts";
+import { ZipArchive, type ZipEntry } from "./zip-archive.ts";
+
+const CONTENT_TYPES = "[Content_Types].xml";
+const DOCUMENT_RELATIONSHIPS = "word/_rels/document.xml.rels";
+const MEDIA_FOLDER = "word/media/";
+
+/** What kinds of parts are read as text. Those of headers and footers have numbers in their names. */
+const TEXT_PARTS: ReadonlyMap<string, string> = new Map([
+  [CONTENT_TYPES, "content-types"],
+  [ROOT_RELATIONSHIPS, "relationships"],
+  [DOCUMENT_RELATIONSHIPS, "relationships"],
+  [MAIN_DOCUMENT, "document"],
+  ["docProps/core.xml", "properties"],
+  ["docProps/app.xml", "properties"],
+  ["word/styles.xml", "styles"],
+  ["word/numbering.xml", "numbering"],
+  ["word/settings.xml", "settings"],
+  ["word/comments.xml", "comments"],
+  ["word/footnotes.xml", "footnotes"],
+  ["word/endnotes.xml", "endnotes"],
+  ["word/_rels/comments.xml.rels", "relationships"],
+  ["word/_rels/footnotes.xml.rels", "relationships"],
+  ["word/_rels/endnotes.xml.rels", "relationships"],
+]);
+
+const GIBIBYTE = 2 ** 30;
+/** A small file can unpack to more than the memory holds. */
+const MAX_UNPACKED_BYTES = GIBIBYTE;
+const HEAD_BYTES = 4100;
+
+/** Reads what a Word file consists of. Its pictures are only looked at. */
+export async function readWordPackage(filePath: string): Promise<WordPackage> {
+  const archive = await openArchive(filePath);
+  try {
+    refuseEndless(archive);
+    return await readParts(archive, filePath);
+  } finally {
+    archive.close();
+  }
+}
+
+export async function openArchive(filePath: string): Promise<ZipArchive> {
+  try {
+    return await ZipArchive.open(filePath);
+  } catch (error) {
+    throw new Error(`Failed to read DOCX archive: ${messageOf(error)}`, { cause: error });
+  }
+}
+
+function refuseEndless({ entries }: ZipArchive): void {
+  const read = entries.filter(({ path }) => path.startsWith(MEDIA_FOLDER) || textKindOf(path) !== undefined);
+  if (read.reduce((total, { sizeBytes }) => total + sizeBytes, 0) <= MAX_UNPACKED_BYTES) return;
+  throw new Error("The document unpacks to more than 1 GiB");
+}
+
+async function readParts(archive: ZipArchive, filePath: string): Promise<WordPackage> {
+  const diagnostics: WordDiagnostic[] = [];
+  const texts = await readTexts(archive);
+  const textOf = (path: string) => texts.get(path) || undefined;
+  const requireText = (path: string, code: string) => {
+    const text = textOf(path);
+    if (!text) diagnostics.push(missingPart(path, code));
+    return text ?? "";
+  };
+  const contentTypes = parseContentTypes(requireText(CONTENT_TYPES, "content_types_missing"));
+  const { parts, media } = await describeParts(archive, texts, contentTypes);
+  const documentXml = textOf(MAIN_DOCUMENT);
+  if (!documentXml) throw new Error(`Invalid DOCX package: missing required ${MAIN_DOCUMENT} part`);
+  const documentRelsXml = requireText(DOCUMENT_RELATIONSHIPS, "document_relationships_missing");
+  const wordPackage: WordPackage = {
+    filePath,
+    entries: archive.entries.map(({ path }) => path).sort(),
+    ...{ parts, contentTypes },
+    relationships: {
+      root: parseRelationshipsXml(textOf(ROOT_RELATIONSHIPS) ?? "", ROOT_RELATIONSHIPS, contentTypes),
+      document: parseRelationshipsXml(documentRelsXml, MAIN_DOCUMENT, contentTypes),
+    },
+    ...{ documentXml, documentRelsXml },
+    coreXml: textOf("docProps/core.xml") ?? "",
+    appXml: textOf("docProps/app.xml") ?? "",
+    ...optionalTexts(textOf),
+    headers: textsOfKind(texts, "header"),
+    footers: textsOfKind(texts, "footer"),
+    ...{ media, diagnostics },
+  };
+  addRelationshipDiagnostics(wordPackage);
+  addMediaDiagnostics(wordPackage);
+  addPathDiagnostics(wordPackage);
+  return wordPackage;
+}
+
+function optionalTexts(textOf: (path: string) => string | undefined) {
+  const named = {
+    stylesXml: textOf("word/styles.xml"),
+    numberingXml: textOf("word/numbering.xml"),
+    settingsXml: textOf("word/settings.xml"),
+    commentsXml: textOf("word/comments.xml"),
+    footnotesXml: textOf("word/footnotes.xml"),
+    endnotesXml: textOf("word/endnotes.xml"),
+  };
+  return Object.fromEntries(Object.entries(named).filter(([, text]) => text !== undefined));
+}
+
+/** In the order of the archive. */
+async function readTexts(archive: ZipArchive): Promise<Map<string, string>> {
+  const texts = new Map<string, string>();
+  for (const entry of archive.entries) {
+    if (entry.isFolder || textKindOf(entry.path) === undefined) continue;
+    texts.set(entry.path, await readText(archive, entry));
+  }
+  return texts;
+}
+
+async function readText(archive: ZipArchive, entry: ZipEntry): Promise<string> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of archive.read(entry)) chunks.push(chunk);
+  const bytes = Buffer.concat(chunks);
+  const isUtf16 = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
+  const encoding = isUtf16 ? (bytes[0] === 0xff ? "utf-16le" : "utf-16be") : "utf-8";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
+function textKindOf(path: string): string | undefined {
+  if (path.startsWith("word/header")) return "header";
+  return path.startsWith("word/footer") ? "footer" : TEXT_PARTS.get(path);
+}
+
+function textsOfKind(texts: ReadonlyMap<string, string>, kind: string): Map<string, string> {
+  return new Map([...texts].filter(([path]) => textKindOf(path) === kind));
+}
+
+async function describeParts(
+  archive: ZipArchive,
+  texts: ReadonlyMap<string, string>,
+  contentTypes: ContentTypes,
+): Promise<{ parts: Map<string, WordPackagePart>; media: WordMediaPart[] }> {
+  const parts = new Map<string, WordPackagePart>();
+  const media: WordMediaPart[] = [];
+  for (const entry of archive.entries) {
+    const { path, sizeBytes, isFolder } = entry;
+    if (isFolder) continue;
+    if (path.startsWith(MEDIA_FOLDER)) {
+      const part = await readMediaPart(archive, entry, contentTypes);
+      media.push(part);
+      parts.set(path, part);
+      continue;
+    }
+    const contentType = contentTypeOf(path, contentTypes);
+    const text = texts.get(path);
+    parts.set(path, {
+      path,
+      kind: textKindOf(path) ?? "other",
+      ...(contentType && { contentType }),
+      sizeBytes,
+      ...(text !== undefined && { text }),
+    });
+  }
+  return { parts, media };
+}
+
+/** A picture that can't be read counts as an empty one. */
+export async function readMediaPart(
+  archive: ZipArchive,
+  entry: ZipEntry,
+  contentTypes: ContentTypes,
+): Promise<WordMediaPart> {
+  const { path } = entry;
+  const contentType = contentTypeOf(path, contentTypes);
+  const { head, sizeBytes, sha256 } = await digest(archive, entry).catch(() => EMPTY);
+  const identity = resolveResourceIdentity({
+    originalName: posix.basename(path),
+    declaredMimeType: contentType,
+    declaredExtension: posix.extname(path),
+    headBuffer: head,
+    container: { kind: "docx", partPath: path, contentType },
+  });
+  return {
+    path,
+    kind: "media",
+    ...(contentType && { contentType }),
+    sizeBytes,
+    originalName: identity.canonicalName,
+    extension: identity.extension,
+    mimeType: identity.mimeType,
+    sha256,
+    assetUri: `local-asset://${path}`,
+  };
+}
+
+const EMPTY = { head: Buffer.alloc(0), sizeBytes: 0, sha256: createHash("sha256").digest("hex") };
+
+async function digest(archive: ZipArchive, entry: ZipEntry): Promise<typeof EMPTY> {
+  const hash = createHash("sha256");
+  let head = Buffer.alloc(0);
+  let sizeBytes = 0;
+  for await (const chunk of archive.read(entry)) {
+    if (head.length < HEAD_BYTES) head = Buffer.concat([head, chunk.subarray(0, HEAD_BYTES)]);
+    hash.update(chunk);
+    sizeBytes += chunk.length;
+  }
+  return { head, sizeBytes, sha256: hash.digest("hex") };
+}
+
+function missingPart(partPath: string, code: string): WordDiagnostic {
+  return { severity: "warning", code, message: `DOCX package is missing ${partPath}`, details: { partPath } };
+}
+
+function addMediaDiagnostics({ relationships, media, diagnostics }: WordPackage): void {
+  const targets = new Set(relationships.document.map(({ normalizedTarget }) => normalizedTarget));
+  for (const { path } of media) {
+    if (targets.has(path)) continue;
+    diagnostics.push({
+      severity: "info",
+      code: "unreferenced_media_part",
+      message: `Media part is present but not referenced by document relationships: ${path}`,
+      details: { partPath: path },
+    });
+  }
+}
+
+function addPathDiagnostics({ parts, diagnostics }: WordPackage): void {
+  for (const path of parts.keys()) {
+    if (path === posix.normalize(path)) continue;
+    diagnostics.push({
+      severity: "warning",
+      code: "non_normalized_part_path",
+      message: `Package part path is not normalized: ${path}`,
+      details: { partPath: path },
+    });
+  }
+}

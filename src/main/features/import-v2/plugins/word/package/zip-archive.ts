@@ -1,0 +1,56 @@
+import type { Readable } from "node:stream";
+import { crc32 } from "node:zlib";
+import { type Entry, openPromise, type ZipFile } from "yauzl";
+
+/** An entry of an archive. */
+export interface ZipEntry {
+  /** With "/" between folders, and without one at its beginning. */
+  readonly path: string;
+  readonly isFolder: boolean;
+  readonly sizeBytes: number;
+  readonly raw: Entry;
+}
+
+/** An archive that is read entry by entry. Names that lead out of it are names like others here: nothing is unpacked. */
+export class ZipArchive {
+  readonly entries: readonly ZipEntry[];
+  readonly #file: ZipFile;
+
+  private constructor(file: ZipFile, entries: readonly ZipEntry[]) {
+    this.#file = file;
+    this.entries = entries;
+  }
+
+  static async open(path: string): Promise<ZipArchive> {
+    const file = await openPromise(path, { autoClose: false, lazyEntries: true, decodeStrings: false });
+    try {
+      const entries: ZipEntry[] = [];
+      for await (const entry of file.eachEntry()) entries.push(describeEntry(entry));
+      return new ZipArchive(file, entries);
+    } catch (error) {
+      file.close();
+      throw error;
+    }
+  }
+
+  /** Gives the bytes piece by piece, and fails at the end when they are not those that were packed. */
+  async *read({ raw, path }: ZipEntry): AsyncGenerator<Buffer> {
+    if (raw.isEncrypted()) throw new Error(`"${path}" is protected by a password`);
+    const stream: Readable = await this.#file.openReadStreamPromise(raw);
+    let checksum = 0;
+    for await (const chunk of stream as AsyncIterable<Buffer>) {
+      checksum = crc32(chunk, checksum);
+      yield chunk;
+    }
+    if (checksum !== raw.crc32) throw new Error(`"${path}" is damaged`);
+  }
+
+  close(): void {
+    this.#file.close();
+  }
+}
+
+function describeEntry(entry: Entry): ZipEntry {
+  const path = entry.fileNameRaw.toString("utf8").replaceAll("\\", "/").replace(/^\/+/, "");
+  return { path, isFolder: path.endsWith("/"), sizeBytes: entry.uncompressedSize, raw: entry };
+}

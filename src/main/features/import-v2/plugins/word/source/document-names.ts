@@ -1,0 +1,14 @@
+const DOCX = /\.docx$/;
+
+/**
+ * The name from which those of a document's blocks are made. It must be another one for every other path, and the same
+ * wherever the chosen folder lies.
+ */
+export function generateUniqueDocumentId(identityPath: string): string {
+  return encodeURIComponent(identityPath.replace(DOCX, "").toWellFormed());
+}
+
+/** What a document without a title is called. */
+export function generateDocumentDisplayName(displayPath: string): string {
+  return displayPath.replace(new RegExp(DOCX, "i"), "");
+}
