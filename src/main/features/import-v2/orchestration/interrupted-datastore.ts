@@ -4,13 +4,13 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { IS_EMPTY_FAILURE } from "../../../database/storage/is-empty-failure.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { PackageWorker } from "../../../services/datastore/packages/package-worker.ts";
 import { releaseLockOfEndedThread } from "../packages/datastore-write-lock.ts";
 import { settleOwedPackage } from "../packages/owed-package.ts";
 import type { ActiveImport } from "./active-import.ts";
 import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { datastoreFolder, type ImportVault } from "./import-vaults.ts";
 import { recoverInThread } from "./recovery/recover-in-thread.ts";
+import { runPackageTask } from "./run-package-task.ts";
 import { sweepPendingDatastore } from "./sweep-pending-datastore.ts";
 
 /** Ends or undoes what an import was doing to its datastore's folder when its thread was ended. */
@@ -21,15 +21,12 @@ export async function settleDatastoreFolder(
 ): Promise<void> {
   const datastoreDir = datastoreFolder(vault, datastoreGuidOf(active));
   if (!existsSync(datastoreDir)) return;
-  const worker = new PackageWorker(logger);
   try {
     await releaseLockOfEndedThread(datastoreDir, active.importId);
-    await worker.run("reconcileDatastoreCommitJournals", datastoreDir);
+    await runPackageTask("reconcileDatastoreCommitJournals", datastoreDir, logger);
   } catch (error) {
     const details = { importId: active.importId, error: messageOf(error) };
     logger.warn("The datastore's folder stays as the import has left it", details);
-  } finally {
-    await worker.shutdown();
   }
 }
 

@@ -1,4 +1,5 @@
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
+import { extractReprocessSource } from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
 import { reconcileDatastoreCommitJournals } from "./commit-journal-reconcile.ts";
 import { ensureResourceIndex } from "./ensure-resource-index.ts";
@@ -14,6 +15,7 @@ export const PACKAGE_TASKS = {
   ensureResourceIndex: (datastoreDir: string) => ensureResourceIndex({ datastoreDir }),
   loadResourceOwners,
   recoverDatastore,
+  extractReprocessSource,
   ...INSPECTION_TASKS,
 };
 

@@ -22,7 +22,7 @@ import type { ActiveImports } from "../active-imports.ts";
 import type { ImportIntake } from "../import-intake.ts";
 import { type ImportVault, openImportVault } from "../import-vaults.ts";
 import { recoverInThread } from "../recovery/recover-in-thread.ts";
-import { extractReprocessSource } from "./extract-reprocess-source.ts";
+import { runPackageTask } from "../run-package-task.ts";
 import type { ReprocessFolders } from "./reprocess-folders.ts";
 import { requireCurrentArchive } from "./require-current-archive.ts";
 import {
@@ -158,8 +158,9 @@ export class DatastoreReprocessor {
     archived: ReprocessSource,
     start: (source: ImportSource) => Promise<ImportAcknowledgment>,
   ): Promise<ImportAcknowledgment> {
-    const { folders, imports } = this.#parts;
-    const { tempDir, importSource } = await extractReprocessSource(archived, this.#parts.tempDir);
+    const { folders, imports, logger, tempDir: temporaryRoot } = this.#parts;
+    const extraction = { source: archived, temporaryRoot };
+    const { tempDir, importSource } = await runPackageTask("extractReprocessSource", extraction, logger);
     const answer = await start(importSource);
     if (!answer.accepted) {
       await rm(tempDir, { recursive: true, force: true }).catch(() => {});

@@ -1,16 +1,22 @@
 import { randomUUID } from "node:crypto";
-import { constants } from "node:fs";
-import { cp, mkdir, rm } from "node:fs/promises";
+import { constants, cpSync, mkdirSync, rmSync } from "node:fs";
 import { dirname, join, resolve, sep } from "node:path";
 import type { ImportSource, ImportSourceFile } from "../../../../../../shared/imports/import-input.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { ReprocessSource } from "./resolve-reprocess-source.ts";
+
+export interface Extraction {
+  readonly source: ReprocessSource;
+  readonly temporaryRoot: string;
+}
 
 export interface ExtractedSource {
   /** Holds nothing but the copy. */
   readonly tempDir: string;
   readonly importSource: ImportSource;
 }
+
+type ArchivedFile = NonNullable<ReprocessSource["manifest"]["archive"]["file"]>;
 
 /** What is extracted is as private as the source. */
 const USER_ONLY = 0o700;
@@ -37,19 +43,16 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.reproces
 
 /**
  * Copies an archived source out of its package, which another import may replace meanwhile. The copies keep their names
- * and their age, from which importers name and date blocks. After a failure nothing is left.
+ * and their age, from which importers name and date blocks. After a failure nothing is left. To be called in a thread.
  */
-export async function extractReprocessSource(
-  source: ReprocessSource,
-  temporaryRoot: string,
-): Promise<ExtractedSource> {
+export function extractReprocessSource({ source, temporaryRoot }: Extraction): ExtractedSource {
   // The process's number tells the next start whether anybody still needs the folder.
   const tempDir = join(temporaryRoot, `reprocess-${randomUUID()}.${process.pid}`);
-  await mkdir(tempDir, { recursive: true, mode: USER_ONLY });
+  mkdirSync(tempDir, { recursive: true, mode: USER_ONLY });
   try {
-    return { tempDir, importSource: await extractInto(tempDir, source) };
+    return { tempDir, importSource: extractInto(tempDir, source) };
   } catch (error) {
-    await rm(tempDir, { recursive: true, force: true }).catch(() => {});
+    rmSync(tempDir, { recursive: true, force: true });
     throw error;
   }
 }
@@ -59,15 +62,9 @@ export function mimeTypeForFileName(name: string): string {
   return MIME_TYPES.get(extension) ?? "application/octet-stream";
 }
 
-async function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSource): Promise<ImportSource> {
-  const copyFile = async ({
-    name,
-    sizeBytes,
-  }: {
-    name: string;
-    sizeBytes: number;
-  }): Promise<ImportSourceFile> => {
-    const path = await copyEntry(dataDir, tempDir, name, "manifest file name");
+function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSource): ImportSource {
+  const copyFile = ({ name, sizeBytes }: ArchivedFile): ImportSourceFile => {
+    const path = copyEntry(dataDir, tempDir, name, "manifest file name");
     return { path, name, size: sizeBytes, mimeType: mimeTypeForFileName(name) };
   };
   const { type, file, files = [], directory } = manifest.archive;
@@ -75,16 +72,13 @@ async function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSour
     case "file":
     case "archive":
       if (!file) throw new Error(`Source manifest has type "${type}" but no file info`);
-      return { type: "file", ...(await copyFile(file)) };
-    case "files": {
+      return { type: "file", ...copyFile(file) };
+    case "files":
       if (files.length === 0) throw new Error('Source manifest has type "files" but no files info');
-      const copies: ImportSourceFile[] = [];
-      for (const each of files) copies.push(await copyFile(each));
-      return { type: "files", files: copies };
-    }
+      return { type: "files", files: files.map(copyFile) };
     case "directory": {
       if (!directory) throw new Error('Source manifest has type "directory" but no directory info');
-      const path = await copyEntry(dataDir, tempDir, directory.name, "manifest directory name");
+      const path = copyEntry(dataDir, tempDir, directory.name, "manifest directory name");
       return { type: "directory", path, recursive: true };
     }
     case "manifest":
@@ -96,13 +90,13 @@ async function extractInto(tempDir: string, { dataDir, manifest }: ReprocessSour
   }
 }
 
-async function copyEntry(dataDir: string, tempDir: string, name: string, label: string): Promise<string> {
+function copyEntry(dataDir: string, tempDir: string, name: string, label: string): string {
   const source = join(dataDir, name);
   const target = join(tempDir, name);
   assertPathInside(source, dataDir, label);
   assertPathInside(target, tempDir, label);
-  await mkdir(dirname(target), { recursive: true });
-  await cp(source, target, { recursive: true, preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });
+  mkdirSync(dirname(target), { recursive: true });
+  cpSync(source, target, { recursive: true, preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });
   return target;
 }
 

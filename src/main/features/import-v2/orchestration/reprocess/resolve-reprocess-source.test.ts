@@ -1,13 +1,4 @@
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
@@ -148,18 +139,22 @@ it("reads of a large folder's manifest only where the folder lies", async () => 
 });
 
 describe("the copy of an archive", () => {
-  beforeEach(() => addEvent("event_import", 1));
+  let temporaryRoot: string;
+
+  beforeEach(() => {
+    addEvent("event_import", 1);
+    temporaryRoot = tempFolder();
+  });
 
   async function extract() {
     const resolution = await resolve();
     if (!resolution.ok) throw new Error(resolution.error.message);
-    const root = join(vaultPath, "temp");
-    return { root, run: extractReprocessSource(resolution.source, root) };
+    return extractReprocessSource({ source: resolution.source, temporaryRoot });
   }
 
   it("bears the names and the age of the files", async () => {
     archive(1, { type: "directory", directory: { name: "notes", fileCount: 1 } }, ["notes/sub/a.md"]);
-    const { tempDir, importSource } = await (await extract()).run;
+    const { tempDir, importSource } = await extract();
     expect(importSource).toEqual({ type: "directory", path: join(tempDir, "notes"), recursive: true });
     const copy = join(tempDir, "notes/sub/a.md");
     expect(readFileSync(copy, "utf8")).toBe("notes/sub/a.md");
@@ -167,7 +162,7 @@ describe("the copy of an archive", () => {
 
     rmSync(dataDir(1), { recursive: true });
     archive(1, { ...file("in/Notes.TXT"), type: "archive" }, ["in/Notes.TXT"]);
-    const single = await (await extract()).run;
+    const single = await extract();
     const path = join(single.tempDir, "in/Notes.TXT");
     const described = { type: "file", path, name: "in/Notes.TXT", size: 4, mimeType: "text/plain" };
     expect(single.importSource).toEqual(described);
@@ -180,9 +175,8 @@ describe("the copy of an archive", () => {
   ])("of %j is refused, and leaves nothing", async (content, message) => {
     archive(1, content, []);
     writeFileSync(join(dataDir(1), "../metadata.json"), "{}");
-    const { root, run } = await extract();
-    await expect(run).rejects.toThrow(message);
-    expect(existsSync(root) ? readdirSync(root) : []).toEqual([]);
+    await expect(extract()).rejects.toThrow(message);
+    expect(readdirSync(temporaryRoot)).toEqual([]);
   });
 
   it.each([
