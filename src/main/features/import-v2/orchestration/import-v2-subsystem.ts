@@ -1,5 +1,3 @@
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
 import type {
@@ -27,6 +25,7 @@ import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts
 import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
+import { chooseTemporaryFolder } from "./choose-temporary-folder.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
 import type { ImportParts } from "./import-parts.ts";
 import { ImportSources } from "./schedules/import-sources.ts";
@@ -184,7 +183,7 @@ export class ImportV2Subsystem
   async #assembleParts(): Promise<ImportParts> {
     const { assembleImportParts } = await import("./import-parts.ts");
     const {
-      tempDir = join(tmpdir(), "kestrune-imports"),
+      tempDir = chooseTemporaryFolder(),
       maxConcurrentImports = DEFAULT_CONCURRENT_IMPORTS,
       maxQueuedImports = DEFAULT_QUEUED_IMPORTS,
       workerScript,
