@@ -30,7 +30,9 @@ export async function retryInterrupted(datastore: UiDatastore, vaultId: string):
   const request: RetryInterruptedRequest = { datastoreGuid: guid };
   const answer = await ask<RetryInterruptedImportResult>(V2TestIpcChannel.RETRY_INTERRUPTED, request);
   if (!answer.ok) {
-    const reason = REASONS[answer.reason] ?? answer.message ?? "";
+    // The whole vault may be out of reach, on a drive that isn't connected.
+    const vaultProblem = answer.reason === "not_found" ? answer.message : undefined;
+    const reason = vaultProblem ?? REASONS[answer.reason] ?? answer.message ?? "";
     throw new RequestError(V2TestIpcChannel.RETRY_INTERRUPTED, reason, answer.reason);
   }
   const made = { datastoreName: name, datastoreDescription: description, datastoreId: guid, datasourceName };

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
@@ -162,10 +162,12 @@ describe("a datastore whose source comes in again and again", () => {
     expect(await imports.handleReprocess({} as never)).toMatchObject({
       message: expect.stringMatching(/^Reprocess validation failed: /),
     });
-    expect(await imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" })).toEqual({
-      ok: false,
-      reason: "not_interrupted",
-    });
+    const retry = () => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" });
+    expect(await retry()).toEqual({ ok: false, reason: "not_interrupted" });
+    renameSync(started.vaultPath, `${started.vaultPath}-unplugged`);
+    const message = expect.stringContaining("If it is on a drive that isn't connected");
+    expect(await retry()).toEqual({ ok: false, reason: "not_found", message });
+    expect(await imports.handleReprocess({ datastoreId })).toMatchObject({ accepted: false, message });
   });
 });
 

@@ -9,6 +9,7 @@ import {
 } from "../../../../../../shared/imports/retry-interrupted.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import { hasErrorCode } from "../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
 import { readRecoverySource } from "../../pipeline/recovery-source.ts";
@@ -65,10 +66,16 @@ export class InterruptedImportRetries {
 
   async #retry(datastoreGuid: string, triggeredBy: ImportTrigger): Promise<RetryInterruptedImportResult> {
     const { logger, announceChange } = this.#parts;
-    const vault = await openImportVault().catch((error) => {
-      logger.debug("retryInterruptedImport: vault resolution failed", { error: messageOf(error) });
-    });
-    if (!vault) return { ok: false, reason: "not_found" };
+    let vault: ImportVault;
+    try {
+      vault = await openImportVault();
+    } catch (error) {
+      const message = messageOf(error);
+      const isNoneActive = hasErrorCode(error, "NO_ACTIVE_VAULT");
+      const event = isNoneActive ? "no active vault" : "vault resolution failed";
+      logger.debug(`retryInterruptedImport: ${event}`, { datastoreGuid, error: message });
+      return { ok: false, reason: "not_found", message };
+    }
     const preparation = await runRetryOrchestration({
       ...{ vault, datastoreGuid, triggeredBy, logger },
       recover: () => recoverInThread(vault, datastoreGuid, logger),
