@@ -30,9 +30,10 @@ async function findAppHomes(): Promise<readonly AppHome[]> {
   return found.flat();
 }
 
-/** Nobody has to look for a folder that is known. */
-export function useKnownPath(kind: string): void {
-  const path = useAppHomes().find((home) => home.kind === kind)?.path;
+/** Nobody has to look for a folder that is known. A source that is updated has its own. */
+export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {
+  const home = useAppHomes().find((each) => each.kind === kind);
+  const path = home && (sourceUri || home.path);
   useEffect(() => {
     if (path !== undefined && draftStore.value.paths.length === 0) changeDraft({ paths: [path] });
   }, [path]);

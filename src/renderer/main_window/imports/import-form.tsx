@@ -39,7 +39,7 @@ interface ImportFormProps {
 export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const vault = useVault();
   const draft = useStore(draftStore);
-  useKnownPath(importer.id);
+  useKnownPath(importer.id, updated?.sourceUri);
   const typed = useMemo(() => draft.paths.map(cleanPath).filter(Boolean), [draft.paths]);
   const paths = useSettled(typed);
   const recognition = useRecognition(paths, importer);
@@ -51,8 +51,10 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
     ({ datasourceName, status }) => datasourceName === importer.id && status !== "deleting",
   );
   const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
+  // A folder that is in use has one source, which follows it.
+  const follower = importer.guide.mainFile?.folderOf ? ofSamePath : undefined;
   const ownChoice = draft.target === undefined ? ofSamePath?.guid : draft.target;
-  const targetGuid = updated?.guid ?? (updatable.length === 0 ? null : ownChoice);
+  const targetGuid = (updated ?? follower)?.guid ?? (updatable.length === 0 ? null : ownChoice);
   const target = updatable.find(({ guid }) => guid === targetGuid);
   const name = draft.name ?? suggestName(importer, datastores);
   const nameError = useNameError(name);
@@ -159,7 +161,9 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
         </div>
         {found && (
           <>
-            {!updated && updatable.length > 0 && <TargetChoice updatable={updatable} target={targetGuid} />}
+            {!updated && !follower && updatable.length > 0 && (
+              <TargetChoice updatable={updatable} target={targetGuid} />
+            )}
             {targetGuid === null && (
               <NewSourceFields name={name} nameError={nameError} description={draft.description} />
             )}

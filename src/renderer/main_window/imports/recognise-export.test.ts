@@ -81,3 +81,18 @@ it.each([
   ["file:///C:/Exports", "C:/Exports"],
   ["file:///100%", "file:///100%"],
 ])("takes the path out of %s", (pasted, path) => expect(cleanPath(pasted)).toBe(path));
+
+it("knows the folder of a program that is in use by the folder of its logs, however large that is", () => {
+  const logs = { name: "folder “logs”", pattern: /^logs$/, holds: "Logs", folderOf: "jsonl" };
+  const live = {
+    ...importer,
+    supportedTypes: [],
+    supportsDirectory: true,
+    guide: { ...importer.guide, mainFile: logs },
+  };
+  const inHome = (...children: PathNode[]) => recogniseExport([node("home", children)], live).exports.length;
+  const clutter = Array.from({ length: 10_000 }, (_, index) => node(`${index}.tmp`));
+  expect(inHome(node("logs", [node("May", [node("a.jsonl")])]))).toBe(1);
+  expect(inHome(node("logs", [node("a.txt")]))).toBe(0);
+  expect(inHome(node("logs", []), ...clutter)).toBe(1);
+});

@@ -76,7 +76,7 @@ function joinFiles(chosen: readonly PathNode[], importer: Wanted): FoundExport |
 function describeExport(place: PathNode, { guide }: Wanted, isAllKnown: boolean): FoundExport {
   const { children, ...itself } = place;
   const candidates = place.isDirectory ? (children ?? []) : [place];
-  const main = candidates.find((each) => isMain(each, guide));
+  const main = candidates.find((each) => isMain(each, guide, isAllKnown));
   return {
     ...itself,
     updatedAt: (main ?? place).updatedAt,
@@ -91,13 +91,13 @@ function isWhole(chosen: PathNode): boolean {
   return folders.length + files.length < MOST_ENTRIES;
 }
 
-function isMain(node: PathNode, { mainFile }: Wanted["guide"]): boolean {
+function isMain(node: PathNode, { mainFile }: Wanted["guide"], isAllKnown: boolean): boolean {
   if (!mainFile?.pattern.test(node.name)) return false;
   const { folderOf } = mainFile;
   if (folderOf === undefined) return !node.isDirectory;
-  // There may be too much in it for all of it to be looked at.
+  // What makes the difference may lie deeper than anybody looked.
   return (
-    node.isDirectory && (!node.children || listBelow(node).files.some(({ name }) => endsWith(name, folderOf)))
+    node.isDirectory && (!isAllKnown || listBelow(node).files.some(({ name }) => endsWith(name, folderOf)))
   );
 }
 
@@ -109,7 +109,8 @@ function findExports(chosen: PathNode, importer: Wanted): readonly PathNode[] {
   const { mainFile } = guide;
   const { folders, files } = listBelow(chosen);
   const isOwn = (file: PathNode) => isSupported(file, importer);
-  const holdsMain = ({ children = [] }: PathNode) => children.some((each) => isMain(each, guide));
+  const holdsMain = ({ children = [] }: PathNode) =>
+    children.some((each) => isMain(each, guide, isWhole(chosen)));
   if (supportsDirectory === false) return files.filter(isOwn);
   if (!chosen.isDirectory) return supportsDirectory === "both" && isOwn(chosen) ? [chosen] : [];
   // Without a main file, whatever lies deeper belongs to the export too.

@@ -96,7 +96,7 @@ export function findLocalAiSyncCandidates(
     `SELECT datastore._id AS datastoreId, datastore.guid, contract.value AS syncContractVersion
      FROM datastore LEFT JOIN datastore_metadata AS contract ON contract.datastore = datastore._id
        AND contract.key = (SELECT _id FROM datastore_metadata_keys WHERE key = ?)
-     WHERE source_domain = ? AND source_uri = ? AND status <> 'deleting'
+     WHERE source_domain = ? AND source_uri = ? AND status = 'active'
      ORDER BY datastore._id`,
     Keys.contractVersion,
     sourceDomain,

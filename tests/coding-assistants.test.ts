@@ -1,0 +1,37 @@
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { it } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const say = (role: string, content: string) =>
+  `${JSON.stringify({ type: role, sessionId: "s", message: { role, content }, timestamp: "2025-01-02T03:04:05Z" })}\n`;
+
+it("finds the sessions of an assistant on this computer, imports them, and brings them up to date", async () => {
+  const home = tempFolder();
+  const project = join(home, ".claude/projects/-work-pets");
+  mkdirSync(project, { recursive: true });
+  writeFileSync(
+    join(project, "s.jsonl"),
+    say("user", "Which pet is quiet?") + say("assistant", "A **fish**."),
+  );
+  const application = startApplication({ environment: { HOME: home } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+
+  await ada.click("link", "Imports");
+  await ada.read("Found on this computer");
+  await ada.click("button", "Import the sessions of Claude Code");
+  await ada.click("button", "Import");
+  await ada.find("button", "Update “Claude Code”");
+  await ada.read("Brought up to date just now");
+
+  appendFileSync(join(project, "s.jsonl"), say("user", "And a cuddly one?"));
+  await ada.click("button", "Update “Claude Code”");
+  await ada.read("with 9 changes");
+  await ada.click("button", "Read “Claude Code”");
+  await ada.press("ArrowRight");
+  await ada.find("treeitem", /^Conversations/);
+});
