@@ -173,3 +173,21 @@ it("shows the first message of a conversation that is named after it, and opens 
   expect(show(rows).lines).toEqual(["Run the tests", "You:", "Run the tests", "Assistant:", "(Used a tool)"]);
   expect(show(rows, [3]).lines.at(-1)).toBe("2 passed");
 });
+
+it("tells of a recording who spoke when, and lets the same person go on", () => {
+  const said = (speaker: string, timestamp: string) => ({
+    entity: { type: "Turn", properties: { speaker } },
+    shape: ["chat", "turn", "segment", speaker ? "speaker-known" : "speaker-unknown"],
+    processed_data: { speaker, timestamp },
+  });
+  const rows = storedRows([
+    [0, "Sync", { shape: ["chat", "container", "transcript"] }],
+    [1, "Ann  0:03\nHello", said("Ann", "0:03")],
+    [1, "and more", said("", "")],
+    [1, "Ann  0:40", said("Ann", "0:40")],
+    [1, "0:50\nUnnamed", said("", "0:50")],
+  ]);
+  expect(show(rows).lines).toEqual(["Sync", "Ann:", "Hello", "and more", "Ann:", "0:50\nUnnamed"]);
+  expect(rows.map(({ moment }) => moment)).toEqual(["", "0:03", "", "0:40", ""]);
+  expect(rows[0]!.time).toBe(new Date(2023, 10, 14).getTime());
+});

@@ -192,6 +192,7 @@ class Arranger implements Arrangement {
     place.hasSpeaker =
       place.fork !== null ||
       place.isAnotherAnswer ||
+      row.moment !== "" ||
       !isSame(before?.speaker, row.speaker) ||
       isLater(before, row);
     place.hasDate = dayOf(this.#dated ?? this.#rows[0]) !== dayOf(row);
@@ -227,8 +228,8 @@ function isClosed(place: PlacedRow): boolean {
 }
 
 function isEmpty(place: PlacedRow): boolean {
-  const { depth, attachments, sources, isSilent } = place.row;
-  const hasMore = place.hasChildren || attachments.length > 0 || sources.list.length > 0;
+  const { depth, attachments, sources, isSilent, moment } = place.row;
+  const hasMore = place.hasChildren || attachments.length > 0 || sources.list.length > 0 || moment !== "";
   return depth > 0 && (isSilent || (!hasMore && !showsText(place)));
 }
 

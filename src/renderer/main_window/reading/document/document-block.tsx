@@ -120,13 +120,14 @@ function Title({ place: { row } }: { place: PlacedRow }) {
 }
 
 function SpeakerLine({ place: { row, hasDate, isAnotherAnswer } }: { place: PlacedRow }) {
-  const { time, speaker } = row;
+  const { time, speaker, moment } = row;
   return (
     <h3 className="flex items-baseline gap-2 text-sm font-semibold">
       <span className={CURRENT}>{speaker!.name}</span>
       <span className="flex gap-2 text-xs font-normal text-text-tertiary">
         {speaker!.model && <span>{speaker!.model}</span>}
-        {time !== null && (
+        {moment && <span className="tabular-nums">{moment}</span>}
+        {time !== null && !moment && (
           <time dateTime={new Date(time).toISOString()} title={formatMoment(time)}>
             {hasDate && `${formatDay(time)}, `}
             {formatClock(time)}

@@ -28,6 +28,8 @@ export interface DocumentRow {
   /** It stands apart from the text before it. */
   readonly isApart: boolean;
   readonly speaker: Speaker | null;
+  /** When it was said in a recording, such as "1:05". */
+  readonly moment: string;
   /** What a reader opens only when it interests him, such as reasoning: its name. */
   readonly aside: string | null;
   /** It tells a reader nothing, and neither does what lies below it. */
@@ -105,7 +107,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   // What happened in a chat, such as that somebody left it, is said by nobody.
   const isTurn = shape[1] === "turn" && metadata.entity !== undefined && entity.type !== "Event";
   const isPost = shape[2] === "post";
-  const content = readContent(block, metadata);
+  const moment = readMoment(metadata);
+  const content = withoutSpeakerLine(readContent(block, metadata), moment);
   const attachments = readAttachments(content, metadata);
   const speaker = isTurn || isPost ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
@@ -121,18 +124,52 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
       (withoutMarkers(content.text) !== "" || hasObject(content)),
     attachments,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
-    source: metadata.format === "enml" ? withoutMarkers(content.text) : readSource(block.content, metadata),
-    time: block.ctime || null,
+    source:
+      metadata.format === "enml" || moment
+        ? withoutMarkers(content.text)
+        : readSource(block.content, metadata),
+    time: shape[2] === "transcript" ? toLocalDay(block.ctime) : block.ctime || null,
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false,
     speaker,
+    moment: moment?.timestamp ?? "",
     aside,
     isSilent: isSilent(recordOf(metadata.processed_data)),
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
     message: isTurn ? readMessage(original, shape) : null,
   };
+}
+
+interface Moment {
+  readonly speaker: string;
+  readonly timestamp: string;
+}
+
+/** Of what somebody said in a recording. */
+function readMoment({ shape, processed_data }: Fields): Moment | null {
+  const [speaker, timestamp] = [textOf(processed_data, "speaker"), textOf(processed_data, "timestamp")];
+  return listOf(shape)[2] === "segment" && speaker && timestamp ? { speaker, timestamp } : null;
+}
+
+/** The first line of a turn says what stands above it anyway. */
+function withoutSpeakerLine(content: AnnotatedContent, moment: Moment | null): AnnotatedContent {
+  const { text, marks } = content;
+  if (!moment || marks.length > 0) return content;
+  const start = text.startsWith(BLOCK_MARKER) ? 1 : 0;
+  const line = text.slice(start).trimStart();
+  const behindName = line.slice(moment.speaker.length).trimStart();
+  if (!line.startsWith(moment.speaker) || !behindName.startsWith(moment.timestamp)) return content;
+  const said = behindName.slice(moment.timestamp.length).trimStart();
+  return { ...content, text: text.slice(0, start) + said };
+}
+
+/** Of a recording only the day is known, which is stored as its first moment in UTC. */
+function toLocalDay(time: number | null): number | null {
+  if (!time) return null;
+  const day = new Date(time);
+  return new Date(day.getUTCFullYear(), day.getUTCMonth(), day.getUTCDate()).getTime();
 }
 
 function readSource(text: string, { rawContent, markerType, isChecked }: Fields): string {
@@ -210,7 +247,8 @@ const hasObject = ({ blocks }: AnnotatedContent): boolean =>
 function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker | null {
   const role = shape[3] ?? "";
   const model = textOf(properties.model);
-  if (SILENT_ROLES.includes(role)) return null;
+  // Whoever spoke before goes on.
+  if (SILENT_ROLES.includes(role) || role === "speaker-unknown") return null;
   if (subtype === "user" || role === "user" || properties.is_from_me === true) {
     return { side: "self", name: "You", model: "" };
   }

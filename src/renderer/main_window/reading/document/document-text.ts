@@ -19,7 +19,7 @@ export function writeText(rows: readonly DocumentRow[], form: TextForm): string 
   for (const place of shown) {
     const { row, turn } = place;
     if (hasNames && turn === row) {
-      const name = row.speaker!.name;
+      const name = row.moment ? `${row.speaker!.name}, ${row.moment}` : row.speaker!.name;
       text += `${text && "\n\n"}${form === "markdown" ? `**${name}:**` : `${name}:`}`;
       isApart = true;
     }

@@ -1,0 +1,52 @@
+import { isUtf8 } from "node:buffer";
+import { z } from "zod";
+import { readSpeakerLine } from "./parse-transcript.ts";
+
+/** Cuts between turns and between paragraphs. */
+const BLANK_LINE = "\n\n";
+
+const delimiterRuleSchema = z.object({
+  /** As it stands, no pattern. */
+  delimiter: z.string().nullish(),
+  /** What the pieces are. */
+  structureType: z.string().nullish(),
+});
+
+/** How the text of a transcript is cut. */
+export type DelimiterRule = Readonly<z.infer<typeof delimiterRuleSchema>>;
+
+/** Only the first one counts. */
+export const DEFAULT_DELIMITERS: readonly DelimiterRule[] = [
+  { delimiter: BLANK_LINE, structureType: "paragraph" },
+];
+
+export const delimitersSchema = z.array(delimiterRuleSchema).readonly().default(DEFAULT_DELIMITERS);
+
+/** A text in whatever encoding its program wrote it, with line feeds alone. */
+export function decodeText(bytes: Uint8Array): string {
+  const text = new TextDecoder(encodingOf(bytes)).decode(bytes);
+  return text.replace(/\r\n?/g, "\n");
+}
+
+function encodingOf(bytes: Uint8Array): string {
+  const [first, second] = bytes;
+  if (first === 0xff && second === 0xfe) return "utf-16le";
+  if (first === 0xfe && second === 0xff) return "utf-16be";
+  return isUtf8(bytes) ? "utf-8" : "windows-1252";
+}
+
+export function cutText(text: string, [rule = {}]: readonly DelimiterRule[]): string[] {
+  const delimiter = rule.delimiter || "\n";
+  const pieces = (delimiter === BLANK_LINE ? withTurnsApart(text) : text).split(delimiter);
+  return pieces.filter((piece) => piece.trim() !== "");
+}
+
+/** Some exports have no blank lines between the turns, and people leave several. */
+function withTurnsApart(text: string): string {
+  const lines = text.trimStart().split("\n");
+  const apart = lines.flatMap((line, index) => {
+    if (line.trim() === "") return "";
+    return index > 0 && readSpeakerLine(line) ? ["", line] : line;
+  });
+  return apart.join("\n").replace(/\n{3,}/g, BLANK_LINE);
+}
