@@ -84,6 +84,8 @@ it("names each turn once, and passes over records that say nothing", () => {
 it("calls a conversation after what the person wanted, or where and when it was held", () => {
   const command = "<command-name>/do</command-name>\n<command-args>make tea</command-args>";
   expect(read([said("user", command)]).conversation.title).toBe("make tea");
+  const task = read([said("user", "Find the kettle", { isSidechain: true })]);
+  expect([task.conversation.title, task.turns[0]?.role]).toEqual(["Find the kettle", "system"]);
   const day = new Date("2025-03-04T05:06:07Z");
   expect(read([], day).conversation).toMatchObject({ title: "demo — 2025-03-04", createdAt: day });
   expect(claudeCodeFallbackTitle("projects/a.jsonl", day)).toBe("Claude Code session — 2025-03-04");

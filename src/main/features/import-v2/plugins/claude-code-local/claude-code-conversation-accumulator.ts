@@ -9,17 +9,21 @@ export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumula
   protected readonly pluginId = CLAUDE_CODE_LOCAL_PROFILE.pluginId;
   /** Of this log: results name only the call that they answer. */
   readonly #toolNamesByUseId = new Map<string, string>();
+  #isOfHelper = false;
 
   protected visitRecord(record: PlainRecord, lineNumber: number): LocalAiTurn | undefined {
     const { sessionId, session_id, conversationId } = record;
     this.sourceConversationId = firstText(sessionId, session_id, conversationId) ?? this.sourceConversationId;
     this.noteTime(readTimestamp(record));
+    this.#isOfHelper = record.isSidechain === true;
     return recordToTurn(this.relativePath, { lineNumber, value: record }, this.#toolNamesByUseId);
   }
 
-  /** Of a command, what the person wrote behind its name. */
+  /** Of a command, what the person wrote behind its name. The log of a helper is called after its task. */
   protected override titleFrom(turn: LocalAiTurn): string | null {
-    const title = super.titleFrom(turn);
+    const title = super.titleFrom(
+      this.#isOfHelper && turn.role === "system" ? { ...turn, role: "user" } : turn,
+    );
     return title?.replace(/^<command-args>(.*?)(?:<\/command-args>)?$/, "$1").trim() || null;
   }
 

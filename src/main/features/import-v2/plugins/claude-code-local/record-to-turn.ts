@@ -84,7 +84,10 @@ function textPart(type: "text" | "thinking", text: string | undefined): LocalAiT
   return text === undefined ? undefined : { type, text };
 }
 
-/** What tools give back, and what the program adds by itself, stands in the log as if the person had said it. */
+/**
+ * What tools give back, what the program adds by itself, and what it has its helpers do stands in the log as if the person
+ * had said it.
+ */
 function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string): TurnRole {
   const role = firstText(message.role) ?? eventKind;
   if (role === "assistant" || role === "tool") return role;
@@ -95,7 +98,8 @@ function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string)
     content.length > 0 &&
     content.every((element) => isRecord(element) && element.type === "tool_result");
   if (isResult) return "tool";
-  return record.isMeta === true || record.isCompactSummary === true ? "system" : "user";
+  const isWrittenByProgram = [record.isMeta, record.isCompactSummary, record.isSidechain].includes(true);
+  return isWrittenByProgram ? "system" : "user";
 }
 
 function withoutSecretText(part: LocalAiTurnPart): LocalAiTurnPart {

@@ -22,7 +22,7 @@ export const CODEX_CONFIG_ALLOWLIST: ReadonlySet<string> = new Set([
   ...["disable_response_storage", "theme", "trust_level", "network_access", "version"],
 ]);
 export const CODEX_VERSION_ALLOWLIST: ReadonlySet<string> = new Set([
-  ...["version", "latest_version", "last_checked_at", "dismissed_version"],
+  ...["version", "latest_version", "dismissed_version"],
 ]);
 
 const ASSIGNMENT = /^([\w.-]+)\s*=\s*(.+)$/;
