@@ -9,6 +9,7 @@ const EXPLANATIONS = new Map([
   ["EISDIR", "There is a folder where the import expects a file."],
   ["ENOTDIR", "There is a file where the import expects a folder."],
   ["ENOSPC", "The disk is full."],
+  ["SQLITE_FULL", "The disk is full."],
 ]);
 
 /** The name of an `UnusableExportError`, whose words are meant for people. */
