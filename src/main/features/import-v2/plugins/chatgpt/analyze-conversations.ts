@@ -1,10 +1,11 @@
-import { computeDistributionStats } from "../../shared/distribution-stats.ts";
-import { getSizeBucket } from "../../shared/vocabulary/size-bucket.ts";
+import { describeMessageCounts } from "../ai-conversations/describe-message-counts.ts";
+import { countUp } from "../ai-conversations/tally.ts";
+import { dateSpanDays, mergeTimeBounds } from "../ai-conversations/time-bounds.ts";
+import { categorizeTools } from "../ai-conversations/tool-categories.ts";
 import type { ChatGptConversation, ChatGptMessage, ExportManifest, UserRecord } from "./export-records.ts";
 import { objectPartsOf } from "./message-parts.ts";
-import type { ChatGptSourceAnalysis, FileCounts, ManifestFiles, Tally } from "./source-analysis.ts";
-import { dateSpanDays, mergeTimeBounds } from "./time-bounds.ts";
-import { categorizeTools } from "./tool-categories.ts";
+import type { ChatGptSourceAnalysis, FileCounts, ManifestFiles } from "./source-analysis.ts";
+import { categoryOfTool } from "./tool-categories.ts";
 
 export interface AnalysisOptions {
   readonly fileSizeBytes: number;
@@ -30,14 +31,8 @@ export async function analyzeChatGptConversations(
     conversationStructure,
     describeMessageCounts(conversationStructure.perConversationMessageCounts),
   );
-  toolUsage.toolCategories = categorizeTools(toolUsage.toolCounts);
+  toolUsage.toolCategories = categorizeTools(toolUsage.toolCounts, categoryOfTool);
   return analysis;
-}
-
-export function describeMessageCounts(perConversationMessageCounts: readonly number[]) {
-  const sizeDistribution: Tally = {};
-  for (const count of perConversationMessageCounts) countUp(sizeDistribution, getSizeBucket(count));
-  return { messageCountStats: computeDistributionStats(perConversationMessageCounts), sizeDistribution };
 }
 
 function startAnalysis({ fileSizeBytes, manifest, userData }: AnalysisOptions): ChatGptSourceAnalysis {
@@ -238,9 +233,4 @@ function noteQuality({ dataQuality }: ChatGptSourceAnalysis, { status, create_ti
   countUp(dataQuality.messageStatuses, status || "unknown");
   dataQuality.missingMessageTimestampCount += Number(create_time === null || create_time === undefined);
   dataQuality.incompleteMessageCount += Number(INCOMPLETE_STATUSES.includes(status));
-}
-
-/** A text of the source may also be the name of something that every object has. */
-function countUp(tally: Tally, key: string | null | undefined): void {
-  if (key) tally[key] = (Object.hasOwn(tally, key) ? tally[key]! : 0) + 1;
 }

@@ -1,11 +1,11 @@
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
+import { MessageNames } from "../ai-conversations/message-names.ts";
 import { readJsonList } from "../ai-conversations/read-json-list.ts";
 import { analyzeChatGptConversations } from "./analyze-conversations.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";
-import { MessageNames } from "./message-names.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
 
 /** The whole list, or a numbered piece of it. */
@@ -63,9 +63,9 @@ export class ConversationFiles {
       const { id, create_time, mapping } = conversation;
       this.count += 1;
       if (id && mapping) {
-        const messages = getConversationMessages(mapping).map(({ message }) => message);
-        this.totalMessages += messages.length;
-        this.messageNames.note(id, create_time || 0, messages);
+        const messageIds = getConversationMessages(mapping).map(({ message }) => message.id);
+        this.totalMessages += messageIds.length;
+        this.messageNames.note(id, create_time || 0, messageIds);
       } else {
         this.invalidCount += 1;
       }

@@ -1,8 +1,8 @@
-import { isRecord } from "../../../../libs/parse-record.ts";
-import { describeMessageCounts } from "./analyze-conversations.ts";
+import { describeMessageCounts } from "../ai-conversations/describe-message-counts.ts";
+import { addCounts } from "../ai-conversations/tally.ts";
+import { dateSpanDays, mergeTimeBounds } from "../ai-conversations/time-bounds.ts";
+import { mergeToolCategories as mergeChatGptToolCategories } from "../ai-conversations/tool-categories.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
-import { dateSpanDays, mergeTimeBounds } from "./time-bounds.ts";
-import { mergeChatGptToolCategories } from "./tool-categories.ts";
 
 /** One analysis for all files of an export. */
 export function mergeChatGptAnalyses(analyses: readonly ChatGptSourceAnalysis[]): ChatGptSourceAnalysis {
@@ -44,14 +44,4 @@ function mergeTwo(left: ChatGptSourceAnalysis, right: ChatGptSourceAnalysis): Ch
       ),
     },
   };
-}
-
-/** Adds up all numbers of two records, however deep they lie. What only one of them has stays. */
-export function addCounts<Counts extends object>(left: Counts, right: Counts): Counts {
-  const sums = Object.entries(right).map(([key, added]) => {
-    const known: unknown = Object.hasOwn(left, key) ? left[key as keyof Counts] : undefined;
-    if (typeof known === "number") return [key, known + added];
-    return [key, isRecord(known) ? addCounts<object>(known, added) : added];
-  });
-  return { ...left, ...Object.fromEntries(sums) };
 }

@@ -1,7 +1,7 @@
 import type { DistributionStats } from "../../shared/distribution-stats.ts";
-
-/** How often each text was met. */
-export type Tally = Record<string, number>;
+import type { Tally } from "../ai-conversations/tally.ts";
+import type { TimeBounds } from "../ai-conversations/time-bounds.ts";
+import type { ToolCategory } from "../ai-conversations/tool-categories.ts";
 
 export interface FileCounts {
   count: number;
@@ -11,11 +11,6 @@ export interface FileCounts {
 export interface MissingFiles {
   imageCount: number;
   fileCount: number;
-}
-
-export interface ToolCategory {
-  count: number;
-  tools: string[];
 }
 
 /** What an export holds, in numbers: what was imported is later compared with it. */
@@ -97,14 +92,6 @@ export interface TemporalAnalysis extends TimeBounds {
   conversationsByMonth: Tally;
   missingCreateTimeCount: number;
   missingUpdateTimeCount: number;
-}
-
-/** ISO texts, which sort by time. */
-export interface TimeBounds {
-  earliestCreated?: string | undefined;
-  latestCreated?: string | undefined;
-  earliestUpdated?: string | undefined;
-  latestUpdated?: string | undefined;
 }
 
 export interface ManifestFiles {

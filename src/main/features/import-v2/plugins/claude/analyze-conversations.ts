@@ -1,7 +1,8 @@
 import { computeDistributionStats } from "../../shared/distribution-stats.ts";
-import { getSizeBucket } from "../../shared/vocabulary/size-bucket.ts";
-import type { Tally, ToolCategory } from "../chatgpt/source-analysis.ts";
-import { dateSpanDays, mergeTimeBounds } from "../chatgpt/time-bounds.ts";
+import { describeMessageCounts } from "../ai-conversations/describe-message-counts.ts";
+import { countUp } from "../ai-conversations/tally.ts";
+import { dateSpanDays, mergeTimeBounds } from "../ai-conversations/time-bounds.ts";
+import { categorizeTools } from "../ai-conversations/tool-categories.ts";
 import {
   type ClaudeAccount,
   type ClaudeConversation,
@@ -51,7 +52,8 @@ export async function analyzeClaudeConversations(
     conversationStructure,
     describeMessageCounts(conversationStructure.perConversationMessageCounts),
   );
-  toolUsage.toolCategories = categorizeTools(toolUsage.toolCounts);
+  toolUsage.toolCategories = categorizeTools(toolUsage.toolCounts, toolFamilyOf);
+  for (const { tools } of Object.values(toolUsage.toolCategories)) tools.sort();
   thinking.thinkingLengthStats = computeDistributionStats(thinking.perBlockThinkingLengths);
   const projectsAnalysis = await collectClaudeProjects(projects ?? []);
   return {
@@ -66,12 +68,6 @@ export async function analyzeClaudeConversations(
     projects: projectsAnalysis,
     memories: collectClaudeMemories(memories ?? []),
   };
-}
-
-export function describeMessageCounts(perConversationMessageCounts: readonly number[]) {
-  const sizeDistribution: Tally = {};
-  for (const count of perConversationMessageCounts) countUp(sizeDistribution, getSizeBucket(count));
-  return { messageCountStats: computeDistributionStats(perConversationMessageCounts), sizeDistribution };
 }
 
 function startAnalysis(): Omit<ClaudeSourceAnalysis, "export" | "projects" | "memories"> {
@@ -149,7 +145,7 @@ function collectClaudeConversationStructure(
 ): void {
   structure.perConversationMessageCounts.push(chat_messages.length);
   structure.conversationsWithSummary += Number(!!summary);
-  structure.conversationsWithProject += Number(!!project);
+  structure.conversationsWithProject += Number(project != null);
 }
 
 function collectClaudeContentTypes(types: Section<"contentTypes">, conversation: ClaudeConversation): void {
@@ -273,20 +269,5 @@ export function collectClaudeMemories([memory]: readonly ClaudeMemory[]): Memori
   };
 }
 
-function categorizeTools(toolCounts: Tally): Record<string, ToolCategory> {
-  const categories: Record<string, ToolCategory> = {};
-  for (const [tool, count] of Object.entries(toolCounts)) {
-    const name = toolFamilyOf(tool) ?? "custom";
-    const known = categories[name] ?? { count: 0, tools: [] };
-    categories[name] = { count: known.count + count, tools: [...known.tools, tool].sort() };
-  }
-  return categories;
-}
-
 const entriesIn = ({ chat_messages }: ClaudeConversation): ContentEntry[] =>
   chat_messages.flatMap(({ content }) => content ?? []);
-
-/** A text of the source may also be the name of something that every object has. */
-function countUp(tally: Tally, key: string | null | undefined): void {
-  if (key) tally[key] = (Object.hasOwn(tally, key) ? tally[key]! : 0) + 1;
-}

@@ -1,3 +1,4 @@
+import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -50,7 +51,7 @@ describe("an export", () => {
     expect(blocks.filter(({ container }) => container === "p")).toMatchObject([
       { source_uid: "d1", content: "Plan.md", sequence: 0, mtime: Date.parse(isoTime(2)) },
       { source_uid: "d2", content: "bake.py", sequence: 1 },
-      { source_uid: "d3", content: " ", sequence: 2, ctime: 0 },
+      { source_uid: "d3", content: "Empty.md", sequence: 2, ctime: 0 },
     ]);
     expect(blocks.filter(({ container }) => container === "d1")).toMatchObject([{ content: "# Plan" }]);
     expect(blocks.filter(({ container }) => container === "d2")).toMatchObject([
@@ -86,6 +87,34 @@ describe("an export", () => {
     const stored = { mime_type: "image/png", resource_uri: expect.stringMatching(/^res:.*png$/) };
     expect(component_entities).toMatchObject([{ entity_type: "Image", entity_properties: stored }]);
     expect(display_metadata.resourceRefs).toMatchObject([{ originalName: "oven.png" }]);
+  });
+
+  it("keeps what several of its parts have the same id for", async () => {
+    const shared = { uuid: "shared", content: "Why?" };
+    const doc = { uuid: "d", filename: "Plan.md", content: "Bake" };
+    const { blocks } = await importFiles({
+      "conversations.json": [
+        rawConversation("later", [shared, { uuid: "own", content: "So" }], { created_at: isoTime(9) }),
+        rawConversation("first", [shared, { ...shared, content: "How?" }]),
+      ],
+      "projects.json": ["p", "q"].map((uuid) => ({ uuid, name: uuid, docs: [doc] })),
+    });
+    const uidsBelow = (container: string) =>
+      blocks.filter((block) => block.container === container).map(({ source_uid }) => source_uid);
+    expect(uidsBelow("first")).toEqual(["shared", "shared_1"]);
+    expect(uidsBelow("later")).toEqual(["shared_later", "own"]);
+    expect([uidsBelow("p"), uidsBelow("q")]).toEqual([["d"], ["d_q_0"]]);
+  });
+
+  it("may have links among its files that lead in circles or out of it", async () => {
+    const folder = tempFolder();
+    const conversations = [rawConversation("c", [{ content: "Hi" }])];
+    writeFiles(folder, { "conversations.json": conversations, "files/a.txt": "a" });
+    for (const name of ["one", "two"]) symlinkSync(join(folder, "files"), join(folder, "files", name));
+    symlinkSync(tempFolder(), join(folder, "images"));
+    const { context } = await createPluginContext(folder);
+    const { result } = await runPlugin(new ClaudePluginV2(), folder, context);
+    expect(await collect(result.resources!.stream())).toMatchObject([{ originalName: "a.txt" }]);
   });
 
   it("does without companions that are damaged", async () => {

@@ -78,9 +78,9 @@ const ConversationSchema = z.looseObject({
   summary: text,
   created_at: text,
   updated_at: text,
-  account: object,
-  project: object,
-  settings: object,
+  account: z.unknown().optional(),
+  project: z.unknown().optional(),
+  settings: z.unknown().optional(),
   chat_messages: recordsOf(MessageSchema).transform((messages) => messages ?? []),
 });
 

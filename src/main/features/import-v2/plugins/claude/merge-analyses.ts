@@ -1,8 +1,8 @@
 import { computeDistributionStats } from "../../shared/distribution-stats.ts";
-import { addCounts } from "../chatgpt/merge-analyses.ts";
-import { dateSpanDays, mergeTimeBounds } from "../chatgpt/time-bounds.ts";
-import { mergeChatGptToolCategories as mergeClaudeToolCategories } from "../chatgpt/tool-categories.ts";
-import { describeMessageCounts } from "./analyze-conversations.ts";
+import { describeMessageCounts } from "../ai-conversations/describe-message-counts.ts";
+import { addCounts } from "../ai-conversations/tally.ts";
+import { dateSpanDays, mergeTimeBounds } from "../ai-conversations/time-bounds.ts";
+import { mergeToolCategories as mergeClaudeToolCategories } from "../ai-conversations/tool-categories.ts";
 import type { ClaudeSourceAnalysis } from "./source-analysis.ts";
 
 export function mergeClaudeAnalyses(analyses: readonly ClaudeSourceAnalysis[]): ClaudeSourceAnalysis {

@@ -72,7 +72,8 @@ export class MessageBlocks {
 
   buildMessageBlock(turn: Turn): PluginBlockOutput {
     const { message, parent } = turn;
-    const original = parent === undefined ? message : { ...message, parent };
+    // From its parts the text is read. Some exports tell it only as a whole.
+    const original = { ...message, content: entriesOf(message), ...(parent !== undefined && { parent }) };
     const displayType = message.sender === "human" ? "user_text" : "assistant_text";
     return this.#createTurnBlock(turn, extractFaithfulContent(message), "message", displayType, original);
   }

@@ -18,6 +18,7 @@ export class ProjectBlocks {
   readonly #createBlock: AbstractBasePlugin["createBlock"];
   readonly #context: PluginContext;
   readonly #noteError: () => void;
+  readonly #documentUids = new Set<string>();
 
   constructor(createBlock: AbstractBasePlugin["createBlock"], context: PluginContext, noteError: () => void) {
     this.#createBlock = createBlock;
@@ -30,7 +31,7 @@ export class ProjectBlocks {
     const { logger, cancellationToken, reportUnread } = this.#context;
     yield [this.buildProjectRootBlock(project, projectUid)];
     for (const [index, document] of (project.docs ?? []).entries()) {
-      const uid = document.uuid || `unknown_${projectUid}_${index}`;
+      const uid = this.#nameOf(document, projectUid, index);
       try {
         yield await this.#buildDocument(document, uid, projectUid, index);
       } catch (error) {
@@ -40,6 +41,14 @@ export class ProjectBlocks {
         reportUnread({ uid });
       }
     }
+  }
+
+  /** Two projects may hold the same document. */
+  #nameOf({ uuid }: ProjectDocument, projectUid: string, index: number): string {
+    if (!uuid) return `unknown_${projectUid}_${index}`;
+    const uid = this.#documentUids.has(uuid) ? `${uuid}_${projectUid}_${index}` : uuid;
+    this.#documentUids.add(uid);
+    return uid;
   }
 
   buildProjectRootBlock(project: ClaudeProject, projectUid: string): PluginBlockOutput {
@@ -65,7 +74,7 @@ export class ProjectBlocks {
   ): Promise<PluginBlockOutput[]> {
     const block = this.buildProjectDocumentBlock(document, uid, projectUid, index);
     const children = await this.blockifyProjectDocumentContent(document, projectUid, block);
-    if (children.length === 0 && document.content) block.content = document.content;
+    if (children.length === 0 && document.content?.trim()) block.content = document.content;
     return [block, ...children];
   }
 

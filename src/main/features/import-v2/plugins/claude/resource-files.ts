@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../framework/resource-reference.ts";
@@ -32,6 +33,7 @@ export class ResourceFiles {
   readonly #resourceRegistry = new Map<string, ClaudeResourceInfo>();
   readonly #collectedResources: ResourceReference[] = [];
   readonly #resourceToMessageMap = new Map<string, string>();
+  readonly #enteredFolders = new Set<string>();
 
   get count(): number {
     return this.#collectedResources.length;
@@ -43,9 +45,9 @@ export class ResourceFiles {
 
   async scanResources(exportFolder: string, context: PluginContext): Promise<void> {
     const { fsApi } = context;
-    for (const name of RESOURCE_FOLDERS) {
-      const folder = fsApi.join(exportFolder, name);
-      if (await fsApi.exists(folder)) await this.scanResourceDirectory(folder, name, context);
+    const names = await fsApi.readdir(exportFolder);
+    for (const name of RESOURCE_FOLDERS.filter((each) => names.includes(each))) {
+      await this.scanResourceDirectory(fsApi.join(exportFolder, name), name, context);
     }
   }
 
@@ -53,6 +55,7 @@ export class ResourceFiles {
     const { fsApi, logger, cancellationToken } = context;
     let names: readonly string[];
     try {
+      if (!this.#enter(await fsApi.stat(folder))) return;
       names = await fsApi.readdir(folder);
     } catch (error) {
       logger.warn(`[Claude] Error scanning directory ${folder}`, { error: messageOf(error) });
@@ -70,6 +73,14 @@ export class ResourceFiles {
         logger.warn(`[Claude] Error scanning file ${path}`, { error: messageOf(error) });
       }
     }
+  }
+
+  /** Links may lead in circles. Some drives don't number their folders. */
+  #enter({ dev, ino }: Stats): boolean {
+    const folder = `${dev}:${ino}`;
+    if (ino !== 0 && this.#enteredFolders.has(folder)) return false;
+    this.#enteredFolders.add(folder);
+    return true;
   }
 
   async #collect(

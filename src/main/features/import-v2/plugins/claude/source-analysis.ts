@@ -1,5 +1,7 @@
 import type { DistributionStats } from "../../shared/distribution-stats.ts";
-import type { Tally, TimeBounds, ToolCategory } from "../chatgpt/source-analysis.ts";
+import type { Tally } from "../ai-conversations/tally.ts";
+import type { TimeBounds } from "../ai-conversations/time-bounds.ts";
+import type { ToolCategory } from "../ai-conversations/tool-categories.ts";
 
 /** What an export holds, in numbers: what was imported is later compared with it. */
 export interface ClaudeSourceAnalysis {

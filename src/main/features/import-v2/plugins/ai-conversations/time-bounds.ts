@@ -1,4 +1,10 @@
-import type { TimeBounds } from "./source-analysis.ts";
+/** ISO texts, which sort by time. */
+export interface TimeBounds {
+  earliestCreated?: string | undefined;
+  latestCreated?: string | undefined;
+  earliestUpdated?: string | undefined;
+  latestUpdated?: string | undefined;
+}
 
 const DAY_MS = 86_400_000;
 

@@ -1,5 +1,4 @@
 import { hash } from "node:crypto";
-import type { ChatGptMessage } from "./export-records.ts";
 
 interface NotedConversation {
   readonly id: string;
@@ -17,9 +16,8 @@ export class MessageNames {
   #owners: ReadonlyMap<number, string> | undefined;
 
   /** All conversations must be noted before the first name is asked for. */
-  note(id: string, createTime: number, messages: readonly ChatGptMessage[]): void {
-    const numbers = Float64Array.from(messages, (message) => numberOf(message.id));
-    this.#conversations.push({ id, createTime, messages: numbers });
+  note(id: string, createTime: number, messageIds: readonly string[]): void {
+    this.#conversations.push({ id, createTime, messages: Float64Array.from(messageIds, numberOf) });
   }
 
   nameOf(messageId: string, conversationId: string): string {
