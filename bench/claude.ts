@@ -1,9 +1,9 @@
 // A Claude export of 1 GB, read by its importer, beside the bare parts of that work.
-import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ClaudePluginV2 } from "../src/main/features/import-v2/plugins/claude/claude-plugin-v2.ts";
-import { benchImporter } from "./support/importer-bench.ts";
+import { benchImporter, writeAnswer, writeConversations } from "./support/importer-bench.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 interface WrittenConversation {
@@ -20,11 +20,12 @@ const CONVERSATIONS = Math.ceil(MESSAGES / MESSAGES_PER_CONVERSATION);
 const FIRST_TIME = Date.UTC(2024, 0);
 
 const words = new ZipfText(seededRandom(1));
-const TEXTS = Array.from({ length: 2000 }, writeAnswer);
+const TEXTS = Array.from({ length: 2000 }, () => writeAnswer(words));
 
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 const file = join(folder, "conversations.json");
-writeExport();
+writeConversations(file, CONVERSATIONS, makeConversation);
+writeFileSync(join(folder, "users.json"), JSON.stringify([{ uuid: "user", full_name: "Ann" }]));
 await benchImporter({
   plugin: new ClaudePluginV2(),
   source: { type: "directory", path: folder },
@@ -38,16 +39,6 @@ await benchImporter({
   maxRatio: MAX_RATIO,
 });
 rmSync(folder, { recursive: true });
-
-function writeExport(): void {
-  const output = openSync(file, "w");
-  for (let index = 0; index < CONVERSATIONS; index += 1) {
-    writeSync(output, `${index === 0 ? "[" : ","}${JSON.stringify(makeConversation(index))}`);
-  }
-  writeSync(output, "]");
-  closeSync(output);
-  writeFileSync(join(folder, "users.json"), JSON.stringify([{ uuid: "user", full_name: "Ann" }]));
-}
 
 function makeConversation(index: number) {
   const created_at = isoTime(index);
@@ -81,20 +72,4 @@ function makeMessage(place: number) {
 
 function isoTime(place: number): string {
   return new Date(FIRST_TIME + place * 1000).toISOString();
-}
-
-/** About 5 kB of what assistants write: paragraphs, a list with code in it, and a table. */
-function writeAnswer(): string {
-  const paragraph = () =>
-    `${words.words(60)} **${words.words(2)}** ${words.words(40)} \`${words.words(1)}\`.`;
-  const item = (_: unknown, index: number) => `${index + 1}. ${words.words(20)}`;
-  const code = Array.from({ length: 10 }, () => `   const ${words.words(1)} = "${words.words(4)}";`).join(
-    "\n",
-  );
-  return [
-    ...[paragraph(), `## ${words.words(4)}`, paragraph(), paragraph()],
-    `${Array.from({ length: 6 }, item).join("\n")}\n\n   \`\`\`js\n${code}\n   \`\`\``,
-    `| ${words.words(1)} | ${words.words(1)} |\n| --- | --- |\n| ${words.words(5)} | ${words.words(5)} |`,
-    paragraph(),
-  ].join("\n\n");
 }

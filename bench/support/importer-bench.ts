@@ -1,4 +1,4 @@
-import { createReadStream, statSync } from "node:fs";
+import { closeSync, createReadStream, openSync, statSync, writeSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -17,6 +17,7 @@ import type { TempDbBlock } from "../../src/main/features/import-v2/framework/te
 import { TEMP_DB_SCHEMA } from "../../src/main/features/import-v2/framework/temp-db-schema.ts";
 import { readJsonList } from "../../src/main/features/import-v2/plugins/ai-conversations/read-json-list.ts";
 import { WorkerFsApi } from "../../src/main/filesystem/worker/worker-fs-api.ts";
+import type { ZipfText } from "./zipf-text.ts";
 
 interface ImporterBench {
   readonly plugin: Pick<AbstractBasePlugin, "execute">;
@@ -137,3 +138,27 @@ function watchHeap(conversationCount: number) {
 }
 
 const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`;
+
+/** The list may be longer than any text can be. */
+export function writeConversations(file: string, count: number, make: (index: number) => object): void {
+  const output = openSync(file, "w");
+  for (let index = 0; index < count; index += 1) {
+    writeSync(output, `${index === 0 ? "[" : ","}${JSON.stringify(make(index))}`);
+  }
+  writeSync(output, "]");
+  closeSync(output);
+}
+
+/** About 5 kB of what assistants write: paragraphs, a list with code in it, and a table. */
+export function writeAnswer(words: ZipfText): string {
+  const paragraph = () =>
+    `${words.words(60)} **${words.words(2)}** ${words.words(40)} \`${words.words(1)}\`.`;
+  const item = (_: unknown, index: number) => `${index + 1}. ${words.words(20)}`;
+  const code = Array.from({ length: 10 }, () => `   const ${words.words(1)} = "${words.words(4)}";`);
+  return [
+    ...[paragraph(), `## ${words.words(4)}`, paragraph(), paragraph()],
+    `${Array.from({ length: 6 }, item).join("\n")}\n\n   \`\`\`js\n${code.join("\n")}\n   \`\`\``,
+    `| ${words.words(1)} | ${words.words(1)} |\n| --- | --- |\n| ${words.words(5)} | ${words.words(5)} |`,
+    paragraph(),
+  ].join("\n\n");
+}
