@@ -41,6 +41,8 @@ export interface PipelineReferences {
   /** Throws when the import was cancelled. To be called right before existing blocks change for good. */
   claimCommit?: () => void;
   localAiEffectiveIncludeFamilies?: readonly string[] | null;
+  /** Older datastores of the same folder, which stay as they are. */
+  localAiV1SnapshotGuids?: readonly string[];
   [name: string]: unknown;
 }
 

@@ -22,7 +22,7 @@ export function buildImportResult(context: PipelineContext, durations: StageDura
     throw new ImportError(ImportErrorCode.TRANSFORMATION_FAILED, "Cleanup stage did not provide metadata");
   }
   const { importId, refs, warnings, errors, memoryTelemetry, executionContext } = context;
-  const { datastoreId, datastoreGuid, eventId, eventSequence } = refs;
+  const { datastoreId, datastoreGuid, eventId, eventSequence, localAiV1SnapshotGuids } = refs;
   const { artifactsReady } = cleanup;
   const pluginMetadata =
     context.getStageMetadata<Pick<ImportResult, "pluginMetadata">>("transformation")?.pluginMetadata;
@@ -41,6 +41,7 @@ export function buildImportResult(context: PipelineContext, durations: StageDura
     ...(warnings.length > 0 && { warnings }),
     ...(errors.length > 0 && { errors: errors.map(({ cause: _, ...error }) => error) }),
     ...(pluginMetadata && { pluginMetadata }),
+    ...(localAiV1SnapshotGuids && { localAiV1SnapshotGuids }),
   };
 }
 

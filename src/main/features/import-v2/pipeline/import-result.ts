@@ -4,7 +4,10 @@ import type { PipelineReferences, StageError, StageWarning } from "../framework/
 
 /** What became of an import. */
 export interface ImportResult
-  extends Pick<PipelineReferences, "datastoreId" | "datastoreGuid" | "eventId" | "eventSequence"> {
+  extends Pick<
+    PipelineReferences,
+    "datastoreId" | "datastoreGuid" | "eventId" | "eventSequence" | "localAiV1SnapshotGuids"
+  > {
   readonly importId: string;
   /** The virtual path of the package's `metadata.json`; absent when the import wrote no package. */
   readonly eventPackagePath?: string;

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { createRawDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
 import { deleteDatastoreMetadataPre } from "../../../../services/datastore/deletion/worker-deletion-steps.ts";
 import {
   createTestVault,
@@ -8,6 +9,7 @@ import {
   runInThread,
   type TestVault,
 } from "../../pipeline/testing/import-worker-run.ts";
+import { LocalAiSyncMetadataKeys } from "./sync/sync-metadata-keys.ts";
 import { sessionLog, writeHome } from "./testing/session-log.ts";
 
 const ID = "claude-code-local";
@@ -168,6 +170,16 @@ it("updates the datastore that holds the home already, with the kinds of things 
     "Conversations / Draw a cat",
     "Conversations / Draw a cat / Draw a cat",
   ]);
+});
+
+it("leaves an older copy of the home as it is, and notes that there is one", async () => {
+  const { vault, home, datastoreGuid } = await importPets();
+  const metadata = createRawDatastoreMetadataKv(vault.client.raw);
+  metadata.remove(1, LocalAiSyncMetadataKeys.contractVersion);
+  const newer = await importInThread(vault, ID, home);
+  expect(newer.datastoreGuid).not.toBe(datastoreGuid);
+  expect(metadata.read(2, LocalAiSyncMetadataKeys.lastSyncHasV1Snapshot)).toBe("true");
+  expect(vault.client.db.all("SELECT COUNT(*) AS count FROM block GROUP BY datastore")).toHaveLength(2);
 });
 
 it("stores no secrets, neither of settings nor of logs, and nothing from outside the home", async () => {
