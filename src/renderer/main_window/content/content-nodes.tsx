@@ -72,6 +72,7 @@ const showOrderedList: Shown = ({ attributes, children }, key) => (
 );
 
 const showListItem: Shown = ({ attributes, children }, key) => {
+  if (typeof attributes.label === "string") return showLabelledItem(attributes.label, children, key);
   if (attributes.markerType !== "checkbox") return <li key={key}>{show(children)}</li>;
   const isDone = attributes.isChecked === true;
   // Some notes have boxes in the middle of a text.
@@ -85,6 +86,14 @@ const showListItem: Shown = ({ attributes, children }, key) => {
   );
 };
 
+/** The numbers of a contract are part of its text: other places refer to "2.1 (b)". */
+const showLabelledItem = (label: string, children: readonly ContentNode[], key: number): ReactNode => (
+  <li key={key} className="content-labelled">
+    <span>{label}</span>
+    <div>{show(children)}</div>
+  </li>
+);
+
 const showBox = (isDone: boolean, key?: number): ReactNode => (
   <input key={key} type="checkbox" aria-label="Done" checked={isDone} readOnly tabIndex={-1} />
 );
@@ -96,7 +105,7 @@ const showComponent: Shown = ({ attributes, children }, key) => {
 
 const showTable: Shown = ({ attributes, children }, key) => {
   const align = Array.isArray(attributes.align) ? attributes.align : [];
-  const hasHeaders = Array.isArray(attributes.align) || attributes.hasHeaders === true;
+  const { hasHeaders = Array.isArray(attributes.align) } = attributes;
   const rows = children.map((row) =>
     typeof row === "object" && row.type === "table_row" ? row.children : [row],
   );
@@ -106,16 +115,17 @@ const showTable: Shown = ({ attributes, children }, key) => {
         <tbody>
           {rows.map((cells, rowIndex) => {
             const isHeader = (cell: ContentNode) =>
-              (hasHeaders && rowIndex === 0) ||
+              (hasHeaders === true && rowIndex === 0) ||
               (typeof cell === "object" && cell.attributes.isHeader === true);
             return (
               // biome-ignore lint/suspicious/noArrayIndexKey: the rows never change places
               <tr key={rowIndex}>
                 {cells.map((cell, column) => {
                   const Cell = isHeader(cell) ? "th" : "td";
+                  const colSpan = typeof cell === "object" ? Number(cell.attributes.colSpan) : 0;
                   return (
                     // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change places
-                    <Cell key={column} data-align={align[column] ?? undefined}>
+                    <Cell key={column} colSpan={colSpan || undefined} data-align={align[column] ?? undefined}>
                       {show(typeof cell === "object" && cell.type === "table_cell" ? cell.children : [cell])}
                     </Cell>
                   );
@@ -198,6 +208,16 @@ const showCodeText = (text: string, language: string): ReactNode => (
   </CodeBlock>
 );
 
+/** Other sources have a text of CSS there, which is theirs. */
+const showStyledText: Shown = ({ attributes, children }, key) => {
+  const style = (attributes.style ?? {}) as {
+    readonly underline?: unknown;
+    readonly strikethrough?: unknown;
+  };
+  const text = style.underline === true ? <u>{show(children)}</u> : show(children);
+  return style.strikethrough === true ? <del key={key}>{text}</del> : <span key={key}>{text}</span>;
+};
+
 const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
 const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
@@ -257,6 +277,7 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["strong", ({ children }, key) => <strong key={key}>{show(children)}</strong>],
   ["emphasis", ({ children }, key) => <em key={key}>{show(children)}</em>],
   ["delete", ({ children }, key) => <del key={key}>{show(children)}</del>],
+  ["styled_span", showStyledText],
   ["underline", ({ children }, key) => <u key={key}>{show(children)}</u>],
   ["superscript", ({ children }, key) => <sup key={key}>{show(children)}</sup>],
   ["subscript", ({ children }, key) => <sub key={key}>{show(children)}</sub>],

@@ -14,6 +14,7 @@ import type {
   WordNoteKind,
   WordNoteNode,
   WordPackageSummary,
+  WordParagraphNode,
 } from "./word-document-ast.ts";
 
 export async function parseWordDocument(
@@ -81,7 +82,7 @@ function readNotes(wordPackage: WordPackage, surroundings: ParagraphSurroundings
   }
   const notes: WordNoteNode[] = [];
   for (const { kind, path, label, element } of surroundings.notes.notes) {
-    const paragraphs = readParagraphs(element, path, surroundingsOf[kind]);
+    const paragraphs = readParagraphs(element, path, surroundingsOf[kind]).map(withoutIndent);
     const { author } = element.attributes;
     const text = paragraphs
       .map((paragraph) => paragraph.text)
@@ -94,6 +95,18 @@ function readNotes(wordPackage: WordPackage, surroundings: ParagraphSurroundings
     });
   }
   return notes;
+}
+
+/** A space divides the text of a note from its number, which stands elsewhere here. */
+function withoutIndent(paragraph: WordParagraphNode): WordParagraphNode {
+  const [first, ...others] = paragraph.runs;
+  if (first?.type !== "text" || !/^\s/.test(first.text)) return paragraph;
+  const text = first.text.trimStart();
+  return {
+    ...paragraph,
+    text: paragraph.text.trimStart(),
+    runs: text ? [{ ...first, text }, ...others] : others,
+  };
 }
 
 function parseMetadata({ coreXml, appXml }: WordPackage): WordMetadata {

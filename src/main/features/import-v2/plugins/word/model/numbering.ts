@@ -20,6 +20,8 @@ interface WordList {
   readonly restarts: ReadonlyMap<number, number>;
 }
 
+/** Word has nine. */
+const MAX_LEVEL = 8;
 const MEANINGFUL_BULLET = /^[\s☐☑☒]*$/;
 
 export type NumberingTable = ReadonlyMap<number, WordList>;
@@ -69,7 +71,7 @@ function levelsOf(element: XmlElement): (readonly [number, ListLevel])[] {
 export class ListCounter {
   readonly #lists: NumberingTable;
   readonly #counts = new Map<string, number[]>();
-  readonly #begun = new Set<string>();
+  readonly #begun = new Set<number>();
 
   constructor(lists: NumberingTable) {
     this.#lists = lists;
@@ -79,7 +81,7 @@ export class ListCounter {
   extractListInfo(properties: XmlElement | undefined): WordListInfo | undefined {
     const listId = wholeNumber(settingOf(properties, "numId"));
     if (!listId) return undefined;
-    const level = wholeNumber(settingOf(properties, "ilvl")) ?? 0;
+    const level = Math.min(MAX_LEVEL, wholeNumber(settingOf(properties, "ilvl")) ?? 0);
     const list = this.#lists.get(listId);
     const definition = list?.levels.get(level);
     const { format = "", start } = definition ?? {};
@@ -101,11 +103,13 @@ export class ListCounter {
     const { kind = `\0${listId}`, levels, restarts } = this.#lists.get(listId) ?? {};
     const counts = this.#counts.get(kind) ?? [];
     this.#counts.set(kind, counts);
-    const place = `${listId}:${level}`;
-    const restart = this.#begun.has(place) ? undefined : restarts?.get(level);
-    this.#begun.add(place);
+    if (!this.#begun.has(listId)) for (const restarted of restarts?.keys() ?? []) delete counts[restarted];
+    this.#begun.add(listId);
+    const startOf = (place: number) => restarts?.get(place) ?? levels?.get(place)?.start ?? 1;
+    // A level that was left out has begun all the same.
+    for (let above = 0; above < level; above += 1) counts[above] ??= startOf(above);
     const before = counts[level];
-    const order = restart ?? (before === undefined ? (levels?.get(level)?.start ?? 1) : before + 1);
+    const order = before === undefined ? startOf(level) : before + 1;
     counts[level] = order;
     counts.length = level + 1;
     return order;
@@ -116,8 +120,8 @@ export class ListCounter {
     const { pattern, isLegal } = levels.get(level)!;
     return pattern.replace(/%(\d)/g, (_, digit: string) => {
       const index = Number(digit) - 1;
-      const { format = "decimal", start = 1 } = levels.get(index) ?? {};
-      return formatNumber(counts[index] ?? start, isLegal ? "decimal" : format);
+      const { format = "decimal" } = levels.get(index) ?? {};
+      return formatNumber(counts[index] ?? 1, isLegal ? "decimal" : format);
     });
   }
 }

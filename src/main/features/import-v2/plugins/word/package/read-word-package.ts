@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { open } from "node:fs/promises";
 import { posix } from "node:path";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
@@ -47,6 +48,9 @@ const GIBIBYTE = 2 ** 30;
 const MAX_UNPACKED_BYTES = GIBIBYTE;
 const HEAD_BYTES = 4100;
 
+const OLDER_SIGNATURE = Buffer.from("d0cf11e0a1b11ae1", "hex");
+const OLDER_FORMAT = "it is protected by a password, or in the older .doc format";
+
 /** Reads what a Word file consists of. Its pictures are only looked at. */
 export async function readWordPackage(filePath: string): Promise<WordPackage> {
   const archive = await openArchive(filePath);
@@ -62,7 +66,19 @@ export async function openArchive(filePath: string): Promise<ZipArchive> {
   try {
     return await ZipArchive.open(filePath);
   } catch (error) {
-    throw new Error(`Failed to read DOCX archive: ${messageOf(error)}`, { cause: error });
+    const reason = (await isOlderFormat(filePath)) ? OLDER_FORMAT : messageOf(error);
+    throw new Error(`Failed to read DOCX archive: ${reason}`, { cause: error });
+  }
+}
+
+/** Protected documents are wrapped in a file of the format that Word had before. */
+async function isOlderFormat(filePath: string): Promise<boolean> {
+  const file = await open(filePath);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(OLDER_SIGNATURE.length), 0, OLDER_SIGNATURE.length, 0);
+    return buffer.equals(OLDER_SIGNATURE);
+  } finally {
+    await file.close();
   }
 }
 

@@ -1,0 +1,155 @@
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import { item, paragraph, relationships, run, table, writeDocx } from "../testing/write-docx.ts";
+import { parseWordDocument } from "./build-word-ast.ts";
+import type { WordBodyNode, WordParagraphNode } from "./word-document-ast.ts";
+
+async function read(body: string, parts: Readonly<Record<string, string>> = {}) {
+  const path = await writeDocx(join(tempFolder(), "a.docx"), body, parts);
+  const { ast } = await parseWordDocument(path);
+  return ast;
+}
+
+/** Each block of text with its path. */
+const textsIn = (body: readonly WordBodyNode[]) =>
+  body.map((node) => `${node.path} ${"text" in node ? node.text : node.name}`);
+
+const asParagraph = (node: WordBodyNode | undefined) => node as WordParagraphNode;
+
+const NUMBERING = `<w:numbering xmlns:w="w">
+  <w:abstractNum w:abstractNumId="0">
+    <w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl>
+    <w:lvl w:ilvl="1"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1.%2"/></w:lvl>
+    <w:lvl w:ilvl="2"><w:start w:val="1"/><w:numFmt w:val="lowerLetter"/><w:lvlText w:val="(%3)"/></w:lvl>
+  </w:abstractNum>
+  <w:abstractNum w:abstractNumId="1">
+    <w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/></w:lvl>
+  </w:abstractNum>
+  <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
+  <w:num w:numId="2"><w:abstractNumId w:val="1"/></w:num>
+  <w:num w:numId="3"><w:abstractNumId w:val="0"/>
+    <w:lvlOverride w:ilvl="0"><w:startOverride w:val="5"/></w:lvlOverride>
+  </w:num>
+</w:numbering>`;
+
+const wrap = (name: string, content: string) => `<w:${name}>${content}</w:${name}>`;
+const control = (content: string) => wrap("sdt", `<w:sdtPr/>${wrap("sdtContent", content)}`);
+const textBox = (text: string) => wrap("txbxContent", paragraph(text));
+const field = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+
+describe("a document", () => {
+  it.each([
+    ["a content control", `${control(run("in"))}`, "It is in it"],
+    ["a field", `<w:fldSimple w:instr="DATE">${run("in")}</w:fldSimple>`, "It is in it"],
+    ["a smart tag", wrap("smartTag", wrap("customXml", run("in"))), "It is in it"],
+    ["text that was moved here", wrap("moveTo", run("in")), "It is in it"],
+    ["text that was moved away", wrap("moveFrom", run("in")), "It is  it"],
+    ["an inserted link", wrap("ins", wrap("hyperlink", run("in"))), "It is in it"],
+    ["deleted text", wrap("del", wrap("r", "<w:delText>in</w:delText>")), "It is in it"],
+    [
+      "an instruction and its result",
+      `${field("begin")}${wrap("r", "<w:instrText>PAGE</w:instrText>")}${field("separate")}${run("in")}${field("end")}`,
+      "It is in it",
+    ],
+    [
+      "a formula",
+      wrap("oMath", wrap("f", `${wrap("num", "<w:t>a</w:t>")}${wrap("den", "<w:t>b</w:t>")}`)),
+      "It is a/b it",
+    ],
+    [
+      "signs that are no letters",
+      wrap("r", '<w:t>a</w:t><w:tab/><w:noBreakHyphen/><w:br/><w:sym w:char="F0FC"/>'),
+      "It is a\t\u2011\n✓ it",
+    ],
+  ])("keeps the words of %s in the middle of a sentence", async (_, inline, text) => {
+    const { body } = await read(paragraph(`${run("It is ")}${inline}${run(" it")}`));
+    expect(asParagraph(body[0]).text).toBe(text);
+  });
+
+  it("keeps what stands in controls, in boxes that are there twice, and in tables within tables", async () => {
+    const drawing = wrap(
+      "AlternateContent",
+      wrap("Choice", textBox("Box")) + wrap("Fallback", textBox("Box")),
+    );
+    const inner = `<w:tbl><w:tr><w:tc>${table(["Deep"])}${paragraph("Cell")}</w:tc></w:tr></w:tbl>`;
+    const { body } = await read(
+      `${paragraph("One")}${control(paragraph("Two") + table(["Three"]))}${paragraph(run("Four") + wrap("r", drawing))}${inner}`,
+    );
+    expect(textsIn(body)).toEqual([
+      ...["body.0 One", "body.1.0 Two", "body.1.1 Three", "body.2 Four", "body.2.box0.0 Box"],
+      "body.3 Deep\nCell",
+    ]);
+  });
+
+  it("counts its lists as Word shows them", async () => {
+    const { body } = await read(
+      [
+        ...[item("a", 1), item("b", 1, 1), item("c", 1, 1), item("d", 1, 2), paragraph("Between")],
+        ...[
+          item("e", 1),
+          table(["x"]),
+          item("f", 1, 1),
+          item("g", 2),
+          item("h", 3),
+          item("i", 3),
+          item("j", 0),
+        ],
+      ].join(""),
+      { "word/numbering.xml": NUMBERING },
+    );
+    const labels = body.flatMap((node) => (node.type === "wordParagraph" ? (node.list?.label ?? "-") : []));
+    expect(labels).toEqual(["1.", "1.1", "1.2", "(a)", "-", "2.", "2.1", "-", "5.", "6.", "-"]);
+  });
+
+  it("takes headings and numbers from the styles, whatever their language", async () => {
+    const styles = `<w:styles xmlns:w="w">
+      <w:style w:styleId="berschrift2"><w:name w:val="heading 2"/></w:style>
+      <w:style w:styleId="Liste"><w:name w:val="List Number"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>
+    </w:styles>`;
+    const { body } = await read(
+      `${paragraph("A", '<w:pStyle w:val="berschrift2"/>')}${paragraph("B", '<w:pStyle w:val="Liste"/>')}`,
+      { "word/styles.xml": styles, "word/numbering.xml": NUMBERING },
+    );
+    expect(body).toMatchObject([{ headingLevel: 2 }, { list: { label: "1." } }]);
+  });
+
+  it("shows where its notes belong, and what they say", async () => {
+    const reference = (name: string, id: number) => wrap("r", `<w:${name} w:id="${id}"/>`);
+    const comment = `<w:comment w:id="7" w:author="Ann Lee" w:initials="AL">${paragraph("Sure?")}</w:comment>`;
+    const { body, notes } = await read(
+      paragraph(`${run("So")}${reference("footnoteReference", 3)}${reference("commentReference", 7)}`),
+      {
+        "word/footnotes.xml": `<w:footnotes xmlns:w="w"><w:footnote w:id="3">${paragraph(" See")}</w:footnote></w:footnotes>`,
+        "word/comments.xml": `<w:comments xmlns:w="w">${comment}</w:comments>`,
+      },
+    );
+    expect(asParagraph(body[0])).toMatchObject({ text: "So", isEmpty: false });
+    expect(notes).toMatchObject([
+      { kind: "footnote", label: "1", text: "See" },
+      { kind: "comment", label: "AL1", author: "Ann Lee", text: "Sure?" },
+    ]);
+  });
+
+  it("knows where links lead, those in fields included", async () => {
+    const instruction = wrap("r", '<w:instrText>HYPERLINK "https://b.example" \\l "end"</w:instrText>');
+    const { body } = await read(
+      paragraph(
+        `<w:hyperlink r:id="r1">${run("a")}</w:hyperlink><w:hyperlink w:anchor="x">${run("b")}</w:hyperlink>` +
+          `${field("begin")}${instruction}${field("separate")}${run("c")}${field("end")}${run("d")}`,
+      ),
+      { "word/_rels/document.xml.rels": relationships({ r1: ["hyperlink", "https://a.example"] }) },
+    );
+    const urls = asParagraph(body[0]).runs.map((each) => each.type === "text" && each.url);
+    expect(urls).toEqual(["https://a.example", "#x", "https://b.example#end", undefined]);
+  });
+
+  it("is refused without a body, or when it is nested without end", async () => {
+    const document = (content: string) => ({
+      "word/document.xml": `<w:document xmlns:w="w">${content}</w:document>`,
+    });
+    await expect(read("", document(""))).rejects.toThrow("Invalid DOCX document.xml: missing w:body");
+    const deep = "<w:sdt>".repeat(100_000) + "</w:sdt>".repeat(100_000);
+    await expect(read(deep)).rejects.toThrow("nested too deeply");
+  });
+});
