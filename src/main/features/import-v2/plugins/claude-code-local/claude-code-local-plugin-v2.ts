@@ -13,10 +13,12 @@ export class ClaudeCodeLocalPluginV2 extends LocalAiPlugin {
   readonly name = "Claude Code Local";
   protected readonly profile = CLAUDE_CODE_LOCAL_PROFILE;
 
-  protected readonly createAccumulator = createClaudeCodeJsonlConversationAccumulator;
-  protected readonly projectArtifactContent = projectClaudeCodeArtifactContent;
-  protected readonly resolveArtifactName = resolveClaudeCodeArtifactName;
-  protected readonly extractArtifactRootProperties = extractClaudeCodeArtifactRootProperties;
+  protected readonly format = {
+    createAccumulator: createClaudeCodeJsonlConversationAccumulator,
+    projectArtifactContent: projectClaudeCodeArtifactContent,
+    resolveArtifactName: resolveClaudeCodeArtifactName,
+    extractArtifactRootProperties: extractClaudeCodeArtifactRootProperties,
+  };
 
   protected override describeRun() {
     const { streamedConversationFiles = 0, streamedConversationBytes = 0 } = this.loadedData ?? {};

@@ -13,8 +13,10 @@ export class CodexLocalPluginV2 extends LocalAiPlugin {
   readonly name = "Codex Local";
   protected readonly profile = CODEX_LOCAL_PROFILE;
 
-  protected readonly createAccumulator = createCodexJsonlConversationAccumulator;
-  protected readonly projectArtifactContent = projectCodexArtifactContent;
-  protected readonly resolveArtifactName = resolveCodexArtifactName;
-  protected readonly extractArtifactRootProperties = extractCodexArtifactRootProperties;
+  protected readonly format = {
+    createAccumulator: createCodexJsonlConversationAccumulator,
+    projectArtifactContent: projectCodexArtifactContent,
+    resolveArtifactName: resolveCodexArtifactName,
+    extractArtifactRootProperties: extractCodexArtifactRootProperties,
+  };
 }
