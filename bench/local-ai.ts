@@ -106,7 +106,13 @@ function writeExchange(sessionId: string, time: number): string {
   const pick = (texts: readonly string[], salt: number) => texts[(time / 60_000 + salt) % texts.length]!;
   const record = (type: "user" | "assistant", content: unknown, position: number) =>
     JSON.stringify({
-      ...{ parentUuid: null, isSidechain: false, cwd: "/work/project", version: "2.0.0", gitBranch: "main" },
+      ...{
+        parentUuid: null,
+        isSidechain: false,
+        cwd: "/home/ann/project",
+        version: "2.0.0",
+        gitBranch: "main",
+      },
       ...{ sessionId, type, uuid: `${sessionId}-${time}-${position}` },
       message: { role: type, model: type === "assistant" ? "model" : undefined, content },
       timestamp: new Date(time + position * 1000).toISOString(),
