@@ -1,5 +1,7 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
+import { linkNotes } from "./link-notes.ts";
+import { showProperties } from "./note-properties.ts";
 import { readWebSources, type WebSources } from "./web-sources.ts";
 
 /** What of a stored block its reader needs. */
@@ -179,13 +181,15 @@ function readSource(text: string, { rawContent, markerType, isChecked }: Fields)
 }
 
 function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
-  const content = {
+  const { blockType, title, calloutType, fold, parsed, component_entities } = metadata;
+  const written = {
     // What hasn't been annotated yet is shown as it was written.
     text: block.annotations_text || block.content,
     blocks: parseList(block.annotations_blocks),
     marks: parseList(block.annotations_marks),
   };
-  const { blockType, title, calloutType, fold } = metadata;
+  const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
+  const content = linkNotes(text, listOf(component_entities).map(recordOf));
   if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
   // Nothing annotates it: its text would be shown.
   if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});

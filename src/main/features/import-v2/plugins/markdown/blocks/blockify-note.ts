@@ -1,0 +1,157 @@
+import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import type { PluginContext } from "../../../framework/plugin-context.ts";
+import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
+import { blockifyMarkdown } from "../../../shared/markdown/blockify-markdown.ts";
+import type { MarkdownBlock } from "../../../shared/markdown/markdown-walk.ts";
+import { mapBlockTypeToShape } from "../../../shared/vocabulary/map-block-type-to-shape.ts";
+import { computeChildPropertyFlags } from "../../../shared/vocabulary/markdown-property-flags.ts";
+import { parseFrontmatter } from "../../local-ai/reading/parse-frontmatter.ts";
+import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
+import { parseNoteDate } from "../source/parse-note-date.ts";
+import { readTextPieces, readWholeText, WHOLE_TEXT_BYTES } from "../source/read-text-pieces.ts";
+import { analyzeMarkdownContent, type ContentStatistics } from "./analyze-markdown-content.ts";
+import { extractDocumentEntity, type NoteText } from "./document-entity.ts";
+import { PieceJoiner } from "./piece-joiner.ts";
+
+type Files = PluginContext["fsApi"];
+
+/** What is known of a note before its text is cut into blocks. */
+export interface ReadNote extends NoteText {
+  /** None of a huge one, which is read piece by piece. */
+  readonly text?: string;
+  readonly length: number;
+  readonly fileTimes: { readonly createdAt?: string; readonly modifiedAt?: string };
+}
+
+export async function readNote(entry: MarkdownFileEntry, title: string, files: Files): Promise<ReadNote> {
+  const { absolutePath, sizeBytes } = entry;
+  const fileTimes = await readFileTimes(absolutePath, files);
+  if (sizeBytes <= WHOLE_TEXT_BYTES) {
+    const text = await readWholeText(absolutePath, files);
+    return { ...describeText(text, title), text, length: text.length, fileTimes };
+  }
+  let note: NoteText | undefined;
+  let length = 0;
+  for await (const piece of readTextPieces(absolutePath, files)) {
+    length += piece.length;
+    note = note ? { ...note, statistics: addStatistics(note.statistics, piece) } : describeText(piece, title);
+  }
+  return { ...note!, length, fileTimes };
+}
+
+/** Gives the blocks of a note, all at once unless it is huge. */
+export async function* blockifyNote(
+  entry: MarkdownFileEntry,
+  note: ReadNote,
+  files: Files,
+): AsyncGenerator<PluginBlockOutput[]> {
+  if (note.text !== undefined) {
+    const { blocks, stats } = await blockifyText(note.text, entry, note, true);
+    const [root, ...others] = blocks;
+    yield [
+      describeRoot(root!, entry, note, { blockStats: stats }),
+      ...others.map((block) => describePart(block, note)),
+    ];
+    return;
+  }
+  const joiner = new PieceJoiner(entry.relativePath);
+  let isFirst = true;
+  for await (const piece of readTextPieces(entry.absolutePath, files)) {
+    const { blocks } = await blockifyText(piece, entry, note, isFirst);
+    const root = isFirst ? [describeRoot(blocks.shift()!, entry, note, {})] : [];
+    isFirst = false;
+    const parts = joiner.join(blocks).map((block) => describePart(block, note));
+    if (root.length + parts.length > 0) yield [...root, ...parts];
+  }
+}
+
+function describeText(text: string, title: string): NoteText {
+  const { frontmatter, markdown: body } = parseFrontmatter(text);
+  return { title, body, frontmatter: toStorable(frontmatter), statistics: analyzeMarkdownContent(body) };
+}
+
+/** YAML can hold itself. */
+function toStorable(frontmatter: PlainRecord | null): PlainRecord | null {
+  try {
+    const stored: unknown = JSON.parse(JSON.stringify(frontmatter));
+    return isRecord(stored) ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+function addStatistics(statistics: ContentStatistics, piece: string): ContentStatistics {
+  const added = analyzeMarkdownContent(piece);
+  const names = Object.keys(statistics) as (keyof ContentStatistics)[];
+  return Object.fromEntries(
+    names.map((name) => [name, statistics[name] + added[name]]),
+  ) as unknown as ContentStatistics;
+}
+
+/** Only reports tell them: a copy of the folder has others. */
+async function readFileTimes(path: string, files: Files): Promise<ReadNote["fileTimes"]> {
+  try {
+    const { birthtime, mtime } = await files.stat(path);
+    // A copy was born after its text was written.
+    const created = birthtime.getTime() > 0 && birthtime < mtime ? birthtime : mtime;
+    return { createdAt: created.toISOString(), modifiedAt: mtime.toISOString() };
+  } catch {
+    return {};
+  }
+}
+
+function blockifyText(
+  text: string,
+  { relativePath }: MarkdownFileEntry,
+  { title, frontmatter }: ReadNote,
+  includeFileRoot: boolean,
+) {
+  const time = sourceTimeOrEpoch(parseNoteDate(frontmatter?.date));
+  return blockifyMarkdown(text, title, relativePath, {
+    flavor: "gfm",
+    includeFileRoot,
+    stableIdContext: {
+      ...{ noteId: relativePath, noteTitle: title, notePath: relativePath },
+      ...{ noteCreated: time.toISOString(), noteModified: time.toISOString() },
+    },
+    ...{ defaultCtime: time, defaultMtime: time },
+  });
+}
+
+function describeRoot(
+  block: MarkdownBlock,
+  { relativePath }: MarkdownFileEntry,
+  note: ReadNote,
+  facts: PlainRecord,
+): PluginBlockOutput {
+  return {
+    ...block,
+    metadata: {
+      ...block.metadata,
+      ...extractDocumentEntity(note),
+      original: { relativePath, frontmatter: note.frontmatter },
+      processed_data: {
+        ...{ datasource: "markdown", fileName: note.title, relativePath, fileSize: note.length },
+        ...note.statistics,
+        flavor: "gfm",
+        // An asterisk in a title is one.
+        contentType: "raw",
+        ...facts,
+      },
+    },
+  };
+}
+
+function describePart(block: MarkdownBlock, { frontmatter }: ReadNote): PluginBlockOutput {
+  const { content, metadata } = block;
+  return {
+    ...block,
+    metadata: {
+      ...metadata,
+      shape: mapBlockTypeToShape(metadata.blockType),
+      propertyFlags: computeChildPropertyFlags(content, metadata.blockType),
+      ...(metadata.blockType === "frontmatter" && frontmatter && { parsed: frontmatter }),
+    },
+  };
+}

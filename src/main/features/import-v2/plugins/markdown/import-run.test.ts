@@ -1,0 +1,50 @@
+import { cpSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { createTestVault, importInThread, type TestVault } from "../../pipeline/testing/import-worker-run.ts";
+
+const PIXEL = "\x89PNG\r\n\x1a\n";
+const NOTES = {
+  "Home.md":
+    "---\ntags: [travel]\ndate: 2023-09-12\n---\n# Home\n\nSee [[kyoto|the city]] and [the plan](plans/Plan%20A.md#costs).\n\n![[sea.png]]",
+  "places/Kyoto.md": "Temples\n\n- one\n- two",
+  "plans/Plan A.md": "![](../media/sea.png)\n\nThe [offer](../media/offer.pdf)",
+  "media/sea.png": PIXEL,
+  "media/offer.pdf": "%PDF-1.4",
+};
+const UNCHANGED = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
+
+const importNotes = async (vault: TestVault, path: string, datastoreId?: string) =>
+  importInThread(vault, "markdown", path, datastoreId);
+
+it("finds nothing new in a folder that was copied, renamed or synchronised, and only what changed in it", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "notes");
+  writeFiles(folder, NOTES);
+  const { datastoreGuid, statistics } = await importNotes(vault, folder);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 12 });
+
+  const copy = join(vault.folder, "elsewhere");
+  cpSync(folder, copy, { recursive: true });
+  writeFileSync(join(copy, "Home.md"), NOTES["Home.md"].replaceAll("\n", "\r\n"));
+  expect((await importNotes(vault, copy, datastoreGuid)).statistics.activity).toMatchObject(UNCHANGED);
+
+  writeFileSync(join(copy, "places/Kyoto.md"), "Temples\n\n- one\n- three");
+  const third = await importNotes(vault, copy, datastoreGuid);
+  expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 1, blocksDeleted: 1 });
+  expect(readFileSync(join(folder, "places/Kyoto.md"), "utf8")).toBe(NOTES["places/Kyoto.md"]);
+});
+
+it("keeps a note whose drive is unplugged, and deletes what has left the folder", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "notes");
+  writeFiles(folder, { "a.md": "A", "disk/b.md": "B" });
+  symlinkSync(join(folder, "disk/b.md"), join(folder, "linked.md"));
+  symlinkSync(folder, join(folder, "circle"));
+  const { datastoreGuid, statistics } = await importNotes(vault, folder);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 6 });
+  rmSync(join(folder, "disk"), { recursive: true });
+  const second = await importNotes(vault, folder, datastoreGuid);
+  expect(second.statistics.activity).toMatchObject({ ...UNCHANGED, blocksDeleted: 2 });
+});

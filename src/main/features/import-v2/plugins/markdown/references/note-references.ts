@@ -1,0 +1,129 @@
+import { relative, sep } from "node:path";
+import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import type { PluginContext } from "../../../framework/plugin-context.ts";
+import type { ResourceReference } from "../../../framework/resource-reference.ts";
+import type { ComponentEntity } from "../../../parsing/component-entity.ts";
+import { StoredPictures } from "../../../shared/documents/stored-pictures.ts";
+import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
+import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
+import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
+import type { FolderIndex } from "./folder-index.ts";
+import { type Reference, referencesIn } from "./references-in.ts";
+
+interface FileReference extends Reference {
+  readonly path: string;
+}
+
+const MOST_NAMED = 5;
+
+/** Learns what the notes of an import refer to. The files among it are stored, each once. */
+export class NoteReferences {
+  readonly #index: FolderIndex;
+  readonly #folder: string;
+  readonly #files = new StoredPictures();
+  #missingCount = 0;
+  readonly #missing = new Set<string>();
+
+  constructor(index: FolderIndex, folder: string) {
+    this.#index = index;
+    this.#folder = folder;
+  }
+
+  /** For `getResources`. */
+  get files(): ResourceReference[] {
+    return this.#files.files;
+  }
+
+  /** Has the blocks of a note tell, beside their texts, what these refer to. */
+  async describe(
+    blocks: readonly PluginBlockOutput[],
+    { relativePath }: Pick<MarkdownFileEntry, "relativePath">,
+    context: PluginContext,
+  ): Promise<PluginBlockOutput[]> {
+    const described: PluginBlockOutput[] = [];
+    for (const block of blocks) {
+      const entities: ComponentEntity[] = [];
+      const files: FileReference[] = [];
+      for (const reference of block.metadata?.blockType === "code" ? [] : referencesIn(block.content)) {
+        const target = this.#index.find(reference.link, relativePath);
+        if (target && "path" in target) files.push({ ...reference, path: target.path });
+        else if (target || reference.isByName) entities.push(toNoteEntity(reference, target?.noteUid));
+        if (!target) this.#noteMissing(reference);
+      }
+      if (files.length > 0) entities.push(...(await this.#store(files, block, relativePath, context)));
+      described.push(entities.length > 0 ? withEntities(block, entities) : block);
+    }
+    return described;
+  }
+
+  warnOfMissing({ pushWarning }: Pick<PluginContext, "pushWarning">): void {
+    if (this.#missingCount === 0) return;
+    const links = [...this.#missing];
+    const files = this.#missingCount === 1 ? "1 file" : `${this.#missingCount} files`;
+    pushWarning({
+      code: "MARKDOWN_FILES_MISSING",
+      message: `${files} that notes show could not be found in what you chose: ${links.join(", ")}${links.length < this.#missingCount ? " and others" : ""}`,
+      details: { links },
+    });
+  }
+
+  async #store(
+    files: readonly FileReference[],
+    block: PluginBlockOutput,
+    title: string,
+    context: PluginContext,
+  ): Promise<ComponentEntity[]> {
+    const folder = context.fsApi.toPhysicalPath(this.#folder);
+    const linkOf = ({ path }: FileReference) =>
+      relative(folder, context.fsApi.toPhysicalPath(path)).split(sep).map(encodeURIComponent).join("/");
+    const content = files.map((file) => `![](<${linkOf(file)}>)`).join("\n");
+    const place = { title, folder, sourceFolder: folder };
+    const [stored] = await this.#files.takeFrom([{ ...block, content, metadata: {} }], place, context);
+    const entities = stored!.metadata?.component_entities ?? [];
+    return files.flatMap((file) => {
+      const entity = entities.find(({ entity_properties }) => entity_properties?.asset_uri === linkOf(file));
+      return entity ? toFileEntity(entity, file) : [];
+    });
+  }
+
+  /** Many notes name others that nobody has written yet. */
+  #noteMissing({ link, isEmbedded }: Reference): void {
+    if (!isEmbedded || !extractExtension(link.replace(/[?#].*$/s, ""))) return;
+    this.#missingCount += 1;
+    if (this.#missing.size < MOST_NAMED) this.#missing.add(link);
+  }
+}
+
+function toNoteEntity({ link }: Reference, noteUid: string | undefined): ComponentEntity {
+  return {
+    component_id: `note-${link}`,
+    entity_type: EntityType.Reference,
+    entity_subtype: "markdown-note",
+    entity_properties: { asset_uri: link, ...(noteUid !== undefined && { target_uid: noteUid }) },
+    ...{ relationship: "reference", source: "content", placement: "inline", role: "reference" },
+  };
+}
+
+function toFileEntity(
+  entity: ComponentEntity,
+  { link, isEmbedded, isByName }: FileReference,
+): ComponentEntity {
+  const { asset_uri: _, ...file } = entity.entity_properties!;
+  if (!isEmbedded) {
+    // The text only names it, so it stands beside the text.
+    const place = {
+      relationship: "attachment",
+      source: "metadata",
+      placement: "appended",
+      role: "attachment",
+    };
+    return { ...entity, entity_properties: file, ...place };
+  }
+  const embedded = { ...entity, entity_properties: { ...file, asset_uri: link } };
+  // The window puts it in the place of its name, which markdown itself takes for text.
+  return isByName ? { ...embedded, source: null, placement: null } : embedded;
+}
+
+function withEntities(block: PluginBlockOutput, entities: readonly ComponentEntity[]): PluginBlockOutput {
+  return { ...block, metadata: { ...block.metadata, component_entities: entities } };
+}

@@ -1,0 +1,44 @@
+import { visit } from "unist-util-visit";
+import { isLinkToFile } from "../../../shared/documents/find-linked-file.ts";
+import { hasTooMuchMarkup } from "../../../shared/markdown/has-too-much-markup.ts";
+import { MarkdownSource } from "../../../shared/markdown/markdown-source.ts";
+
+export interface Reference {
+  /** As the text has it, without its alias: "Kyoto#Temples" or "../photos/sea%20view.png". */
+  readonly link: string;
+  /** The text shows what it leads to in its place. */
+  readonly isEmbedded: boolean;
+  /** `[[Kyoto]]`, which may name a note wherever it lies. */
+  readonly isByName: boolean;
+}
+
+const WIKI_LINK = /(!?)\[\[([^[\]\n|]+)(?:\|[^[\]\n]*)?\]\]/g;
+const CODE = /`[^`\n]+`/g;
+const FILE_LINK = /\]\(\s*<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]/i;
+
+/** What a text refers to in the folder that it lies in, each once. */
+export function referencesIn(text: string): Iterable<Reference> {
+  const found = new Map<string, Reference>();
+  const add = (reference: Reference) => {
+    const known = found.get(reference.link);
+    found.set(reference.link, known?.isEmbedded ? known : reference);
+  };
+  if (text.includes("[[")) {
+    for (const [, sign, link = ""] of text.replace(CODE, "").matchAll(WIKI_LINK)) {
+      add({ link: link.replace(/\\$/, "").trim(), isEmbedded: sign === "!", isByName: true });
+    }
+  }
+  // To parse a text takes long, and most hold no such link.
+  if (FILE_LINK.test(text) && !hasTooMuchMarkup(text)) {
+    visit(new MarkdownSource(text).tree, (node) => {
+      if (
+        (node.type === "link" || node.type === "image") &&
+        isLinkToFile(node.url) &&
+        !/^(?:#|$)/.test(node.url)
+      ) {
+        add({ link: node.url, isEmbedded: node.type === "image", isByName: false });
+      }
+    });
+  }
+  return found.values();
+}

@@ -1,0 +1,41 @@
+import { createHash } from "node:crypto";
+
+export interface MarkdownFileEntry {
+  readonly absolutePath: string;
+  /** From the chosen folder down; of a chosen file the name under which the archive keeps it. */
+  readonly relativePath: string;
+  readonly filename: string;
+  readonly sizeBytes: number;
+}
+
+export type SourceMode = "directory" | "single_file" | "multi_file";
+
+const MARKDOWN = /\.(?:md|markdown)$/i;
+const HASH_DIGITS = 6;
+
+export const isMarkdownFile = (name: string): boolean => MARKDOWN.test(name);
+
+/** The names that several files bear, each in its own folder. */
+export function detectDuplicates(entries: readonly MarkdownFileEntry[]): ReadonlySet<string> {
+  const seen = new Set<string>();
+  const duplicates = new Set<string>();
+  for (const { filename } of entries) {
+    if (seen.has(filename)) duplicates.add(filename);
+    seen.add(filename);
+  }
+  return duplicates;
+}
+
+/** What a note is called: its file's name, and where others have the same, that of its folder too. */
+export function getDeduplicatedTitle(
+  { absolutePath, relativePath, filename }: MarkdownFileEntry,
+  duplicateFilenames: ReadonlySet<string>,
+  sourceMode: SourceMode,
+): string {
+  const title = filename.replace(MARKDOWN, "");
+  if (!duplicateFilenames.has(filename)) return title;
+  const folder = relativePath.split("/").at(-2);
+  if (folder !== undefined) return `${folder}/${title}`;
+  if (sourceMode !== "multi_file") return title;
+  return `${title} (${createHash("sha256").update(absolutePath).digest("hex").slice(0, HASH_DIGITS)})`;
+}

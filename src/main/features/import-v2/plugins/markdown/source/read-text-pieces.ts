@@ -1,0 +1,47 @@
+import type { PluginContext } from "../../../framework/plugin-context.ts";
+
+type FileReader = Pick<PluginContext["fsApi"], "createReadStream" | "readFileToBuffer">;
+
+const PIECE_CHARS = 1_000_000;
+
+/** What is larger was printed by a program, and wouldn't fit into the memory together with its blocks. */
+export const WHOLE_TEXT_BYTES = 4_000_000;
+
+export async function readWholeText(path: string, files: FileReader): Promise<string> {
+  const bytes = await files.readFileToBuffer(path);
+  return withUnixLines(new TextDecoder(encodingOf(bytes)).decode(bytes));
+}
+
+/** Gives a huge text piece by piece. Each ends between two paragraphs, where there are some. */
+export async function* readTextPieces(path: string, files: FileReader): AsyncGenerator<string> {
+  let decoder: TextDecoder | undefined;
+  let text = "";
+  for await (const chunk of files.createReadStream(path) as AsyncIterable<Uint8Array>) {
+    decoder ??= new TextDecoder(encodingOf(chunk));
+    text += decoder.decode(chunk, { stream: true });
+    while (text.length > PIECE_CHARS) {
+      const end = findEnd(text);
+      yield withUnixLines(text.slice(0, end));
+      text = text.slice(end);
+    }
+  }
+  yield withUnixLines(text + (decoder?.decode() ?? ""));
+}
+
+/** Some editors write UTF-16, and say so in the first bytes. */
+function encodingOf(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
+  return bytes[0] === 0xfe && bytes[1] === 0xff ? "utf-16be" : "utf-8";
+}
+
+/** Programs that synchronise folders change the ends of lines, which must not change the notes. */
+const withUnixLines = (text: string): string => text.replaceAll("\r\n", "\n");
+
+function findEnd(text: string): number {
+  for (const gap of ["\n\n", "\n"]) {
+    const end = text.lastIndexOf(gap, PIECE_CHARS - gap.length) + gap.length;
+    if (end > PIECE_CHARS / 2) return end;
+  }
+  // Never between the halves of a character.
+  return /[\uD800-\uDBFF]/.test(text[PIECE_CHARS - 1]!) ? PIECE_CHARS - 1 : PIECE_CHARS;
+}

@@ -1,0 +1,111 @@
+import { type AnnotatedContent, BLOCK_MARKER } from "../../content/content-tree.ts";
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What a note refers to: another one, or a file that it shows. Neither, when nobody has written it yet. */
+interface Target {
+  readonly address?: string;
+  readonly file?: Fields;
+}
+
+interface Edit {
+  readonly start: number;
+  readonly end: number;
+  readonly text: string;
+}
+
+const WIKI_LINK = /!?\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
+
+/** Has links between notes lead on, and puts files in their places, by what the importer has found out about them. */
+export function linkNotes(content: AnnotatedContent, entities: readonly Fields[]): AnnotatedContent {
+  const targets = readTargets(entities);
+  if (targets.size === 0) return content;
+  const edits: Edit[] = [];
+  const links: Fields[] = [];
+  const blocks = [...content.blocks];
+  let movedBy = 0;
+  for (const { 0: written, 1: link = "", 2: alias, index: start } of content.text.matchAll(WIKI_LINK)) {
+    const name = link.replace(/\\$/, "").trim();
+    const target = targets.get(name);
+    if (!target) continue;
+    const text = target.file ? BLOCK_MARKER : alias?.trim() || name.replace(/^#/, "").replaceAll("#", " › ");
+    const place = start + movedBy;
+    if (target.file)
+      insertFile(blocks, countMarkers(content.text, start) + edits.filter(isFile).length, target.file);
+    if (target.address) {
+      links.push({
+        type: "link",
+        range: `[${place}..${place + text.length})`,
+        attributes: { url: target.address },
+      });
+    }
+    edits.push({ start, end: start + written.length, text });
+    movedBy += text.length - written.length;
+  }
+  const marks = content.marks.map((mark) => moveMark(leadOn(mark as Fields, targets), edits));
+  return { text: applyEdits(content.text, edits), blocks, marks: [...marks, ...links] };
+}
+
+function readTargets(entities: readonly Fields[]): ReadonlyMap<unknown, Target> {
+  const targets = new Map<unknown, Target>();
+  for (const { entity_subtype, entity_properties, relationship } of entities) {
+    const { asset_uri: link, target_uid: uid, ...file } = (entity_properties ?? {}) as Fields;
+    if (entity_subtype === "markdown-note") {
+      const address = `kestrune://internal/0/block/${encodeURIComponent(String(uid))}`;
+      targets.set(link, uid === undefined ? {} : { address });
+    } else if (relationship === "embedded" && link && file.resource_uri) {
+      targets.set(link, { file });
+    }
+  }
+  return targets;
+}
+
+const isFile = ({ text }: Edit): boolean => text === BLOCK_MARKER;
+
+const countMarkers = (text: string, end: number): number => text.slice(0, end).split(BLOCK_MARKER).length - 1;
+
+function insertFile(blocks: unknown[], index: number, attributes: Fields): void {
+  const { type, parents, selfClosing } = (blocks[index - 1] ?? { selfClosing: true }) as Fields;
+  const around = Array.isArray(parents) ? parents : [];
+  const file = {
+    type: "media",
+    selfClosing: true,
+    parents: selfClosing ? around : [...around, type],
+    attributes,
+  };
+  blocks.splice(index, 0, file);
+}
+
+/** Links in the form of markdown are marked already, with the path of the other note. */
+function leadOn(mark: Fields, targets: ReadonlyMap<unknown, Target>): Fields {
+  const attributes = (mark.attributes ?? {}) as Fields;
+  const address = mark.type === "link" ? targets.get(attributes.url)?.address : undefined;
+  return address ? { ...mark, attributes: { ...attributes, url: address } } : mark;
+}
+
+function moveMark(mark: Fields, edits: readonly Edit[]): Fields {
+  if (edits.length === 0) return mark;
+  return {
+    ...mark,
+    range: String(mark.range).replace(/\d+/g, (place) => String(move(Number(place), edits))),
+  };
+}
+
+function move(place: number, edits: readonly Edit[]): number {
+  let moved = place;
+  for (const { start, end, text } of edits) {
+    if (place >= end) moved += text.length - (end - start);
+    else if (place > start) moved -= place - start;
+  }
+  return moved;
+}
+
+function applyEdits(text: string, edits: readonly Edit[]): string {
+  let edited = "";
+  let from = 0;
+  for (const edit of edits) {
+    edited += text.slice(from, edit.start) + edit.text;
+    from = edit.end;
+  }
+  return edited + text.slice(from);
+}
