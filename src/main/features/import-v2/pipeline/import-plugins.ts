@@ -15,4 +15,6 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
   otter: async () => new (await import("../plugins/otter/otter-plugin-v2.ts")).OtterPluginV2(),
+  "otter-docx": async () =>
+    new (await import("../plugins/otter-docx/otter-docx-plugin-v2.ts")).OtterDocxPluginV2(),
 };

@@ -109,10 +109,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   // What happened in a chat, such as that somebody left it, is said by nobody.
   const isTurn = shape[1] === "turn" && metadata.entity !== undefined && entity.type !== "Event";
   const isPost = shape[2] === "post";
-  const moment = readMoment(metadata);
-  const content = withoutSpeakerLine(readContent(block, metadata), moment);
+  const { content, moment } = takeSpeakerLine(readContent(block, metadata), metadata);
   const attachments = readAttachments(content, metadata);
-  const speaker = isTurn || isPost ? readSpeaker(shape, entity, properties) : null;
+  const speaker = isTurn || isPost || moment ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const original = recordOf(metadata.original);
   return {
@@ -135,7 +134,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false,
     speaker,
-    moment: moment?.timestamp ?? "",
+    moment,
     aside,
     isSilent: isSilent(recordOf(metadata.processed_data)),
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
@@ -144,28 +143,28 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   };
 }
 
-interface Moment {
-  readonly speaker: string;
-  readonly timestamp: string;
+interface Said {
+  readonly content: AnnotatedContent;
+  /** Empty unless a speaker begins here. */
+  readonly moment: string;
 }
 
-/** Of what somebody said in a recording. */
-function readMoment({ shape, processed_data }: Fields): Moment | null {
-  const [speaker, timestamp] = [textOf(processed_data, "speaker"), textOf(processed_data, "timestamp")];
-  return listOf(shape)[2] === "segment" && speaker && timestamp ? { speaker, timestamp } : null;
+/** In a recording, the first line of a turn says what stands above it anyway. */
+function takeSpeakerLine(content: AnnotatedContent, { processed_data }: Fields): Said {
+  const [speaker, moment] = [textOf(processed_data, "speaker"), textOf(processed_data, "timestamp")];
+  if (!speaker || !moment) return { content, moment: "" };
+  const [, markers = "", line = ""] = /^(\uFFFC*)([^\uFFFC\n]*\n*)/.exec(content.text)!;
+  if (toWords(line) !== toWords(`${speaker} ${moment}`)) return { content, moment: "" };
+  const start = markers.length;
+  const move = (place: number) => (place <= start ? place : Math.max(start, place - line.length));
+  const marks = content.marks.map((mark) => {
+    const range = textOf(mark, "range").replace(/\d+/g, (place) => String(move(Number(place))));
+    return { ...recordOf(mark), range };
+  });
+  return { content: { ...content, text: markers + content.text.slice(start + line.length), marks }, moment };
 }
 
-/** The first line of a turn says what stands above it anyway. */
-function withoutSpeakerLine(content: AnnotatedContent, moment: Moment | null): AnnotatedContent {
-  const { text, marks } = content;
-  if (!moment || marks.length > 0) return content;
-  const start = text.startsWith(BLOCK_MARKER) ? 1 : 0;
-  const line = text.slice(start).trimStart();
-  const behindName = line.slice(moment.speaker.length).trimStart();
-  if (!line.startsWith(moment.speaker) || !behindName.startsWith(moment.timestamp)) return content;
-  const said = behindName.slice(moment.timestamp.length).trimStart();
-  return { ...content, text: text.slice(0, start) + said };
-}
+const toWords = (text: string): string => text.trim().replace(/\s+/g, " ");
 
 /** Of a recording only the day is known, which is stored as its first moment in UTC. */
 function toLocalDay(time: number | null): number | null {

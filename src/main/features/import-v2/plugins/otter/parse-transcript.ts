@@ -53,14 +53,28 @@ const SPEAKER_LINE_PATTERN = new RegExp(
   "u",
 );
 
+const SPEAKER_LABEL_PATTERN = new RegExp(`^${NAMES}$`, "u");
+/** Names are neither lists nor sentences. */
+const NO_LABEL = /[,;•。！？]|\.$/;
+
 const FILE_DATE = /(?<!\d)((?:19|20)\d{2})([-_.]?)(\d{2})\2(\d{2})(?!\d)/;
-const FILE_ENDINGS = /(?:[\s_.-]*otter[_.]ai)?\.txt$/i;
+const FILE_ENDINGS = /(?:[\s_.-]*otter[_.]ai)?\.(?:txt|docx)$/i;
 
 /** Who speaks from here on, and when; nothing for any other line. */
 export function readSpeakerLine(line: string): SpeakerLine | undefined {
   const [, speaker = "", timestampRaw] = SPEAKER_LINE_PATTERN.exec(line.trim()) ?? [];
   return timestampRaw === undefined ? undefined : { speaker: speaker.trim(), timestampRaw };
 }
+
+/** Whether a text that stands alone, or before a time, can be the name of a speaker. */
+export function isLikelySpeakerLabel(text: string): boolean {
+  return SPEAKER_LABEL_PATTERN.test(text) && !NO_LABEL.test(text) && !isSectionHeading(text);
+}
+
+const isSectionHeading = (line: string): boolean =>
+  [SUMMARY_PATTERN, ACTION_ITEMS_PATTERN, KEY_POINTS_PATTERN, /^(?:speakers|transcript)$/i].some((pattern) =>
+    pattern.test(line),
+  );
 
 export function parseTranscript(text: string, file: TranscriptFileFacts): ParsedOtterTranscript {
   const segments: OtterTranscriptSegment[] = [];

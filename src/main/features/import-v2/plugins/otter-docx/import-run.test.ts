@@ -1,0 +1,91 @@
+import { cpSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { PIXEL, paragraph, run, writeDocx } from "../word/testing/write-docx.ts";
+import { OtterDocxPluginV2 } from "./otter-docx-plugin-v2.ts";
+
+const TRANSCRIPT = [
+  paragraph("Sync"),
+  paragraph(run("Ann Lee", "<w:b/>") + run(" 0:03")),
+  paragraph(""),
+  paragraph("Hello, Bob."),
+  paragraph("ANN LEE 0:09"),
+  paragraph("Speaker 2 0:12"),
+];
+
+async function writeExport(folder: string): Promise<void> {
+  await writeDocx(join(folder, "Sync.docx"), TRANSCRIPT.join(""));
+  writeFiles(folder, {
+    "Sync_takeaways.txt": "- Call *Bob*\n",
+    "Sync.mp3": "sound",
+    "Sync.png": PIXEL,
+    "notes.pdf": "of nothing",
+  });
+}
+
+it("makes a recording of a transcript and the files beside it", async () => {
+  const folder = tempFolder();
+  await writeExport(folder);
+  writeFiles(folder, { "Broken.docx": "no archive" });
+  const { context, warnings, unread } = await createPluginContext(folder);
+  const { blocks, result } = await runPlugin(new OtterDocxPluginV2(), folder, context);
+  const [root, ...below] = blocks;
+
+  expect(root).toMatchObject({
+    ...{ content: "Sync", container: null, is_entry: 1 },
+    metadata: {
+      entity: { type: "Conversation", properties: { sidecar_count: 3, has_takeaways: true } },
+      propertyFlags: { hasAudio: true, hasImage: true, hasDocument: true },
+    },
+  });
+  expect(below.map(({ content, container, sequence }) => [content, container, sequence])).toEqual(
+    [
+      ...["Sync", "Ann Lee 0:03", "Hello, Bob.", "ANN LEE 0:09", "Speaker 2 0:12"],
+      ...["- Call *Bob*", "Audio: Sync.mp3", "Picture: Sync.png"],
+    ].map((content, sequence) => [content, root!.source_uid, sequence]),
+  );
+  expect(below[1]!.metadata).toMatchObject({
+    entity: { properties: { speaker: "Ann Lee", timestamp: "0:03" } },
+    processed_data: { datasource: "word", speaker: "Ann Lee", timestamp: "0:03" },
+  });
+  expect(result.metadata).toMatchObject({
+    ...{ discoveredRecordings: 2, recordingsProcessed: 1, sidecarsProcessed: 3, errorsEncountered: 1 },
+    ...{ speakersProcessed: 2, timestampsProcessed: 3, resourcesProcessed: 3 },
+    sourceAnalysis: { discoveredRecordings: 2, totalTranscripts: 1, totalSegments: 3 },
+  });
+  expect(warnings.map(({ code }) => code)).toEqual(["OTTER_DOCX_FILES_LEFT_OUT", "OTTER_DOCX_PARSE_ERROR"]);
+  expect(unread).toHaveLength(1);
+});
+
+it("says why nothing could be imported", async () => {
+  const folder = tempFolder();
+  const { context } = await createPluginContext(folder);
+  const importFolder = () => runPlugin(new OtterDocxPluginV2(), folder, context);
+  await expect(importFolder()).rejects.toThrow("No Otter DOCX transcripts found to load");
+  await writeDocx(join(folder, "Empty.docx"), paragraph(""));
+  await expect(importFolder()).rejects.toThrow(/could be imported\. Empty\.docx: DOCX transcript/);
+});
+
+it("changes only what changed in the folder, wherever it lies", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "meetings");
+  await writeExport(path);
+  await writeExport(join(path, "older"));
+  const first = await importInThread(vault, "otter-docx", path);
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 18 });
+  const { annotations_marks: marks } = vault.client.db.get<{ annotations_marks: string }>(
+    "SELECT annotations_marks FROM block WHERE content = 'Ann Lee 0:03'",
+  )!;
+  expect(marks).toContain('"strong"');
+
+  const copy = join(vault.folder, "copy");
+  cpSync(path, copy, { recursive: true });
+  await writeDocx(join(copy, "Sync.docx"), [...TRANSCRIPT, paragraph("Bye")].join(""));
+  const second = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);
+  // The files behind the transcript move on by one.
+  expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 3, blocksDeleted: 0 });
+});
