@@ -191,3 +191,12 @@ it("tells of a recording who spoke when, and lets the same person go on", () => 
   expect(rows.map(({ moment }) => moment)).toEqual(["", "0:03", "", "0:40", ""]);
   expect(rows[0]!.time).toBe(new Date(2023, 10, 14).getTime());
 });
+
+it("shows a file without its name in words", () => {
+  const media = { type: "media", attributes: { source: "metadata", filename: "a.mp3", sha256: "a" } };
+  const [, row] = storedRows([
+    [0, "Sync"],
+    [1, "Audio: a.mp3", {}, 0, [media]],
+  ]);
+  expect(row).toMatchObject({ hasText: false, attachments: [{ filename: "a.mp3" }] });
+});

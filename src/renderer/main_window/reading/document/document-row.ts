@@ -122,6 +122,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     content,
     hasText:
       !NO_TEXT.some((pattern) => pattern.test(block.content)) &&
+      !isNameOf(attachments[0], block.content) &&
       (withoutMarkers(content.text) !== "" || hasObject(content)),
     attachments,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
@@ -142,6 +143,10 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     message: isTurn ? readMessage(original, shape) : null,
   };
 }
+
+/** Such as "Audio: Sync.mp3", which the file says as well. */
+const isNameOf = (file: Fields | undefined, text: string): boolean =>
+  file !== undefined && text.replace(/^\w+: /, "") === textOf(file.filename);
 
 interface Said {
   readonly content: AnnotatedContent;

@@ -1,12 +1,18 @@
 import type { TreeRow } from "../../../../../../shared/data-grid/document-page.ts";
 import { type DocumentRow, toDocumentRow } from "../document-row.ts";
 
-type Stored = readonly [depth: number, content: string, metadata?: object, minute?: number];
+type Stored = readonly [
+  depth: number,
+  content: string,
+  metadata?: object,
+  minute?: number,
+  annotations?: object[],
+];
 
 /** Blocks as an importer stores them, in the order in which they are read. Their ids begin with 1. */
 export function storedRows(blocks: readonly Stored[]): DocumentRow[] {
   const line: number[] = [];
-  return blocks.map(([depth, content, metadata = {}, minute = 0], index) => {
+  return blocks.map(([depth, content, metadata = {}, minute = 0, annotations = []], index) => {
     line.length = depth;
     line[depth] = index + 1;
     return toDocumentRow({
@@ -16,7 +22,7 @@ export function storedRows(blocks: readonly Stored[]): DocumentRow[] {
       ctime: 1_700_000_000_000 + minute * 60_000,
       sort_path: line.map((id) => `0:${id}`).join("/"),
       annotations_text: "",
-      annotations_blocks: "[]",
+      annotations_blocks: JSON.stringify(annotations),
       annotations_marks: "[]",
       metadata: JSON.stringify(metadata),
       is_entry: 0,
