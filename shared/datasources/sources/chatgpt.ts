@@ -21,7 +21,8 @@ export const CHATGPT: ImportableDatasource = {
         name: "conversations.json",
         pattern: /^conversations(-\d+)?\.json$/,
         holds: "Conversations",
-        neighbours: /^(chat\.html|(user|message_feedback|shared_conversations)\.json)$/,
+        neighbours:
+          /^(chat\.html|(user|message_feedback|shared_conversations|export_manifest)\.json|dalle-generations|file[-_].+)$/,
       },
     },
     manifest: {

@@ -80,6 +80,7 @@ describe("the forms of an export", () => {
       { "conversations.json": [{ id: "c", mapping: { root: { message: { id: "m" } } } }] },
       "shard conversations.json: Conversation 1 of the file can't be read. Please ask ChatGPT for the export again.",
     ],
+    [{ "conversations.json": [{ uuid: "c", chat_messages: [] }] }, "This is an export of Claude."],
     [
       { "chats.json": '[{"id":"d","mapping":{' },
       '"chats.json" can\'t be imported. The file breaks off in conversation 1. Please ask ChatGPT for the export again.',

@@ -263,7 +263,11 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       metadata: {
         ...extractChatGptConversationEntity(conversation, messageCount),
         original: Object.fromEntries(KEPT_FIELDS.map((field) => [field, conversation[field]])),
-        processed_data: { blockType: "conversation", datasource: "chatgpt", model_slug: default_model_slug },
+        processed_data: {
+          ...{ blockType: "conversation", datasource: "chatgpt", model_slug: default_model_slug },
+          // An asterisk in a title is one.
+          contentType: "raw",
+        },
       },
     });
   }

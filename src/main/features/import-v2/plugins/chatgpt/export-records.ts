@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isRecord } from "../../../../libs/parse-record.ts";
 import { schemaIssues } from "../../packages/schema-issues.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 
@@ -138,6 +139,9 @@ export type ConversationMapping = NonNullable<ChatGptConversation["mapping"]>;
 
 /** Refuses what is no conversation, so that a damaged file fails before anything of it is imported. */
 export function assertConversationStructure(value: unknown, position: number): ChatGptConversation {
+  if (isRecord(value) && Array.isArray(value.chat_messages)) {
+    throw new UnusableExportError("This is an export of Claude. Please import it as that.");
+  }
   const { data, error } = ConversationSchema.safeParse(value);
   if (!data) {
     const cause = new Error(schemaIssues(error)[0]);

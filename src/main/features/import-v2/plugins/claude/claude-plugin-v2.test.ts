@@ -136,7 +136,7 @@ describe("an export", () => {
     [{ "conversations.json": JSON.stringify([conversation]).slice(0, -9) }, "breaks off in conversation 1"],
     [
       { "conversations.json": [conversation, { uuid: "d", mapping: {} }] },
-      "Claude conversation d at position 2 is missing structural chat_messages array",
+      "d at position 2 is missing structural chat_messages array. This is an export of ChatGPT.",
     ],
     [
       { "conversations.json": [conversation], "projects.json": {} },
@@ -206,7 +206,7 @@ describe("a message", () => {
     const attachments = [
       { file_name: "notes.md", file_type: "text/markdown", extracted_content: "Flour\n\n- rye" },
       { file_name: "bake.py", extracted_content: "bake()\n" },
-      { file_name: "", extracted_content: "Pasted" },
+      { file_name: "", extracted_content: "__Pasted__" },
     ];
     const content = [text(`${"x".repeat(250)}\nlast line`), text("Second text")];
     const { find, below } = await importMessages([{ content, attachments }]);
@@ -226,7 +226,7 @@ describe("a message", () => {
     expect(below("c-m0_attachment_1")).toEqual([
       ["c-m0_attachment_1_content", "bake()\n", 0, "user_attachment"],
     ]);
-    expect(below("c-m0_attachment_2").map(([, content]) => content)).toEqual(["Pasted"]);
+    expect(below("c-m0_attachment_2").map(([, content]) => content)).toEqual(["__Pasted__"]);
   });
 
   it("of a person is cut into its paragraphs when somebody pasted a whole book", async () => {

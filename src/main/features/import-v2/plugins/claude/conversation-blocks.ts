@@ -76,6 +76,8 @@ export class ConversationBlocks {
         processed_data: {
           blockType: "conversation",
           datasource: "claude",
+          // An asterisk in a title is one.
+          contentType: "raw",
           ...titleFacts,
           sourceMessageCount: messages.length,
           nonEmptyTextMessageCount: countNonEmptyTextMessages(messages),

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isRecord } from "../../../../libs/parse-record.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 
 // A field that isn't what it should be counts as missing: one odd value must not cost the whole import.
@@ -65,7 +66,10 @@ const MessageSchema = {
   created_at: text,
   updated_at: text,
   text,
-  content: recordsOf(ContentEntrySchema),
+  content: z.preprocess(
+    (content) => (typeof content === "string" ? [{ type: "text", text: content }] : content),
+    recordsOf(ContentEntrySchema),
+  ),
   attachments: recordsOf(AttachmentSchema),
   files: recordsOf(FileSchema),
   /** The message that this one follows. Older exports don't tell it. */
@@ -123,11 +127,14 @@ export type ClaudeMemory = z.infer<typeof MemorySchema>;
 
 /** Refuses what is no conversation, so that a wrong file fails before anything of it is imported. */
 export function readConversation(value: unknown, position: number): ClaudeConversation {
-  const record = (value ?? {}) as { readonly uuid?: unknown; readonly chat_messages?: unknown };
+  const record = isRecord(value) ? value : {};
   if (!Array.isArray(record.chat_messages)) {
     const label = `${typeof record.uuid === "string" ? `${record.uuid} ` : ""}at position ${position}`;
     const reason = `Claude conversation ${label} is missing structural chat_messages array.`;
-    throw new UnusableExportError(`${reason} Please check that this is an export of Claude.`);
+    const advice = isRecord(record.mapping)
+      ? "This is an export of ChatGPT. Please import it as that."
+      : "Please check that this is an export of Claude.";
+    throw new UnusableExportError(`${reason} ${advice}`);
   }
   return ConversationSchema.parse(value);
 }

@@ -23,3 +23,7 @@ export function isRawContentFile(name: string): boolean {
   const extension = /\.([^.]+)$/.exec(plainName)?.[1] ?? "";
   return RAW_NAMES.has(plainName) || RAW_EXTENSIONS.has(extension);
 }
+
+/** Whether it holds prose without markup, or what was read out of a document. A text without such an ending may be a note. */
+export const isPlainTextFile = (name: string): boolean =>
+  /\.[a-z]\w*$/i.test(name) && !/\.(md|mdx|markdown)$/i.test(name);

@@ -12,7 +12,7 @@ import {
   resultItemsOf,
 } from "./export-records.ts";
 import { exportTime, parseTime } from "./export-time.ts";
-import { isRawContentFile } from "./is-raw-content-file.ts";
+import { isPlainTextFile, isRawContentFile } from "./is-raw-content-file.ts";
 import { entriesOf, extractFaithfulContent, textOf } from "./message-content.ts";
 import type { PlacedMessage } from "./placed-message.ts";
 import { MAX_PROJECT_DOC_CHILD_BLOCKS, MAX_PROJECT_DOC_CONTENT_CHARS } from "./project-blocks.ts";
@@ -39,6 +39,7 @@ export const MAX_TURN_CHILD_BLOCKS = 10_000;
 const MAX_WHOLE_LENGTH = 20_000;
 const MAX_TITLE_LENGTH = 100;
 const MAX_SUMMARY_LENGTH = 200;
+const UNNAMED_FILE = "Untitled";
 
 /** Makes the blocks of messages: for an answer, and for a question with files, one with the parts below it. */
 export class MessageBlocks {
@@ -263,7 +264,7 @@ export class MessageBlocks {
   ): Promise<PluginBlockOutput[]> {
     const { file_name, file_type, file_size, extracted_content } = attachment;
     const { uid, ctime, mtime } = turn;
-    const name = file_name || "Untitled";
+    const name = file_name || UNNAMED_FILE;
     const boundary = this.#createBlock(`${uid}_attachment_${attachmentIndex}`, name, {
       ...{ ctime, mtime, container: uid, sequence: position, is_boundary: true },
       metadata: {
@@ -306,10 +307,12 @@ export class MessageBlocks {
       logger.warn("Attachment content too large for blockification, using raw block", { ...facts, ...sizes });
       return raw();
     }
+    // A long text that somebody pastes becomes a file without a name.
+    const isPlain = fileName === UNNAMED_FILE || isPlainTextFile(fileName);
     const notePath = `claude-conversations/${sanitizePathSegment(messageId)}/${sanitizePathSegment(fileName)}`;
     const blocks = await blockifyPart(
       {
-        ...{ text, role: "assistant", container, firstSequence: 0, ctime, mtime },
+        ...{ text, role: isPlain ? "user" : "assistant", container, firstSequence: 0, ctime, mtime },
         ...{ noteId: container, noteTitle: fileName, notePath },
       },
       "user_attachment",

@@ -2,11 +2,14 @@ import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { blockifyMarkdown } from "../../shared/markdown/blockify-markdown.ts";
+import { blockifyTypedText } from "../../shared/markdown/blockify-typed-text.ts";
+import type { BlockifyMarkdownOptions } from "../../shared/markdown/markdown-walk.ts";
 import { sanitizePathSegment } from "../ai-conversations/blockify-turn-text.ts";
 import { extractClaudeDocumentEntity, extractClaudeProjectEntity, fileNameOf } from "./export-entities.ts";
 import type { ClaudeProject, ProjectDocument } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
-import { isRawContentFile } from "./is-raw-content-file.ts";
+import { isPlainTextFile, isRawContentFile } from "./is-raw-content-file.ts";
+import { AS_IT_STANDS } from "./turn-text.ts";
 import { withoutLong } from "./without-long.ts";
 
 /** A longer document, or one with more blocks, is kept in one piece. */
@@ -61,7 +64,8 @@ export class ProjectBlocks {
       metadata: {
         ...extractClaudeProjectEntity(project),
         original: { ...project, docs: project.docs?.map(toOriginal) },
-        processed_data: { blockType: "project", datasource: "claude" },
+        // An asterisk in a title is one.
+        processed_data: { blockType: "project", datasource: "claude", contentType: "raw" },
       },
     });
   }
@@ -94,7 +98,7 @@ export class ProjectBlocks {
       metadata: {
         ...extractClaudeDocumentEntity(document),
         original: toOriginal(document),
-        processed_data: { blockType: "project_document", datasource: "claude" },
+        processed_data: { blockType: "project_document", datasource: "claude", contentType: "raw" },
       },
     });
   }
@@ -161,7 +165,7 @@ async function blockifyDocument(
   { source_uid: noteId, ctime, mtime }: PluginBlockOutput,
 ): Promise<PluginBlockOutput[]> {
   const notePath = `claude-projects/${sanitizePathSegment(projectId)}/${sanitizePathSegment(name)}`;
-  const { blocks } = await blockifyMarkdown(text, name, notePath, {
+  const options: BlockifyMarkdownOptions = {
     flavor: "gfm",
     includeFileRoot: false,
     includeDefinitions: true,
@@ -174,6 +178,10 @@ async function blockifyDocument(
     },
     defaultCtime: ctime,
     defaultMtime: mtime,
-  });
-  return blocks;
+  };
+  if (!isPlainTextFile(name)) return (await blockifyMarkdown(text, name, notePath, options)).blocks;
+  return blockifyTypedText(text, options).map((block) => ({
+    ...block,
+    metadata: { ...block.metadata, processed_data: AS_IT_STANDS },
+  }));
 }

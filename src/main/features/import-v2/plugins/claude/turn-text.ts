@@ -4,6 +4,9 @@ import { firstLine } from "../../shared/first-line.ts";
 import { unprotectText } from "../../shared/markdown/protected-text.ts";
 import { blockifyTurnText, type TurnText } from "../ai-conversations/blockify-turn-text.ts";
 
+/** Marks a text whose signs mean themselves. */
+export const AS_IT_STANDS = { author_role: "user" };
+
 type ClaudeText = Omit<TurnText, "datasource">;
 
 /** Older answers hold thoughts and artifacts between tags. Each of them stays in one piece. */
@@ -19,12 +22,13 @@ function unprotectBlock({ content, metadata, ...block }: PluginBlockOutput): Plu
   return { ...block, content: unprotectText(content), metadata: { ...metadata, ...ownSource } };
 }
 
-/** The blocks of thoughts and attached files, which are no turn's own text. */
+/** The blocks of thoughts and attached files, which are no turn's own text. Without markdown it is shown as it stands. */
 export async function blockifyPart(turn: ClaudeText, blockType: string): Promise<PluginBlockOutput[]> {
   const blocks = await blockifyTurnText({ ...turn, datasource: "claude" });
   return blocks.map(({ metadata, ...block }) => {
     const { shape: _, ...own } = metadata ?? {};
-    return { ...block, metadata: { ...own, processed_data: { blockType, datasource: "claude" } } };
+    const facts = { blockType, datasource: "claude", ...(turn.role === "user" && AS_IT_STANDS) };
+    return { ...block, metadata: { ...own, processed_data: facts } };
   });
 }
 
