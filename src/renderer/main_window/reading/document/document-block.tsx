@@ -159,7 +159,9 @@ function AsidesLine({ asides: { head, names, count }, onToggle }: { asides: Asid
 }
 
 /** They interrupt the text. */
-const BROAD_TYPES: ReadonlySet<string> = new Set(["code", "table", "blockquote", "callout", "thematicBreak"]);
+const BROAD_TYPES: ReadonlySet<string> = new Set([
+  ...["code", "table", "blockquote", "callout", "thematicBreak", "frontmatter"],
+]);
 
 function spaceAround({ row: { textType, isApart }, turn }: PlacedRow): string {
   // An answer may begin with one.

@@ -20,7 +20,12 @@ async function importFolder(files: Readonly<Record<string, unknown>>, links: Rec
 it("tells of a note what its properties and its text say", async () => {
   const text =
     "---\ntitle: Costs\ndate: 2024-02-01T10:00\ntags: [work]\n---\n# Plan *A*\n\n```js\nrun()\n```\n\n![x](a.png) [site](https://example.org)";
-  const { find, result } = await importFolder({ "work/Plan.md": text, "Plan.md": "", ".hidden/c.md": "c" });
+  const { find, result } = await importFolder({
+    "work/Plan.md": text,
+    "Plan.md": "---\ncreated: 2023-05-06\n---",
+    "b.md": "",
+    ".hidden/c.md": "c",
+  });
   expect(find("work/Plan.md")).toMatchObject({
     content: "work/Plan",
     ctime: Date.UTC(2024, 1, 1, 10),
@@ -37,12 +42,13 @@ it("tells of a note what its properties and its text say", async () => {
       processed_data: { headingCount: 1, codeBlockCount: 1, linkCount: 1, imageCount: 1 },
     },
   });
+  expect(find("Plan.md")).toMatchObject({ content: "Plan", ctime: Date.UTC(2023, 4, 6) });
   // Without a date in the note there is none: that of the import would change it each time.
-  expect(find("Plan.md")).toMatchObject({ content: "Plan", ctime: 0 });
-  expect(find("Plan.md")!.metadata.entity.properties).not.toHaveProperty("created_at");
+  expect(find("b.md")).toMatchObject({ ctime: 0 });
+  expect(find("b.md")!.metadata.entity.properties).not.toHaveProperty("created_at");
   expect(result.metadata).toMatchObject({
-    ...{ filesProcessed: 2, duplicatesFound: 1, sourceType: "directory" },
-    sourceAnalysis: { totalFiles: 2, frontmatter: { filesWithFrontmatter: 1 } },
+    ...{ filesProcessed: 3, duplicatesFound: 1, sourceType: "directory" },
+    sourceAnalysis: { totalFiles: 3, frontmatter: { filesWithFrontmatter: 2 } },
   });
 });
 

@@ -14,6 +14,7 @@ import { FolderIndex } from "./references/folder-index.ts";
 import { NoteReferences } from "./references/note-references.ts";
 import {
   detectDuplicates,
+  fileTimesOf,
   getDeduplicatedTitle,
   isMarkdownFile,
   type MarkdownFileEntry,
@@ -162,23 +163,16 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     }
   }
 
-  #analyze(
-    { relativePath, filename, sizeBytes }: MarkdownFileEntry,
-    note: ReadNote,
-    { logger }: PluginContext,
-  ) {
-    if (note.text === undefined)
-      return logger.info("[Markdown] A huge file is not analysed", { relativePath });
-    const { createdAt, modifiedAt } = note.fileTimes;
-    const info = {
-      relativePath,
-      filename,
-      fileSizeBytes: sizeBytes,
-      fsCreatedAt: createdAt,
-      fsModifiedAt: modifiedAt,
-    };
+  #analyze(entry: MarkdownFileEntry, { text }: ReadNote, { logger }: PluginContext): void {
+    const { relativePath, filename, sizeBytes: fileSizeBytes, fileTimes = {} } = entry;
+    if (text === undefined) {
+      logger.info("[Markdown] A huge file is not analysed", { relativePath });
+      return;
+    }
     try {
-      this.#state.analyses.push(analyzeMarkdownFile(note.text, info));
+      this.#state.analyses.push(
+        analyzeMarkdownFile(text, { relativePath, filename, fileSizeBytes, ...fileTimes }),
+      );
     } catch (error) {
       const details = { file: relativePath, error: messageOf(error) };
       logger.warn("[Markdown] Source analysis failed for file (non-fatal)", details);
@@ -243,13 +237,19 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
       }))
       .filter(({ name }) => isMarkdownFile(name));
     const sourcePath = source.files[0]?.path ?? "";
-    return { sourcePath, files: toEntries(chosen), otherFiles: new Map(), sourceMode: "multi_file" };
+    return {
+      sourcePath,
+      files: await toEntries(chosen, context),
+      otherFiles: new Map(),
+      sourceMode: "multi_file",
+    };
   }
   if (source.type === "data") throw new Error(`Markdown plugin does not support source type: ${source.type}`);
   const sourcePath = source.path;
   const stats = await fsApi.stat(sourcePath);
   if (stats.isFile()) {
-    const files = toEntries([{ name: fsApi.basename(sourcePath), sourcePath, sizeBytes: stats.size }]);
+    const chosen = [{ name: fsApi.basename(sourcePath), sourcePath, sizeBytes: stats.size }];
+    const files = await toEntries(chosen, context);
     return { sourcePath, files, otherFiles: new Map(), sourceMode: "single_file" };
   }
   const isRecursive = source.type !== "directory" || source.recursive !== false;
@@ -258,10 +258,23 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
 }
 
 /** The blocks of chosen files are named by the names in the archive, which keeps no more of where a file lay. */
-function toEntries(chosen: readonly ArchivedSourceFile[]): MarkdownFileEntry[] {
-  return ensureUniqueSourceArchiveFiles(chosen).map(({ name, sourcePath, sizeBytes }, index) => ({
-    ...{ absolutePath: sourcePath, relativePath: name, filename: chosen[index]!.name, sizeBytes },
-  }));
+function toEntries(
+  chosen: readonly ArchivedSourceFile[],
+  { fsApi }: PluginContext,
+): Promise<MarkdownFileEntry[]> {
+  return Promise.all(
+    ensureUniqueSourceArchiveFiles(chosen).map(async ({ name, sourcePath, sizeBytes }, index) => {
+      const fileTimes = await fsApi.stat(sourcePath).then(fileTimesOf, () => undefined);
+      const filename = chosen[index]!.name;
+      return {
+        absolutePath: sourcePath,
+        relativePath: name,
+        filename,
+        sizeBytes,
+        ...(fileTimes && { fileTimes }),
+      };
+    }),
+  );
 }
 
 function warnOfDuplicates(

@@ -21,15 +21,13 @@ export interface ReadNote extends NoteText {
   /** None of a huge one, which is read piece by piece. */
   readonly text?: string;
   readonly length: number;
-  readonly fileTimes: { readonly createdAt?: string; readonly modifiedAt?: string };
 }
 
 export async function readNote(entry: MarkdownFileEntry, title: string, files: Files): Promise<ReadNote> {
   const { absolutePath, sizeBytes } = entry;
-  const fileTimes = await readFileTimes(absolutePath, files);
   if (sizeBytes <= WHOLE_TEXT_BYTES) {
-    const text = await readWholeText(absolutePath, files);
-    return { ...describeText(text, title), text, length: text.length, fileTimes };
+    const text = readWholeText(absolutePath, files);
+    return { ...describeText(text, title), text, length: text.length };
   }
   let note: NoteText | undefined;
   let length = 0;
@@ -37,7 +35,7 @@ export async function readNote(entry: MarkdownFileEntry, title: string, files: F
     length += piece.length;
     note = note ? { ...note, statistics: addStatistics(note.statistics, piece) } : describeText(piece, title);
   }
-  return { ...note!, length, fileTimes };
+  return { ...note!, length };
 }
 
 /** Gives the blocks of a note, all at once unless it is huge. */
@@ -89,25 +87,13 @@ function addStatistics(statistics: ContentStatistics, piece: string): ContentSta
   ) as unknown as ContentStatistics;
 }
 
-/** Only reports tell them: a copy of the folder has others. */
-async function readFileTimes(path: string, files: Files): Promise<ReadNote["fileTimes"]> {
-  try {
-    const { birthtime, mtime } = await files.stat(path);
-    // A copy was born after its text was written.
-    const created = birthtime.getTime() > 0 && birthtime < mtime ? birthtime : mtime;
-    return { createdAt: created.toISOString(), modifiedAt: mtime.toISOString() };
-  } catch {
-    return {};
-  }
-}
-
 function blockifyText(
   text: string,
   { relativePath }: MarkdownFileEntry,
   { title, frontmatter }: ReadNote,
   includeFileRoot: boolean,
 ) {
-  const time = sourceTimeOrEpoch(parseNoteDate(frontmatter?.date));
+  const time = sourceTimeOrEpoch(parseNoteDate(frontmatter?.date) ?? parseNoteDate(frontmatter?.created));
   return blockifyMarkdown(text, title, relativePath, {
     flavor: "gfm",
     includeFileRoot,

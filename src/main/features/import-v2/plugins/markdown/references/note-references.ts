@@ -1,4 +1,4 @@
-import { relative, sep } from "node:path";
+import { basename, relative, sep } from "node:path";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
@@ -104,24 +104,15 @@ function toNoteEntity({ link }: Reference, noteUid: string | undefined): Compone
   };
 }
 
-function toFileEntity(
-  entity: ComponentEntity,
-  { link, isEmbedded, isByName }: FileReference,
-): ComponentEntity {
-  const { asset_uri: _, ...file } = entity.entity_properties!;
-  if (!isEmbedded) {
-    // The text only names it, so it stands beside the text.
-    const place = {
-      relationship: "attachment",
-      source: "metadata",
-      placement: "appended",
-      role: "attachment",
-    };
-    return { ...entity, entity_properties: file, ...place };
-  }
-  const embedded = { ...entity, entity_properties: { ...file, asset_uri: link } };
+function toFileEntity(entity: ComponentEntity, { path, link, ...reference }: FileReference): ComponentEntity {
+  const { asset_uri: _, ...file } = { ...entity.entity_properties!, filename: basename(path) };
+  const shown = { ...entity, entity_properties: { ...file, asset_uri: link } };
   // The window puts it in the place of its name, which markdown itself takes for text.
-  return isByName ? { ...embedded, source: null, placement: null } : embedded;
+  if (reference.isByName) return { ...shown, source: null, placement: null };
+  if (reference.isEmbedded) return shown;
+  // The text only names it, so it stands beside the text.
+  const place = { relationship: "attachment", source: "metadata", placement: "appended", role: "attachment" };
+  return { ...entity, entity_properties: file, ...place };
 }
 
 function withEntities(block: PluginBlockOutput, entities: readonly ComponentEntity[]): PluginBlockOutput {

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { Stats } from "node:fs";
 
 export interface MarkdownFileEntry {
   readonly absolutePath: string;
@@ -6,6 +7,8 @@ export interface MarkdownFileEntry {
   readonly relativePath: string;
   readonly filename: string;
   readonly sizeBytes: number;
+  /** ISO texts. Only reports tell them: a copy of the folder may have others. */
+  readonly fileTimes?: { readonly fsCreatedAt: string; readonly fsModifiedAt: string };
 }
 
 export type SourceMode = "directory" | "single_file" | "multi_file";
@@ -14,6 +17,12 @@ const MARKDOWN = /\.(?:md|markdown)$/i;
 const HASH_DIGITS = 6;
 
 export const isMarkdownFile = (name: string): boolean => MARKDOWN.test(name);
+
+/** A copy is younger than its text. */
+export function fileTimesOf({ birthtimeMs, mtimeMs }: Stats): NonNullable<MarkdownFileEntry["fileTimes"]> {
+  const createdMs = birthtimeMs > 0 ? Math.min(birthtimeMs, mtimeMs) : mtimeMs;
+  return { fsCreatedAt: new Date(createdMs).toISOString(), fsModifiedAt: new Date(mtimeMs).toISOString() };
+}
 
 /** The names that several files bear, each in its own folder. */
 export function detectDuplicates(entries: readonly MarkdownFileEntry[]): ReadonlySet<string> {

@@ -1,14 +1,17 @@
+import { readFileSync } from "node:fs";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 
-type FileReader = Pick<PluginContext["fsApi"], "createReadStream" | "readFileToBuffer">;
+type FileReader = Pick<PluginContext["fsApi"], "createReadStream" | "validateReadable" | "toPhysicalPath">;
 
 const PIECE_CHARS = 1_000_000;
 
 /** What is larger was printed by a program, and wouldn't fit into the memory together with its blocks. */
 export const WHOLE_TEXT_BYTES = 4_000_000;
 
-export async function readWholeText(path: string, files: FileReader): Promise<string> {
-  const bytes = await files.readFileToBuffer(path);
+/** At once: to wait for each of thousands of small files would take longer than to read them. */
+export function readWholeText(path: string, files: FileReader): string {
+  files.validateReadable(path);
+  const bytes = readFileSync(files.toPhysicalPath(path));
   return withUnixLines(new TextDecoder(encodingOf(bytes)).decode(bytes));
 }
 

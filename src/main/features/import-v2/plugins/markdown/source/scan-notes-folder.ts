@@ -2,7 +2,7 @@ import { type Dirent, readdirSync, statSync } from "node:fs";
 import { liesWithin } from "../../../../../filesystem/worker/lies-within.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext, UnreadReport } from "../../../framework/plugin-context.ts";
-import { isMarkdownFile, type MarkdownFileEntry } from "./markdown-file-entry.ts";
+import { fileTimesOf, isMarkdownFile, type MarkdownFileEntry } from "./markdown-file-entry.ts";
 
 type Context = Pick<PluginContext, "fsApi" | "cancellationToken" | "pushWarning" | "reportUnread">;
 
@@ -77,7 +77,10 @@ class FolderScan implements NotesFolder {
         throw new Error("It is a link that leads out of the folder");
       }
       const filename = relativePath.slice(relativePath.lastIndexOf("/") + 1);
-      if (stats.isFile()) this.notes.push({ absolutePath, relativePath, filename, sizeBytes: stats.size });
+      if (stats.isFile()) {
+        const [sizeBytes, fileTimes] = [stats.size, fileTimesOf(stats)];
+        this.notes.push({ absolutePath, relativePath, filename, sizeBytes, fileTimes });
+      }
     } catch (error) {
       // What a link leads to may lie on a drive that is unplugged.
       this.#noteUnread(`“${relativePath}”`, { uid: relativePath }, error);

@@ -1,0 +1,141 @@
+// A folder of Markdown notes, read by its importer. Beside it, on the same notes, the bare parts of that work: one parse
+// of each text and an insert of the same rows. They take turns, so whatever else the machine does slows both.
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import Database from "better-sqlite3";
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { gfmFromMarkdown } from "mdast-util-gfm";
+import { gfm } from "micromark-extension-gfm";
+import { CancellationToken } from "../src/main/features/import-v2/framework/cancellation-token.ts";
+import type { PluginContext, PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
+import { TempDatabase } from "../src/main/features/import-v2/framework/temp-database.ts";
+import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-db-block.ts";
+import { TEMP_DB_SCHEMA } from "../src/main/features/import-v2/framework/temp-db-schema.ts";
+import { MarkdownPluginV2 } from "../src/main/features/import-v2/plugins/markdown/markdown-plugin-v2.ts";
+import { WorkerFsApi } from "../src/main/filesystem/worker/worker-fs-api.ts";
+import { seededRandom, ZipfText } from "./support/zipf-text.ts";
+
+const NOTES = Number(process.argv[2] ?? 20_000);
+const NOTES_PER_FOLDER = 200;
+const MAX_RATIO = 2.5;
+
+setFlagsFromString("--expose-gc");
+const collectGarbage: () => void = runInNewContext("gc");
+
+const text = new ZipfText(seededRandom(1));
+const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
+const notesFolder = join(folder, "notes");
+writeNotes();
+const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
+await tempDb.initialize();
+const bare = openBareParts();
+const heapMiB: number[] = [];
+let notesSeen = 0;
+let bareMs = 0;
+let pausedMs = 0;
+
+const startedAt = performance.now();
+const { metadata } = await new MarkdownPluginV2().execute(
+  { importInput: { source: { type: "directory", path: notesFolder } } } as PluginInput,
+  createContext(),
+);
+const importerMs = performance.now() - startedAt - bareMs - pausedMs;
+await tempDb.close();
+bare.close();
+rmSync(folder, { recursive: true });
+
+console.log(`${metadata.filesProcessed} notes, ${metadata.blockCount} blocks`);
+console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
+console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
+console.log(`heap after each tenth: ${heapMiB.join(", ")} MiB`);
+
+function createContext(): PluginContext {
+  const ignore = () => {};
+  const executionContext = {
+    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: "" },
+    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
+  };
+  return {
+    fsApi: new WorkerFsApi({ executionContext }),
+    tempDb: { insertNewStateBlocksBatch: insertAndCatchUp } as unknown as TempDatabase,
+    cancellationToken: new CancellationToken(),
+    logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
+    emitProgress: ignore,
+    pushWarning: console.warn,
+    reportUnread: ignore,
+  };
+}
+
+async function insertAndCatchUp(rows: readonly TempDbBlock[]): Promise<void> {
+  await tempDb.insertNewStateBlocksBatch(rows);
+  const bareStartedAt = performance.now();
+  bare.insertAll(rows);
+  const notes = rows.filter(({ container }) => container === null);
+  for (const { source_uid: path } of notes) {
+    const extensions = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+    fromMarkdown(readFileSync(join(notesFolder, path), "utf8"), extensions);
+  }
+  const bareEndedAt = performance.now();
+  bareMs += bareEndedAt - bareStartedAt;
+  noteHeap(notes.length);
+  pausedMs += performance.now() - bareEndedAt;
+}
+
+function openBareParts() {
+  const database = new Database(join(folder, "bare.db"));
+  database.pragma("journal_mode = MEMORY");
+  database.pragma("synchronous = OFF");
+  database.exec(TEMP_DB_SCHEMA);
+  const insert = database.prepare(
+    `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, container,
+       sequence, metadata)
+     VALUES (@source_uid, @content, @ctime, @mtime, @structure_type, @is_boundary, @is_entry, @container, @sequence,
+       @metadata)`,
+  );
+  return {
+    insertAll: database.transaction((rows: readonly TempDbBlock[]) => {
+      for (const row of rows) {
+        insert.run({ ...row, is_boundary: Number(row.is_boundary), is_entry: Number(row.is_entry) });
+      }
+    }),
+    close: () => database.close(),
+  };
+}
+
+function writeNotes(): void {
+  for (let index = 0; index < NOTES; index += 1) {
+    const place = join(notesFolder, `${Math.floor(index / NOTES_PER_FOLDER)}`);
+    if (index % NOTES_PER_FOLDER === 0) mkdirSync(place, { recursive: true });
+    writeFileSync(join(place, `note ${index}.md`), writeNote());
+  }
+}
+
+/** About 2 kB of what people write: properties, paragraphs with links to other notes, a list and a task. */
+function writeNote(): string {
+  const link = () => `[[note ${Math.floor(text.words(3).length ** 3) % NOTES}|${text.words(2)}]]`;
+  const paragraph = () =>
+    `${text.words(50)} **${text.words(2)}** ${text.words(20)} ${link()} ${text.words(10)}.`;
+  return [
+    `---\ntags: [${text.words(1)}, ${text.words(1)}]\ndate: 2024-03-0${1 + (text.words(1).length % 9)}\n---`,
+    `# ${text.words(4)}`,
+    ...[paragraph(), paragraph(), `## ${text.words(3)}`],
+    Array.from({ length: 6 }, () => `- ${text.words(8)}`).join("\n"),
+    `- [ ] ${text.words(5)}`,
+    `${text.words(30)} [${text.words(2)}](https://example.org/${text.words(1)}).`,
+  ].join("\n\n");
+}
+
+function noteHeap(newNotes: number): void {
+  const before = notesSeen;
+  notesSeen += newNotes;
+  if (Math.floor((notesSeen * 10) / NOTES) === Math.floor((before * 10) / NOTES)) return;
+  collectGarbage();
+  heapMiB.push(Math.round(process.memoryUsage().heapUsed / 2 ** 20));
+}
+
+function seconds(ms: number): string {
+  return `${(ms / 1000).toFixed(1)} s`;
+}
