@@ -66,3 +66,18 @@ itForAda("A setting that can't be saved goes back to what it was", async ({ appl
   await ada.read("The setting could not be saved.");
   expect(await ada.examine(...setting)).toMatchObject({ checked: true });
 });
+
+itForAda(
+  "A window whose page crashes opens again where it was, and at home when that crashes too",
+  async ({ ada }) => {
+    const browser = await ada.page.createCDPSession();
+    const crash = () => browser.send("Page.crash").catch(() => {});
+    await ada.press("Control+,");
+    await ada.find("heading", "Profile");
+    await crash();
+    await ada.find("heading", "Profile");
+    await crash();
+    await ada.read("This window stopped working twice in a row.");
+    await ada.find("heading", "My Vault");
+  },
+);

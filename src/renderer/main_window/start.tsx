@@ -6,6 +6,7 @@ import { App } from "./app.tsx";
 import { followColorMode } from "./appearance/color-mode.ts";
 import { bridge } from "./bridge/bridge.ts";
 import { followUnhandledErrors } from "./bridge/write-log.ts";
+import { leaveCrashingScreen } from "./frame/leave-crashing-screen.ts";
 import { fetchFirstScreen } from "./frame/screens.ts";
 import { followImports } from "./imports/import-runs.ts";
 import { followFailures } from "./notifications/failures.ts";
@@ -18,6 +19,7 @@ import { followLinks } from "./routing/follow-links.ts";
 import { Welcome } from "./welcome/welcome-part.ts";
 
 followUnhandledErrors();
+leaveCrashingScreen();
 followColorMode();
 followFeatureFlags();
 followChanges(queryClient);

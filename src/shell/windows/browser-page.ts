@@ -6,6 +6,7 @@ import { evaluate } from "../browser/evaluate.ts";
 import type { HelperExtension } from "../browser/helper-extension.ts";
 import { cancellable } from "../notices/cancellable.ts";
 import { NoticeHub } from "../notices/notice-hub.ts";
+import { CrashRecovery } from "./crash-recovery.ts";
 import type { GuardReport } from "./guard-script.ts";
 import { HangWatch } from "./hang-watch.ts";
 import { PageBridge, type PageBridgeOptions } from "./page-bridge.ts";
@@ -49,6 +50,7 @@ export class BrowserPage implements ShellPage {
   readonly #bridge: PageBridge | undefined;
   /** Those who wait for an answer that a crashed page never gives. */
   readonly #waiting = new Set<(error: Error) => void>();
+  readonly #crashRecovery: CrashRecovery;
   readonly #stopFollowingZoom: () => void;
   #zoom = 1;
   #inputBlocks = 0;
@@ -84,6 +86,7 @@ export class BrowserPage implements ShellPage {
       isExcused: () => this.#isCrashed || this.#hasOpenDialog || this.navigation.isLeaving,
       logger,
     });
+    this.#crashRecovery = new CrashRecovery({ reload: () => this.reload(), logger });
     this.#stopFollowingZoom = helper.on("tabs.onZoomChange", (change) => {
       if (change.tabId !== tabId || change.newZoomFactor === this.#zoom) return;
       this.#zoom = change.newZoomFactor;
@@ -246,6 +249,8 @@ export class BrowserPage implements ShellPage {
       this.#isCrashed = true;
       this.#giveUpWaiting(new Error("The page has crashed."));
       this.#notices.emit("crashed", undefined);
+      // The browser has a page of its own in place of a website, with a button to open it again.
+      if (this.#bridge) this.#crashRecovery.recover();
     });
     session.on("Inspector.targetReloadedAfterCrash", () => {
       this.#isCrashed = false;

@@ -401,14 +401,15 @@ describe("A window", () => {
     expect(onClose).not.toHaveBeenCalled();
   });
 
-  it("survives the crash of its page", async () => {
+  it("opens its page again when that has crashed", async () => {
     const { page } = await open(addressOf("pages/index.html"));
     const unanswered = page.run("new Promise(() => {})");
     page.load("chrome://crash").catch(() => {});
     await expect(unanswered).rejects.toThrow("crashed");
     expect(page.isCrashed()).toBe(true);
-    await page.load(addressOf("pages/index.html"));
+    await nextNotice(page, "load-finished");
     expect(page.isCrashed()).toBe(false);
+    expect(page.url()).toBe(addressOf("pages/index.html"));
     expect(await page.run("typeof kestrune")).toBe("object");
   });
 
