@@ -39,7 +39,7 @@ it("A source is dropped, brought up to date with a chosen file and read anew", {
   await ada.click("menuitem", "Update");
   await ada.click("button", "Choose file");
   await ada.click("button", "Update");
-  await ada.read("Blocks: 15 added");
+  await ada.read("Added 15 blocks");
 
   await ada.click("link", /^ChatGPT/, "right");
   await ada.click("menuitem", "Read anew");
@@ -107,7 +107,7 @@ itForAda(
     await ada.click("button", "Keep up to date");
     await ada.click("link", /^Pets/, "right");
     await ada.click("menuitem", "Details");
-    await ada.read("Every day at 03:00 AM");
+    await ada.read("Every day at 3:00 AM");
 
     writeSession(home, "dog");
     await ada.click("button", "Run Update of “Pets” now");

@@ -61,5 +61,5 @@ function describeUpdate({ addedBlocks, changedBlocks, deletedBlocks }: ActivityF
     ...(changedBlocks > 0 ? [`${formatCount(changedBlocks)} changed`] : []),
     ...(deletedBlocks > 0 ? [`${formatCount(deletedBlocks)} deleted`] : []),
   ];
-  return changes.length === 0 ? "Updated, nothing had changed" : `Updated: ${changes.join(", ")}`;
+  return changes.length === 0 ? "Updated, no texts had changed" : `Updated: ${changes.join(", ")}`;
 }

@@ -13,8 +13,13 @@ it.each([
   ["datastore.tail-prune", "2 snapshots reclaimed — 4.0 MB", "Clean-up", "2 snapshots reclaimed, 4.0 MB"],
   ["datastore.delete", "ChatGPT deleted", "Deletion", ""],
   ["datastore.delete", "ChatGPT — waiting for import to finish", "Deletion", "waiting for import to finish"],
+  ["schedule", "auto-import-7f3a completed", "Schedule", "Update of “Notes”"],
+  ["schedule", "auto-import-that-has-ended completed", "Schedule", ""],
   ["inbox.run", "inbox.run", "Background work", ""],
 ])("describes %s: %s", (operationType, summary, name, details) => {
   const operation = { operationType, summary, datastoreName: "ChatGPT" } as UiOperation;
-  expect(describeTask(operation)).toMatchObject({ name, details });
+  expect(describeTask(operation, new Map([["auto-import-7f3a", "Update of “Notes”"]]))).toMatchObject({
+    name,
+    details,
+  });
 });

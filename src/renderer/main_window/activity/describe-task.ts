@@ -33,6 +33,9 @@ const PLAIN_END = /^(deletion )?(started|failed|cancelled|completed)$/;
 /** What stands in a stored summary for a text that may quote the user's content. */
 const WITHHELD = /^\[redacted:/;
 
+/** A scheduled task that is told by its id. */
+const SCHEDULED = /^(\S+) (?:started|completed|failed|cancelled)$/;
+
 /** It calls everything that it read notes, also conversations and mail. */
 const COUNTED_INPUT = /^[\d,]+ notes? → /;
 
@@ -41,13 +44,21 @@ export interface TaskDescription extends TaskKind {
   readonly details: string;
 }
 
-export function describeTask({ operationType, summary, datastoreName }: UiOperation): TaskDescription {
+/** The names are those of the scheduled tasks. One that is no longer there has none. */
+export function describeTask(
+  { operationType, summary, datastoreName }: UiOperation,
+  scheduledNames: ReadonlyMap<string, string> = new Map(),
+): TaskDescription {
   const kind = KINDS.find(([type]) => type.test(operationType))?.[1] ?? OTHER;
   const tellsMore = (part: string) =>
     !(datastoreName && part.startsWith(datastoreName)) &&
     !part.startsWith(operationType) &&
     !PLAIN_END.test(part) &&
     !WITHHELD.test(part);
-  const details = (summary ?? "").split(" — ").filter(tellsMore).join(", ");
+  const toName = (part: string) => {
+    const id = operationType === "schedule" ? SCHEDULED.exec(part)?.[1] : undefined;
+    return id === undefined ? part : (scheduledNames.get(id) ?? "");
+  };
+  const details = (summary ?? "").split(" — ").filter(tellsMore).map(toName).filter(Boolean).join(", ");
   return { ...kind, details: details.replace(COUNTED_INPUT, "") };
 }

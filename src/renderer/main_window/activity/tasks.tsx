@@ -29,6 +29,7 @@ import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
+import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { describeTask } from "./describe-task.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
 import { TimelineSkeleton } from "./timeline-skeleton.tsx";
@@ -94,6 +95,7 @@ export function Tasks({ filters }: { filters: TaskFilters }) {
   const tasks = useTasks(filters);
   const { data: vaults } = useVaults(useAccount().user.id);
   const runs = useStore(runStore);
+  const scheduledNames = useTaskNames();
   const place = JSON.stringify([vaultId, "tasks", filters]);
   const happenings = useMemo(() => {
     // A task that began between two pages moves the last of one to the next.
@@ -101,13 +103,13 @@ export function Tasks({ filters }: { filters: TaskFilters }) {
       tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
     );
     return [...operations.values()].map((operation) => {
-      const happening = toHappening(operation, runs);
+      const happening = toHappening(operation, runs, scheduledNames);
       if (operation.vaultId === vaultId) return happening;
       const vault = vaults?.find(({ id }) => id === operation.vaultId);
       const text = [happening.text, vault && `in “${vault.name}”`].filter(Boolean).join(" · ");
       return { ...happening, text, href: undefined };
     });
-  }, [tasks.data, runs, vaultId, vaults]);
+  }, [tasks.data, runs, scheduledNames, vaultId, vaults]);
 
   if (tasks.isError) {
     return (
@@ -134,9 +136,13 @@ export function Tasks({ filters }: { filters: TaskFilters }) {
   );
 }
 
-function toHappening(operation: UiOperation, runs: ImportRuns): Happening {
+function toHappening(
+  operation: UiOperation,
+  runs: ImportRuns,
+  scheduledNames: ReadonlyMap<string, string>,
+): Happening {
   const { _id, operationType, startedAt, completedAt, datastoreId, datastoreName, duration } = operation;
-  const { name, icon, details } = describeTask(operation);
+  const { name, icon, details } = describeTask(operation, scheduledNames);
   const state = operation.reason ?? operation.status;
   const [label, tone] = BADGES[state] ?? [];
   const isImport = IMPORT_TYPES.includes(operationType);

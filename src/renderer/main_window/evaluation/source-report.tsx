@@ -16,6 +16,8 @@ import { countAt } from "./source-analysis.ts";
 interface SourceReportProps extends InTheSourceProps {
   /** Where the importer says how many entries there were. This path and those below lead into what it found. */
   readonly total?: string;
+  /** Where it says how many more it could not read at all. */
+  readonly unread?: string;
   /** Where the report says how many blocks came of them, if each became one. This path leads into `contentProfile`. */
   readonly arrived?: string;
   /** What is missing or damaged: where the count lies, and how the sentence goes on after it. */
@@ -31,6 +33,7 @@ interface SourceReportProps extends InTheSourceProps {
 /** Whether all arrived, from which time it is and what it lacks; then what else the source held. */
 export function SourceReport({
   total = "",
+  unread = "",
   arrived = "",
   flaws = [],
   span = ["", ""],
@@ -41,8 +44,9 @@ export function SourceReport({
   const { report, found } = useEvaluation();
   const { contentProfile: content, fidelity, datasourceName } = report;
   const entries = kindOf(datasourceName).entry;
+  const readable = found.count(total);
   const arrival = {
-    found: found.count(total),
+    found: readable === undefined ? undefined : readable + (found.count(unread) ?? 0),
     arrived: countAt(content, arrived),
     copies: fidelity?.duplicateResolution.resolved,
   };
@@ -61,7 +65,7 @@ export function SourceReport({
           ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
           ...describeImporterWarnings(report),
         ]}
-        note={from !== undefined && to !== undefined && `From ${formatDay(from)} to ${formatDay(to)}`}
+        note={from !== undefined && to !== undefined && describeSpan(formatDay(from), formatDay(to))}
       >
         {children}
         {(whetherAllArrived.isFlaw || Boolean(fidelity?.errorCount)) && (
@@ -82,3 +86,6 @@ export function SourceReport({
     </div>
   );
 }
+
+const describeSpan = (from: string, to: string): string =>
+  from === to ? `From ${from}` : `From ${from} to ${to}`;

@@ -5,9 +5,10 @@ export default function WordEvalWidgets() {
   return (
     <SourceReport
       total="totalDocuments"
+      unread="dataQuality.parseErrorCount"
       arrived="blocksByEntityType.Document"
       flaws={[
-        ["dataQuality.parseErrorCount", "document is damaged", "documents are damaged"],
+        ["dataQuality.parseErrorCount", "document could not be read", "documents could not be read"],
         [
           "dataQuality.wordCountMismatchCount",
           "document may lack a part of its text",

@@ -12,8 +12,10 @@ it.each([
     { outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } },
     "Added 2,000 blocks and 1 file in 9 s",
   ],
-  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Blocks: 2 added, 1 removed"],
-  [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Nothing had changed"],
+  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2 blocks, removed 1 block"],
+  [{ operation: "update", outcome: { added: 0, changed: 0, files: 1 } }, "Added 1 file"],
+  [{ operation: "update", outcome: { added: 0, changed: 0, files: 0 } }, "Nothing had changed"],
+  [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Brought up to date"],
 ] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
 
 it("gives the reason of a failure without saying twice that it failed", () => {

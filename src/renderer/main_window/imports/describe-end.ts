@@ -1,33 +1,35 @@
-import { countOf, formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
 /** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of blocks. */
-export function describeOutcome({ outcome, operation }: ImportRun, entries?: string): string {
+export function describeOutcome({ outcome, operation, isContinuation }: ImportRun, entries?: string): string {
   if (operation === "reparse") return "Read all its texts again";
   if (!outcome) return "Done";
-  const changes = describeChanges(operation, outcome, entries);
-  if (!changes) return "Nothing had changed";
+  const changes = describeChanges(outcome, entries);
+  if (!changes) {
+    if (operation === "import" && !isContinuation) return "It held nothing to import";
+    // Of older ones it isn't known what they removed, nor whether they brought files.
+    return outcome.files === undefined ? "Brought up to date" : "Nothing had changed";
+  }
   return outcome.durationMs === undefined ? changes : `${changes} in ${formatDuration(outcome.durationMs)}`;
 }
 
+/** "Added 2 blocks and 1 file, changed 1 block, removed 3 blocks". Nothing when nothing has changed. */
 function describeChanges(
-  operation: ImportRun["operation"],
-  outcome: ImportOutcome,
+  { added, changed, removed = 0, files = 0 }: ImportOutcome,
   entries?: string,
 ): string {
-  const { added, changed, removed = 0, files = 0 } = outcome;
-  if (operation === "import") {
-    return `Added ${entries ?? countOf(added, "block")}${files > 0 ? ` and ${countOf(files, "file")}` : ""}`;
-  }
+  const arrivals = [added > 0 && (entries ?? countOf(added, "block")), files > 0 && countOf(files, "file")];
   const changes = [
-    ...(added > 0 ? [`${formatCount(added)} added`] : []),
-    ...(changed > 0 ? [`${formatCount(changed)} changed`] : []),
-    ...(removed > 0 ? [`${formatCount(removed)} removed`] : []),
-  ];
-  return changes.length > 0 ? `Blocks: ${changes.join(", ")}` : "";
+    ["added", arrivals.filter(Boolean).join(" and ")],
+    ["changed", changed > 0 && countOf(changed, "block")],
+    ["removed", removed > 0 && countOf(removed, "block")],
+  ] as const;
+  const told = changes.flatMap(([deed, things]) => (things ? [`${deed} ${things}`] : [])).join(", ");
+  return told.charAt(0).toUpperCase() + told.slice(1);
 }
 
 /** How an import ended, in one line. */

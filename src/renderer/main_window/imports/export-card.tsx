@@ -64,11 +64,13 @@ function Contents({
 }) {
   const { fileCount, pictureCount, recordingCount, documentCount } = contents;
   const { mainFile } = importer.guide;
+  // "30 files, 30 documents" would say the same twice.
+  const isTelling = (count: number) => count > 0 && (mainFile !== undefined || count < fileCount);
   const parts: readonly (readonly [LucideIcon, string | false])[] = [
     [kindOf(importer.id).icon, mainFile ? mainFile.holds : countOf(fileCount, "file")],
-    [Image, pictureCount > 0 && countOf(pictureCount, "picture")],
-    [AudioLines, recordingCount > 0 && countOf(recordingCount, "recording")],
-    [FileText, documentCount > 0 && countOf(documentCount, "document")],
+    [Image, isTelling(pictureCount) && countOf(pictureCount, "picture")],
+    [AudioLines, isTelling(recordingCount) && countOf(recordingCount, "recording")],
+    [FileText, isTelling(documentCount) && countOf(documentCount, "document")],
   ];
   return (
     <ul className="mt-2.5 flex flex-wrap gap-x-5 gap-y-1">

@@ -40,7 +40,7 @@ export function ExportField({ importer, paths, error, choosing, onChoose, onChan
           error={error}
           spellCheck={false}
           autoComplete="off"
-          autoFocus
+          autoFocus={paths.length === 0}
           onChange={({ target }) => onChange(target.value ? [target.value] : [])}
         />
       )}

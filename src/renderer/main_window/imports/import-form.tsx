@@ -132,7 +132,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   return (
     <Screen
       title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
-      description={updated ? "With a newer export of the same account" : importer.guide.brings}
+      description={updated ? describeUpdate(importer) : importer.guide.brings}
       width="text"
       actions={!isOnly && !updated && <Button onClick={() => goTo("/imports/new")}>Another kind</Button>}
     >
@@ -162,7 +162,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
         {found && (
           <>
             {!updated && !follower && updatable.length > 0 && (
-              <TargetChoice updatable={updatable} target={targetGuid} />
+              <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
             {targetGuid === null && (
               <NewSourceFields name={name} nameError={nameError} description={draft.description} />
@@ -184,6 +184,11 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       </form>
     </Screen>
   );
+}
+
+function describeUpdate({ guide: { mainFile } }: Importer): string {
+  if (!mainFile) return "With the files as they are now";
+  return mainFile.folderOf ? "With what is in its folder now" : "With a newer export of the same account";
 }
 
 /** The first of a form's buttons, which keeps the focus, as if it had been clicked. */

@@ -18,8 +18,7 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
   const [chosen, ...others] = useStore(draftStore).paths;
   const importers = among ? IMPORTERS.filter(({ id }) => among.includes(id)) : IMPORTERS;
   const question =
-    chosen &&
-    `What is ${others.length > 0 ? `in these ${others.length + 1} files` : `“${nameOfPath(chosen)}”`}?`;
+    chosen && (others.length > 0 ? "Where do these come from?" : `What is “${nameOfPath(chosen)}”?`);
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
   const isLong = importers.length >= MANY;

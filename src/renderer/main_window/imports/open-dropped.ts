@@ -30,7 +30,7 @@ export async function openDropped(files: readonly File[]): Promise<void> {
     }
     notify("warning", explainDrop(dropped), {
       ...{ id: REFUSAL_NOTICE, duration: READING_TIME_MS },
-      action: { label: "See what it can", run: () => goTo("/imports/new") },
+      action: { label: "What can I import?", run: () => goTo("/imports/new") },
     });
   } catch (error) {
     notify("error", `What you dropped could not be read. ${explainBriefly(error)}`);

@@ -51,11 +51,12 @@ it.each([
 });
 
 it("sums up what an export holds, and looks for it at any depth without a main file", () => {
-  const notes = node("notes", [node("2024", [node("a.json"), node("b.PNG")]), node("c.m4a")]);
+  const unnamed = [node("file-1.dat"), { ...node("file-2.dat"), path: "/notes/audio/file-2.dat" }];
+  const notes = node("notes", [node("2024", [node("a.json"), node("b.PNG")]), node("c.m4a"), ...unnamed]);
   const [found] = recogniseExport([notes], importer).exports;
   expect(found).toMatchObject({
     ...{ path: "/notes", isCertain: false },
-    contents: { fileCount: 3, totalBytes: 30, pictureCount: 1, recordingCount: 1, documentCount: 0 },
+    contents: { fileCount: 5, totalBytes: 50, pictureCount: 2, recordingCount: 2, documentCount: 0 },
   });
 });
 

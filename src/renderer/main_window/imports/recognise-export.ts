@@ -42,10 +42,16 @@ type Wanted = Pick<
 export function recogniseExport(chosen: readonly PathNode[], importer: Wanted): Recognition {
   const together = joinFiles(chosen, importer);
   if (together) return { exports: [together] };
-  const exports = chosen.flatMap((each) =>
+  const foundIn = chosen.map((each) =>
     findExports(each, importer).map((place) => describeExport(place, importer, isWhole(each))),
   );
-  if (exports.length > 0) return { exports: exports.toSorted(byAge).slice(0, MOST_EXPORTS) };
+  const exports = foundIn.flat();
+  const [only, ...further] = exports;
+  if (only && further.length === 0) {
+    const leftOut = chosen.filter((_, index) => foundIn[index]!.length === 0).map(({ name }) => name);
+    return { exports: [{ ...only, ...(leftOut.length > 0 && { leftOut }) }] };
+  }
+  if (only) return { exports: exports.toSorted(byAge).slice(0, MOST_EXPORTS) };
   const [first] = chosen;
   if (!first) return { exports };
   const explain = first.isDirectory ? explainFolder : explainFile;
@@ -142,16 +148,22 @@ function explainFolder({ children = [] }: PathNode, importer: Wanted, mainName?:
 
 const PICTURE = /\.(png|jpe?g|webp|gif|heic|avif|bmp|tiff?|svg)$/i;
 const RECORDING = /\.(wav|mp3|m4a|ogg|opus|flac|aac|mp4|mov|webm)$/i;
+/** Some services hand out pictures and recordings under a name that tells neither, the latter in a folder of their own. */
+const UNNAMED_PICTURE = /^file[-_].+\.dat$/i;
+const UNNAMED_RECORDING = /[\\/]audio[\\/][^\\/]+\.dat$/i;
 const DOCUMENT = /\.(pdf|docx?|xlsx?|pptx?|odt|rtf|txt|md|csv|epub)$/i;
 
 function sumUp(files: readonly PathNode[]): ExportContents {
-  const count = (pattern: RegExp) => files.filter(({ name }) => pattern.test(name)).length;
+  const count = (isOne: (file: PathNode) => boolean) => files.filter(isOne).length;
+  const isRecording = ({ name, path }: PathNode) => RECORDING.test(name) || UNNAMED_RECORDING.test(path);
   return {
     fileCount: files.length,
     totalBytes: files.reduce((sum, { size }) => sum + size, 0),
-    pictureCount: count(PICTURE),
-    recordingCount: count(RECORDING),
-    documentCount: count(DOCUMENT),
+    pictureCount: count(
+      (file) => PICTURE.test(file.name) || (UNNAMED_PICTURE.test(file.name) && !isRecording(file)),
+    ),
+    recordingCount: count(isRecording),
+    documentCount: count(({ name }) => DOCUMENT.test(name)),
   };
 }
 

@@ -114,6 +114,7 @@ function move(
 function complete(run: ImportRun, event: ImportCompleted): ImportRun {
   const { statistics, durationMs, datastore } = event;
   const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
+  const { total = 0, copied = 0 } = statistics.resources ?? {};
   return end(run, event, {
     state: "completed",
     ...(datastore && { datastoreId: datastore._id }),
@@ -121,7 +122,8 @@ function complete(run: ImportRun, event: ImportCompleted): ImportRun {
       added: blocksAdded,
       changed: blocksModified,
       removed: blocksDeleted,
-      files: statistics.resources?.total ?? 0,
+      // A newer export brings those again that are there already.
+      files: run.operation === "update" ? copied : total,
       // Without the time for which it waited.
       durationMs: statistics.timing.totalDuration || durationMs,
     },

@@ -10,8 +10,8 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { findFirst } from "../queries/find-first.ts";
 import { goTo } from "../routing/route.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
-import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
-import { noteRun, noteStart } from "./import-runs.ts";
+import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
+import { noteRun, noteStart, runStore } from "./import-runs.ts";
 import { readAnew } from "./read-anew.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
@@ -40,8 +40,14 @@ export async function startImport({ vaultId, datastore, file, ...made }: ImportO
   if (!answer.accepted) {
     throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
   }
+  // A source whose first import still runs is complete when the next one begins.
+  const isBeingFilled = runStore.value.some(
+    (run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid,
+  );
   noteStart(answer.importId, input, {
-    ...(datastore && isIncomplete(datastore) && { isContinuation: true, operation: "import" }),
+    ...(datastore &&
+      isIncomplete(datastore) &&
+      !isBeingFilled && { isContinuation: true, operation: "import" }),
   });
 }
 

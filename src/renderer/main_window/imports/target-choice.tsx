@@ -4,18 +4,30 @@ import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Select } from "../primitives/select.tsx";
 import { changeDraft } from "./import-draft.ts";
+import type { Importer } from "./importers.ts";
 
 interface TargetChoiceProps {
+  readonly importer: Importer;
   /** The sources of this kind, of which there is at least one. */
   readonly updatable: readonly UiDatastore[];
   /** The GUID of one, or null for a new source. */
   readonly target: string | null | undefined;
 }
 
+const HINTS_ON_ACCOUNTS = {
+  update: "This is a newer export of the same account. What it no longer has is removed.",
+  make: "This is another account’s, or to be kept apart from what is here.",
+};
+const HINTS_ON_FILES = {
+  update: "These are the same files as they are now. What is no longer among them is removed.",
+  make: "These are other files, or to be kept apart from what is here.",
+};
+
 /** Whether the import brings a source up to date or makes a new one. To guess would double or remove records. */
-export function TargetChoice({ updatable, target }: TargetChoiceProps) {
+export function TargetChoice({ importer, updatable, target }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
+  const hints = importer.guide.mainFile ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;
   return (
     <div className="flex flex-col gap-2">
       <h2 id="target" className="font-medium">
@@ -30,13 +42,9 @@ export function TargetChoice({ updatable, target }: TargetChoiceProps) {
         <Choice
           value="update"
           label={isSingle ? `Update “${latest.name}”` : "Update a source"}
-          hint="This is a newer export of the same account. What it no longer has is removed."
+          hint={hints.update}
         />
-        <Choice
-          value="new"
-          label="Make a new source"
-          hint="This is another account’s, or to be kept apart from what is here."
-        />
+        <Choice value="new" label="Make a new source" hint={hints.make} />
       </RadioGroup.Root>
       {typeof target === "string" && !isSingle && (
         <Select

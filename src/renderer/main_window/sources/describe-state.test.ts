@@ -11,6 +11,7 @@ const deleting = { ...NO_DELETIONS, running: new Map([["a", 40]]) };
 
 it.each([
   ["pending", NO_DELETIONS, [run({})], "Being imported"],
+  ["pending", NO_DELETIONS, [run({ state: "completed" })], undefined],
   ["pending", NO_DELETIONS, [run({ state: "interrupted" })], "Not complete"],
   [
     "active",

@@ -26,6 +26,8 @@ export function describeState(
     return { kind: "importing", label };
   }
   if (status === "deleting") return { kind: "half-deleted", label: "Partly deleted" };
+  // The news of its end comes before the row that says the same.
+  if (runs[0]?.state === "completed") return null;
   // What a failed or cancelled first import has brought is taken out again.
   const isUndone = runs[0]?.state === "failed" || runs[0]?.state === "cancelled";
   if (status === "pending" && isUndone) return { kind: "deleting", label: "Being removed" };
