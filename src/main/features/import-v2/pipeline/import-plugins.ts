@@ -13,6 +13,7 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
       await import("../plugins/claude-code-local/claude-code-local-plugin-v2.ts")
     ).ClaudeCodeLocalPluginV2(),
   word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
+  pdf: async () => new (await import("../plugins/pdf/pdf-plugin-v2.ts")).PdfPluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
   otter: async () => new (await import("../plugins/otter/otter-plugin-v2.ts")).OtterPluginV2(),
   "otter-docx": async () =>

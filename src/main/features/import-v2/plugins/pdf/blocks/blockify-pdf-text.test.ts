@@ -1,0 +1,67 @@
+import { expect, it } from "vitest";
+import type { PdfExtractedPage } from "../../../shared/pdf/extract-pdf-pages.ts";
+import type { PdfTextLine } from "../../../shared/pdf/pdf-text-line.ts";
+import { blockifyPdfText } from "./blockify-pdf-text.ts";
+
+type Line = readonly [text: string, y?: number, maxHeight?: number];
+
+function page(pageNumber: number, lines: readonly Line[], text = ""): PdfExtractedPage {
+  const common = { pageNumber, textItemCount: 1, characterCount: 0, wordCount: 0 };
+  return {
+    ...{ ...common, text, hasText: text !== "" || lines.length > 0, textItems: [] },
+    lines: lines.map(([line, y, maxHeight]) => ({ ...common, text: line, y, maxHeight }) as PdfTextLine),
+  };
+}
+
+const blocksOf = (...pages: readonly (readonly Line[])[]) =>
+  blockifyPdfText({ pages: pages.map((lines, index) => page(index + 1, lines)) });
+
+it("puts the lines of a page together to headings, lists and paragraphs", () => {
+  const blocks = blocksOf([
+    ["12", 800, 10],
+    ["Costs: an overview:", 780, 11.5],
+    ["All of them", 760, 10],
+    ["are known.", 748, 10],
+    ["Only some", 720, 10],
+    ["are not.", 708, 10],
+    ["• Rye,", 696, 10],
+    ["2) Wheat", 684, 14],
+    ["iv. Oats", 672, 10],
+    ["M. Curie wrote it", 660, 10],
+    ["2023", 648, 10],
+    ["- 13 -", 20, 10],
+  ]);
+  expect(blocks.map(({ kind, content, listMarker }) => [kind, content, listMarker])).toEqual([
+    ["heading", "Costs: an overview:", undefined],
+    ["paragraph", "All of them are known.", undefined],
+    ["paragraph", "Only some are not.", undefined],
+    ["list_item", "Rye,", "•"],
+    ["list_item", "Wheat", "2)"],
+    ["list_item", "Oats", "iv."],
+    ["paragraph", "M. Curie wrote it 2023", undefined],
+  ]);
+  expect(blocks[3]).toMatchObject({ listType: "unordered", listLevel: 0, sequence: 3 });
+});
+
+it("lets a paragraph run on over a page unless a sentence ends there, and tells repeated footers apart", () => {
+  const footer: Line = ["Printed in Kyoto,", 20, 12];
+  const blocks = blocksOf(
+    [["It goes", 100, 10]],
+    [["on here. It ends.", 100, 10]],
+    [["New things", 100, 10], footer],
+    [["• Another", 100, 10], footer],
+  );
+  expect(blocks.map(({ content, sourcePages }) => [content, sourcePages])).toEqual([
+    ["It goes on here. It ends.", [1, 2]],
+    ["New things Printed in Kyoto,", [3]],
+    ["Another", [4]],
+    ["Printed in Kyoto,", [4]],
+  ]);
+  const repeated = blocksOf([["• Same"]], [["• same"]]);
+  expect(repeated.map(({ occurrenceIndex }) => occurrenceIndex)).toEqual([0, 1]);
+});
+
+it("makes do with a page's text where its lines are unknown, and with a page that is only a number", () => {
+  const pages = [page(1, [], "One\n\n two "), page(2, []), page(3, [["7"]])];
+  expect(blockifyPdfText({ pages }).map(({ content }) => content)).toEqual(["One two 7"]);
+});
