@@ -124,10 +124,13 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     );
     if (!media) return;
     this.#warnOfPictures(read.wordPackage, document, context);
-    // What fails from here on is the database, without which no further document could be written either.
-    for (const { block, resources } of this.#blocksOf(read.ast, document, media)) {
-      for (const resource of resources) this.#keep(resource);
-      this.#state.batch.push(toTempDbBlock(block));
+    const blocks = this.#blocksOf(read.ast, document, media)[Symbol.iterator]();
+    for (let isDone = false; !isDone; ) {
+      const rows = await this.#attempt("transform", document, context, async () => this.#takeRows(blocks));
+      if (!rows) return;
+      isDone = rows.length === 0;
+      this.#state.batch.push(...rows);
+      // When the database fails, no further document could be written either.
       if (this.#state.batch.length >= RECOMMENDED_BATCH_SIZE) await this.#writeBatch(context);
     }
     const { paragraphCount, tableCount } = countWordNodes(read.ast);
@@ -164,6 +167,17 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       modifiedAt: sourceTimeOrEpoch(ast.metadata.modified),
       media,
     });
+  }
+
+  #takeRows(blocks: Iterator<WordBlock>): TempDbBlock[] {
+    const rows: TempDbBlock[] = [];
+    while (rows.length < RECOMMENDED_BATCH_SIZE) {
+      const { done, value } = blocks.next();
+      if (done) break;
+      for (const resource of value.resources) this.#keep(resource);
+      rows.push(toTempDbBlock(value.block));
+    }
+    return rows;
   }
 
   /** One document that can't be read must not keep the others from being imported. */

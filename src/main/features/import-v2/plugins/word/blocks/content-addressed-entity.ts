@@ -62,7 +62,7 @@ export function createContentAddressedMediaProperties(input: ContentAddressedMed
     location: createResourceMediaLocation(resourceUri),
     ...(extension && { extension }),
     ...propertiesOfKind(input, extension),
-  } as NonNullable<ComponentEntity["entity_properties"]>;
+  } as NonNullable<ComponentEntity["entity_properties"]> & Record<string, unknown>;
 }
 
 function propertiesOfKind(

@@ -6,7 +6,7 @@ type OpenElement = XmlElement & { readonly children: XmlNode[] };
 const NO_CHILDREN: readonly XmlNode[] = Object.freeze([]);
 const NO_ATTRIBUTES = Object.freeze({});
 /** More than the longest books need, and less than the memory holds. */
-const MAX_ELEMENTS = 5_000_000;
+const MAX_ELEMENTS = 3_000_000;
 /** A person nests some ten tables at most, and whoever walks a tree needs room on the stack for each level. */
 const MAX_DEPTH = 500;
 
