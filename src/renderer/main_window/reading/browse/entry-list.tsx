@@ -14,6 +14,7 @@ import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { titleOf } from "../../search/hits.ts";
+import { toLocalDay } from "../to-local-day.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
 import {
   type BrowseRoute,
@@ -205,7 +206,7 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
                 {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
                 id={`${id}-${index}`}
                 month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
-                time={row?.[shownTime].getTime()}
+                time={row && toLocalDay(row[shownTime].getTime())}
                 depth={placed.depth}
                 place={placed.offset}
                 siblings={placed.siblings}

@@ -1,3 +1,5 @@
+import { toLocalDay } from "../to-local-day.ts";
+
 /** By which a list can be ordered. */
 export type TimeField = "editedTime" | "createdTime";
 
@@ -26,11 +28,12 @@ export class MonthMarks {
 }
 
 function monthOf(time: number): number {
-  const date = new Date(time);
+  const date = new Date(toLocalDay(time));
   return date.getFullYear() * 12 + date.getMonth();
 }
 
 const monthName = new Intl.DateTimeFormat(undefined, { month: "long", year: "numeric" });
 
 /** "March 2024". Sources without times give the beginning of all time. */
-export const nameMonth = (time: Date): string => (time.getTime() > 0 ? monthName.format(time) : "No date");
+export const nameMonth = (time: Date): string =>
+  time.getTime() > 0 ? monthName.format(toLocalDay(time.getTime())) : "No date";

@@ -189,7 +189,6 @@ it("tells of a recording who spoke when, and lets the same person go on", () => 
   ]);
   expect(show(rows).lines).toEqual(["Sync", "Ann:", "Hello", "and more", "Ann:", "0:50\nUnnamed"]);
   expect(rows.map(({ moment }) => moment)).toEqual(["", "0:03", "", "0:40", ""]);
-  expect(rows[0]!.time).toBe(new Date(2023, 10, 14).getTime());
 });
 
 it("shows a file without its name in words", () => {

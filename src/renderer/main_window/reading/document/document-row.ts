@@ -1,5 +1,6 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
+import { toLocalDay } from "../to-local-day.ts";
 import { linkNotes } from "./link-notes.ts";
 import { showProperties } from "./note-properties.ts";
 import { readWebSources, type WebSources } from "./web-sources.ts";
@@ -17,6 +18,8 @@ export interface DocumentRow {
   readonly hasText: boolean;
   /** Files that belong to it but stand nowhere in its text. */
   readonly attachments: readonly Fields[];
+  /** Of a document that has pages: the one on which it begins. */
+  readonly page: number | null;
   /** The web pages on which it rests. */
   readonly sources: WebSources;
   /** The text as its source wrote it, mostly Markdown. */
@@ -125,12 +128,13 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
       !isNameOf(attachments[0], block.content) &&
       (withoutMarkers(content.text) !== "" || hasObject(content)),
     attachments,
+    page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
       metadata.format === "enml" || moment
         ? withoutMarkers(content.text)
         : readSource(block.content, metadata),
-    time: shape[2] === "transcript" ? toLocalDay(block.ctime) : block.ctime || null,
+    time: block.ctime ? toLocalDay(block.ctime) : null,
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false,
@@ -171,13 +175,6 @@ function takeSpeakerLine(content: AnnotatedContent, { processed_data }: Fields):
 
 const toWords = (text: string): string => text.trim().replace(/\s+/g, " ");
 
-/** Of a recording only the day is known, which is stored as its first moment in UTC. */
-function toLocalDay(time: number | null): number | null {
-  if (!time) return null;
-  const day = new Date(time);
-  return new Date(day.getUTCFullYear(), day.getUTCMonth(), day.getUTCDate()).getTime();
-}
-
 function readSource(text: string, { rawContent, markerType, isChecked }: Fields): string {
   // Of a quote, whose block holds only what stands in it.
   if (typeof rawContent === "string") return rawContent;
@@ -194,6 +191,10 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   };
   const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
   const content = linkNotes(text, listOf(component_entities).map(recordOf));
+  // The text of a PDF has no markup: what its layout told stands beside it.
+  const { kind, listMarker } = recordOf(metadata.original);
+  if (listMarker) return wrap(wrap(content, "list_item", { label: listMarker }), "ordered_list", {});
+  if (kind === "heading") return { ...content, blocks: [{ type: "heading", attributes: { level: 2 } }] };
   if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
   // Nothing annotates it: its text would be shown.
   if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});

@@ -7,6 +7,7 @@ import { writeFiles } from "../../framework/testing/write-files.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { PIXEL, paragraph, run, writeDocx } from "../word/testing/write-docx.ts";
 import { OtterDocxPluginV2 } from "./otter-docx-plugin-v2.ts";
+import { recordingsIn, recordingUidOf, stableId } from "./recording-names.ts";
 
 const TRANSCRIPT = [
   paragraph("Sync"),
@@ -88,4 +89,16 @@ it("changes only what changed in the folder, wherever it lies", async () => {
   const second = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);
   // The files behind the transcript move on by one.
   expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 3, blocksDeleted: 0 });
+
+  writeFiles(copy, { "older/Sync.docx": "no archive" });
+  const third = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);
+  expect(third.statistics.activity).toMatchObject({ blocksModified: 0, blocksDeleted: 0 });
+});
+
+it("knows the recordings of a folder by their names", () => {
+  const uidIn = (relativeDirectory: string) => recordingUidOf(stableId(relativeDirectory, "Sync"));
+  const isIn = (uid: string) => recordingsIn("a b").some((beginning) => uid.startsWith(beginning));
+  expect(["a b", "a b/c", "a", "a bc", ""].map((folder) => isIn(uidIn(folder)))).toEqual([
+    ...[true, true, false, false, false],
+  ]);
 });
