@@ -32,6 +32,8 @@ export class PdfReader {
   readonly #viewer: PDFViewer;
   readonly #task: PDFDocumentLoadingTask;
   #unlock: ((password: string) => void) | undefined;
+  /** Until there are pages. */
+  #wantedPage = 1;
 
   /** The container scrolls, and holds one element for the pages. */
   constructor(container: HTMLDivElement, address: string) {
@@ -60,7 +62,9 @@ export class PdfReader {
   }
 
   goTo(page: number): void {
-    this.#viewer.currentPageNumber = Math.min(Math.max(1, page), this.state.value.pageCount);
+    const { pageCount } = this.state.value;
+    this.#wantedPage = page;
+    if (pageCount > 0) this.#viewer.currentPageNumber = Math.min(Math.max(1, page), pageCount);
   }
 
   zoom(change: "in" | "out" | "fit"): void {
@@ -98,7 +102,10 @@ export class PdfReader {
   }
 
   #follow(): void {
-    this.#events.on("pagesinit", () => this.zoom("fit"));
+    this.#events.on("pagesinit", () => {
+      this.zoom("fit");
+      if (this.#wantedPage > 1) this.goTo(this.#wantedPage);
+    });
     this.#events.on("pagechanging", ({ pageNumber }: { pageNumber: number }) =>
       this.#tell({ page: pageNumber }),
     );

@@ -15,17 +15,27 @@ import "./pdf-viewer.css";
 /** The renderer's sheet also styles a viewer of its own, whose "sidebar" and "dialog" are not ours. */
 const PAGE_STYLES = `@scope (.pdf-pages) {${layerStyles.replaceAll(":root", ":scope")}}`;
 
+interface PdfViewerProps {
+  readonly address: string;
+  /** The one to show, for pages that follow something else. Without it they take the focus. */
+  readonly page?: number;
+}
+
 /** Shows the document that a page of ours can load from this address. It fills the element around it. */
-export default function PdfViewer({ address }: { address: string }) {
+export default function PdfViewer({ address, page }: PdfViewerProps) {
+  const isFollowing = page !== undefined;
   const container = useRef<HTMLDivElement>(null);
   const findField = useRef<HTMLInputElement>(null);
   const [reader, setReader] = useState<PdfReader>();
   useEffect(() => {
     const opened = new PdfReader(container.current!, address);
     setReader(opened);
-    container.current!.focus();
+    if (!isFollowing) container.current!.focus();
     return () => opened.close();
-  }, [address]);
+  }, [address, isFollowing]);
+  useEffect(() => {
+    if (page !== undefined) reader?.goTo(page);
+  }, [reader, page]);
 
   const hearKeys = (event: KeyboardEvent) => {
     const act = event.ctrlKey || event.metaKey ? KEYS[event.key] : undefined;

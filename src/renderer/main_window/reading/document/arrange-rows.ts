@@ -34,6 +34,8 @@ export interface PlacedRow {
   isOpen: boolean;
   /** Tells who speaks, since somebody else did before. */
   hasSpeaker: boolean;
+  /** The page of the document that begins with it, but for the first. */
+  readonly newPage: number | null;
   /** The first of its day. */
   hasDate: boolean;
   /** Other branches begin here, too. */
@@ -149,6 +151,7 @@ class Arranger implements Arrangement {
       repeatsTitle:
         index === 1 && parent !== null && !parent.row.speaker && !row.speaker && isSameText(row, parent.row),
       isOpen: this.#folds.chosen.get(row.id) ?? (!row.aside || isWithin(parent)),
+      newPage: row.page !== null && row.page > (this.#rows[index - 1]?.page ?? 1) ? row.page : null,
       hasSpeaker: false,
       hasDate: false,
       fork: null,

@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { CitedPagesContext } from "../../content/links/citation.tsx";
 import { Attachments } from "../../content/media/attachments.tsx";
+import { formatCount } from "../../formats/numbers.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
@@ -28,6 +29,9 @@ export function DocumentBlock(props: DocumentBlockProps) {
   const sources = sourcesBelow(place);
   return (
     <div className="group/block relative" style={indentationOf(place)}>
+      {place.newPage && (
+        <p className="pt-6 pb-1 text-xs text-text-tertiary tabular-nums">Page {formatCount(place.newPage)}</p>
+      )}
       {isFoldable(place) && !place.repeatsTitle && <FoldButton place={place} onToggle={onToggle} />}
       {place.hasSpeaker && (
         <div className="flex items-center justify-between gap-2 pt-7 pb-1.5">
@@ -115,6 +119,11 @@ function Title({ place: { row } }: { place: PlacedRow }) {
     <header className="pt-3 pb-1">
       <h2 className="text-2xl font-semibold tracking-tight">{row.source}</h2>
       {row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>}
+      {row.attachments.length > 0 && (
+        <div className="pt-4 pb-1">
+          <Attachments files={row.attachments} />
+        </div>
+      )}
     </header>
   );
 }

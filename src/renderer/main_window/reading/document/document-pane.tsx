@@ -8,6 +8,7 @@ import { FindBar } from "./find-bar.tsx";
 import type { OpenDocument } from "./open-document.ts";
 import { outlineKindOf } from "./outline.ts";
 import { OutlineButton } from "./outline-button.tsx";
+import { PagesBeside, PagesButton, pagesOf } from "./pages-beside.tsx";
 
 interface DocumentPaneProps {
   readonly document: OpenDocument;
@@ -24,11 +25,12 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
   const { visible } = document.window;
   const hasTitle = useSyncExternalStore(visible.subscribe, () => visible.value.first > 0);
   const root = state.rows[0];
+  const pages = pagesOf(root);
   const outline = useMemo(() => outlineKindOf(state.rows), [state.rows]);
   // A phrase, whatever signs it has.
   const highlight = find ? `"${find.replaceAll('"', " ")}"` : search;
   return (
-    <div className="relative flex h-full flex-col">
+    <div className="@container relative flex h-full flex-col">
       <DocumentToolbar
         {...{ document, root, datastoreId, vaultId }}
         hasTitle={hasTitle}
@@ -37,6 +39,7 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
           findInput.current?.select();
         }}
       >
+        {pages && <PagesButton />}
         {outline && <OutlineButton {...{ document, vaultId, topId: state.topId, kind: outline }} />}
       </DocumentToolbar>
       {find !== null && (
@@ -52,7 +55,9 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
           }}
         />
       )}
-      <DocumentRows document={document} highlight={highlight} datastoreId={datastoreId} />
+      <PagesBeside pages={pages} document={document} rows={state.rows}>
+        <DocumentRows document={document} highlight={highlight} datastoreId={datastoreId} />
+      </PagesBeside>
       {state.error !== null && (
         <div className="absolute inset-x-6 bottom-4 mx-auto max-w-xl rounded-lg bg-surface-0 shadow-floating">
           <Problem

@@ -22,6 +22,8 @@ const BLOCK_TYPES: Partial<Record<PdfLogicalKind, string>> = {
   heading: "pdf_heading",
   list_item: "pdf_list_item",
 };
+/** By these the window draws texts. */
+const TEXT_TYPES = { heading: "heading", list_item: "listItem", paragraph: "paragraph" };
 const UID_DIGITS = 24;
 
 export const pdfLogicalBlockType = (kind: PdfLogicalKind): string => BLOCK_TYPES[kind] ?? "pdf_paragraph";
@@ -41,6 +43,7 @@ export function createPdfContentBlock(
     ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
     metadata: {
       ...extractPdfContentBlockEntity({ block }),
+      blockType: TEXT_TYPES[kind],
       original: createPdfContentBlockOriginal(block),
       processed_data: {
         ...{ datasource: "pdf", blockType, archiveName },
