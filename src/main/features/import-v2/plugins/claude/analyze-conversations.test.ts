@@ -52,7 +52,7 @@ describe("the numbers of an export", () => {
   });
 
   it("are those of all its files together", async () => {
-    const project = readProject({ is_private: true, archived_at: isoTime(0), docs: [{}, {}] });
+    const project = readProject({ is_private: true, archived_at: isoTime(0), docs: [{}, {}] }, 1);
     const memory = readMemory({ conversations_memory: "Rye", project_memories: { p: "" } });
     const merged = mergeClaudeAnalyses([
       await analyze([{}, ANSWER], {}, { projects: [project], memories: [memory] }),

@@ -143,6 +143,10 @@ describe("an export", () => {
       "Failed to parse structural Claude projects.json: Structural Claude projects.json must contain a project array",
     ],
     [{ "conversations.json": [conversation], "projects.json": "[{}" }, "breaks off in project 1"],
+    [
+      { "conversations.json": [conversation], "projects.json": [null] },
+      "Project 1 of the file can't be read",
+    ],
   ])("that can't be used is refused before any block is written: %#", async (files, reason) => {
     const folder = tempFolder();
     writeFiles(folder, files);

@@ -66,7 +66,7 @@ async function loadRecord<Item>(
   const path = fsApi.join(folder, name);
   if (!(await fsApi.exists(path))) return null;
   try {
-    const value: unknown = JSON.parse(await fsApi.readFile(path));
+    const value: unknown = JSON.parse((await fsApi.readFile(path)).replace(/^\uFEFF/, ""));
     const record: unknown = Array.isArray(value) ? value[0] : value;
     return record ? readItem(record) : null;
   } catch (error) {

@@ -147,6 +147,11 @@ export function resultItemsOf({ type, content }: ContentEntry): readonly ResultI
   );
 }
 
-export const readProject = (value: unknown): ClaudeProject => ProjectSchema.parse(value);
+export function readProject(value: unknown, position: number): ClaudeProject {
+  const { data } = ProjectSchema.safeParse(value);
+  if (data) return data;
+  throw UnusableExportError.damaged("Claude", `Project ${position} of the file can't be read.`);
+}
+
 export const readAccount = (value: unknown): ClaudeAccount => AccountSchema.parse(value);
 export const readMemory = (value: unknown): ClaudeMemory => MemorySchema.parse(value);

@@ -35,10 +35,18 @@ interface ClaudeNode extends SyntaxNode {
   };
 }
 
-export class ClaudeAstThinking_Block extends blockAnnotation({
+/** No other source has such blocks. */
+function claudeBlock(definition: Parameters<typeof blockAnnotation<ClaudeNode>>[0]) {
+  return class extends blockAnnotation(definition) {
+    static override isCustomNode(): boolean {
+      return true;
+    }
+  };
+}
+
+export class ClaudeAstThinking_Block extends claudeBlock({
   type: ANNOTATION_TYPES.THINKING_BLOCK,
   accepts: "claudeThinking",
-  isCustom: true,
   attributes: ({ value, startTimestamp, stopTimestamp }: ClaudeNode) => ({
     fullContent: value,
     contentLength: value?.length ?? 0,
@@ -47,10 +55,9 @@ export class ClaudeAstThinking_Block extends blockAnnotation({
   }),
 }) {}
 
-export class ClaudeAstToolUse_Block extends blockAnnotation({
+export class ClaudeAstToolUse_Block extends claudeBlock({
   type: "tool_use",
   accepts: "claudeToolUse",
-  isCustom: true,
   attributes: ({ name, toolUseId, input, data }: ClaudeNode) => {
     const given = input ?? data?.parameters;
     return {
@@ -61,17 +68,15 @@ export class ClaudeAstToolUse_Block extends blockAnnotation({
   },
 }) {}
 
-export class ClaudeAstToolResult_Block extends blockAnnotation({
+export class ClaudeAstToolResult_Block extends claudeBlock({
   type: "tool_result",
   accepts: "claudeToolResult",
-  isCustom: true,
   attributes: ({ name, toolUseId, isError }: ClaudeNode) => ({ toolName: name, toolUseId, isError }),
 }) {}
 
-export class ClaudeAstArtifact_Block extends blockAnnotation({
+export class ClaudeAstArtifact_Block extends claudeBlock({
   type: ANNOTATION_TYPES.ARTIFACT,
   accepts: "claudeArtifact",
-  isCustom: true,
   attributes: ({ artifactId, artifactType, language, title, command, data }: ClaudeNode) => ({
     artifactId: artifactId ?? data?.identifier,
     artifactType: artifactType ?? data?.artifactType,
@@ -81,31 +86,27 @@ export class ClaudeAstArtifact_Block extends blockAnnotation({
   }),
 }) {}
 
-export class ClaudeAstCodeBlock_Block extends blockAnnotation({
+export class ClaudeAstCodeBlock_Block extends claudeBlock({
   type: ANNOTATION_TYPES.FENCE,
   accepts: "claudeCodeBlock",
-  isCustom: true,
   attributes: ({ language }: ClaudeNode) => ({ language }),
 }) {}
 
-export class ClaudeAstImage_Block extends blockAnnotation({
+export class ClaudeAstImage_Block extends claudeBlock({
   type: ANNOTATION_TYPES.MEDIA,
   accepts: "claudeImage",
-  isCustom: true,
   attributes: ({ fileUuid, mediaType }: ClaudeNode) => ({ fileUuid, mediaType }),
 }) {}
 
-export class ClaudeAstKnowledge_Block extends blockAnnotation({
+export class ClaudeAstKnowledge_Block extends claudeBlock({
   type: ANNOTATION_TYPES.CITATION_MARKER,
   accepts: "claudeKnowledge",
-  isCustom: true,
   attributes: ({ title, url, isCitable }: ClaudeNode) => ({ title, url, isCitable }),
 }) {}
 
-export class ClaudeAstTable_Block extends blockAnnotation({
+export class ClaudeAstTable_Block extends claudeBlock({
   type: ANNOTATION_TYPES.TABLE,
   accepts: "claudeTable",
-  isCustom: true,
   attributes: ({ rows, headers }: ClaudeNode) => ({
     rowCount: rows?.length ?? 0,
     hasHeaders: headers !== undefined,
@@ -128,10 +129,9 @@ export const ClaudeAstMarkdownContainer = container("claudeMarkdownContent");
 export const ClaudeAstRichContainer = container("claudeRichContent");
 export const ClaudeAstRootContainer = container("claudeRoot");
 
-export class ClaudeThinking_Block extends blockAnnotation({
+export class ClaudeThinking_Block extends claudeBlock({
   type: ANNOTATION_TYPES.THINKING_BLOCK,
   accepts: "claudeThinking",
-  isCustom: true,
   attributes: ({ value = "" }: ClaudeNode) => ({ fullContent: value, contentLength: value.length }),
 }) {
   override get rank(): number {
@@ -139,10 +139,9 @@ export class ClaudeThinking_Block extends blockAnnotation({
   }
 }
 
-export class ClaudeArtifact_Block extends blockAnnotation({
+export class ClaudeArtifact_Block extends claudeBlock({
   type: ANNOTATION_TYPES.ARTIFACT,
   accepts: "claudeArtifact",
-  isCustom: true,
   attributes: ({ id, artifactType, language, title, lines }: ClaudeNode) => ({
     ...{ id, type: artifactType, language, title, lines },
   }),
