@@ -1,5 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { ExtractionMetadata } from "../pipeline/extraction-stage.ts";
+import type { EarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import type { LocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
 import type { PipelineContext } from "./pipeline-context.ts";
 
@@ -30,4 +31,6 @@ export interface PluginContext
   reportUnread(report: UnreadReport): void;
   /** Only for importers of coding assistants: what they remember of each file since the last import. */
   readonly localAiSync?: LocalAiSyncSurface;
+  /** Only for the importer of folders, when it updates a datastore. */
+  readonly earlierImport?: EarlierImport;
 }

@@ -15,6 +15,8 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
   pdf: async () => new (await import("../plugins/pdf/pdf-plugin-v2.ts")).PdfPluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
+  filesystem: async () =>
+    new (await import("../plugins/filesystem/filesystem-plugin-v2.ts")).FilesystemPluginV2(),
   otter: async () => new (await import("../plugins/otter/otter-plugin-v2.ts")).OtterPluginV2(),
   "otter-docx": async () =>
     new (await import("../plugins/otter-docx/otter-docx-plugin-v2.ts")).OtterDocxPluginV2(),

@@ -1,3 +1,4 @@
+import type { ImportSource } from "../../../../../shared/imports/import-input.ts";
 import {
   recordTypedEvent,
   type TypedEventContext,
@@ -5,6 +6,7 @@ import {
 } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { type OwedPackage, settleOwedPackage } from "../packages/owed-package.ts";
+import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
 
 /**
  * Records an event whose package is committed, and lets its datastore count as imported. All of it happens or nothing;
@@ -22,12 +24,22 @@ export async function recordPackagedEvent(
   try {
     await recordTypedEvent(vault, context, statistics);
     await activateDatastore(vault, datastoreId);
+    await followMovedFolder(vault, context);
     settleOwedPackage(vault.db, datastoreId, owed);
     await vault.execute("COMMIT");
   } catch (error) {
     if (vault.raw.inTransaction) await vault.execute("ROLLBACK");
     throw error;
   }
+}
+
+/** The files of an imported folder are opened where they lay at the last import. */
+async function followMovedFolder(vault: WorkerDbClient, { input, refs }: TypedEventContext): Promise<void> {
+  if (input.datasourceName !== "filesystem") return;
+  const folder = deriveDatastoreSourceUri(input.source as ImportSource);
+  if (folder === "") return;
+  const sql = "UPDATE datastore SET source_uri = ? WHERE _id = ? AND source_domain = 'filesystem'";
+  await vault.execute(sql, [folder, refs.datastoreId]);
 }
 
 export async function activateDatastore(vault: WorkerDbClient, datastoreId: number): Promise<void> {

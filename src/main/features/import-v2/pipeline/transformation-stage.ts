@@ -6,6 +6,7 @@ import type { PluginResult } from "../framework/plugin-result.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
 import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
+import { findEarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import { buildLocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { ExtractionMetadata } from "./extraction-stage.ts";
@@ -116,7 +117,10 @@ export class TransformationStage implements ContextPipelineStage {
     };
     if (!plugin.isRemote) {
       const localAiSync = buildLocalAiSyncSurface(plugin.id, context, this.#vault);
-      return { pluginContext: { ...base, ...(localAiSync && { localAiSync }) } };
+      const earlierImport = findEarlierImport(plugin.id, context.refs, this.#vault);
+      return {
+        pluginContext: { ...base, ...(localAiSync && { localAiSync }), ...(earlierImport && { earlierImport }) },
+      };
     }
     const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient());
     return { pluginContext: remote.context, cleanUp: remote.cleanUp };

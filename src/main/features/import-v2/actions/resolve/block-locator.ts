@@ -8,6 +8,7 @@ import {
   buildDatastoreReaderForVault,
   buildDatastoreRootReaderForVault,
   buildPackageFolderReaderForVault,
+  findMovedFolder,
   type Invoker,
 } from "./vault-readers.ts";
 
@@ -43,7 +44,11 @@ export class BlockLocator {
     if (location.scheme === "system") {
       if (!sourceRoot) return this.#missRoot(blockId, datastoreId);
       const { targetPath, ...rest } = location;
-      const absolutePath = await followLinks(targetPath);
+      const { isDirectory } = location;
+      const path = isDirectory
+        ? findMovedFolder(vaultId, datastoreKey, { firstPath: targetPath, sourceRoot })
+        : targetPath;
+      const absolutePath = await followLinks(path);
       return { ...owner, ...rest, absolutePath, datastoreRoot: sourceRoot };
     }
     const datastoreDir = await buildPackageFolderReaderForVault(vaultId, ctx).readDatastoreRoot(datastoreId);

@@ -97,6 +97,10 @@ it("tells where a file or folder lies without looking at it", async () => {
   const located = { absolutePath: source, isDirectory: true, source: "filesystem" };
   expect(await ask("block.resolveFilePath", { blockId: folderUid })).toEqual(located);
   expect(await ask("block.resolveFile", { blockId: folder })).toContain("is not a file");
+
+  vault.run("UPDATE datastore SET source_uri = ?", `${source}-moved`);
+  const moved = { ...located, absolutePath: `${source}-moved` };
+  expect(await ask("block.resolveFilePath", { blockId: folderUid })).toEqual(moved);
 });
 
 it("hands out nothing that lies outside of what was imported, and writes an agent's attempt down", async () => {

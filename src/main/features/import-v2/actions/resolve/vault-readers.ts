@@ -8,6 +8,7 @@ import { buildDatastoreUri } from "../../../../filesystem/paths/event-package-pa
 import { PermissionError } from "../../../../filesystem/paths/file-system-errors.ts";
 import type { ActionInvocationContext } from "../../../../services/action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../../../services/action-registry/gates/acts-for-an-agent.ts";
+import { FIND_ROOT_UID } from "../../plugins/filesystem/earlier-import.ts";
 import { followLinks } from "./follow-links.ts";
 
 export interface BlockRecord {
@@ -46,6 +47,18 @@ export function buildBlockReaderForVault(vaultId: string): BlockReader {
           blockId,
         ),
   };
+}
+
+/** Where a folder lies now. Its block bears the path that it had at the first import. */
+export function findMovedFolder(
+  vaultId: string,
+  datastore: number,
+  { firstPath, sourceRoot }: { readonly firstPath: string; readonly sourceRoot: string },
+): string {
+  const root = createSystemDatabaseAPI().vault(vaultId).get<{ uid: string }>(FIND_ROOT_UID, datastore);
+  const firstRoot = root?.uid.replace(/^filesystem:/, "") ?? "";
+  const isInside = firstRoot !== "" && `${firstPath}/`.startsWith(`${firstRoot}/`);
+  return isInside ? sourceRoot + firstPath.slice(firstRoot.length) : firstPath;
 }
 
 /** For agents, a datastore that the user keeps away from the AI does not exist. */

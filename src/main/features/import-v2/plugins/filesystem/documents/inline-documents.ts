@@ -1,0 +1,145 @@
+import { createHash } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
+import { messageOf } from "../../../../../libs/message-of.ts";
+import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import type { PluginContext } from "../../../framework/plugin-context.ts";
+import type { ResourceReference } from "../../../framework/resource-reference.ts";
+import { DocumentShapes } from "../../../shared/vocabulary/shapes.ts";
+import { classifyFile } from "../classification/classify-file.ts";
+import type { FileClassification } from "../classification/file-classification.ts";
+import { parseISOTime } from "../nodes/build-nodes.ts";
+import { nameOf } from "../walk/name-of.ts";
+import { readWholeFile } from "../walk/read-content.ts";
+import type { WalkedEntry } from "../walk/walked-entry.ts";
+import { type FindBlockifier, getBlockifier } from "./get-blockifier.ts";
+import type { BlockifierResult, InlineBlockifier } from "./inline-blockifier.ts";
+
+export interface DocumentContent {
+  readonly blocks: readonly PluginBlockOutput[];
+  readonly documentStats?: BlockifierResult["documentStats"];
+}
+
+/** A document is read as a whole. */
+export const MAX_BLOCKIFY_BYTES = 64 * 1024 * 1024;
+const MEDIA_TEMP_SUBDIR = "filesystem-media";
+const LABEL_CHARACTERS = 80;
+const LABEL_DIGITS = 16;
+
+const NOTHING: DocumentContent = { blocks: [] };
+
+/** Makes blocks of the documents in a folder. One that can't be read stays a file like any other. */
+export class InlineDocuments {
+  readonly resources: ResourceReference[] = [];
+  readonly temporaryFolders: string[] = [];
+  readonly #context: PluginContext;
+  readonly #findBlockifier: FindBlockifier;
+
+  constructor(context: PluginContext, findBlockifier: FindBlockifier = getBlockifier) {
+    this.#context = context;
+    this.#findBlockifier = findBlockifier;
+  }
+
+  /** What is to hang below the file's node. */
+  async maybeBlockify(
+    entry: WalkedEntry,
+    node: PluginBlockOutput,
+    classification: FileClassification = classifyFile(nameOf(entry), entry.headBytes),
+  ): Promise<DocumentContent> {
+    const { treatment, blockifierKey } = classification;
+    if (entry.kind !== "file" || entry.stat.isPackageBundle) return NOTHING;
+    if (treatment !== "blockify" || !blockifierKey) return NOTHING;
+    const blockify = await this.#findBlockifier(blockifierKey);
+    if (!blockify) return NOTHING;
+    if ((entry.stat.size ?? 0) > MAX_BLOCKIFY_BYTES) return this.#skipLarge(entry, node);
+    try {
+      return this.#take(await this.#run(blockify, entry, node), entry, node);
+    } catch (error) {
+      return this.#giveUp(error, entry, node, blockifierKey);
+    }
+  }
+
+  #run(blockify: InlineBlockifier, entry: WalkedEntry, node: PluginBlockOutput): Promise<BlockifierResult> {
+    return blockify({
+      absolutePath: entry.absolutePath,
+      extension: entry.extension ?? "",
+      parentSourceUid: node.source_uid,
+      ctime: parseISOTime(entry.stat.ctime),
+      mtime: parseISOTime(entry.stat.mtime),
+      caps: { readBytes: readWholeFile, makeTempDir: (label) => this.#makeMediaTempDir(label) },
+    });
+  }
+
+  #take(result: BlockifierResult, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
+    const { blocks, resources, documentStats, stats } = result;
+    if (blocks.length === 0) {
+      if (stats?.skippedNoTextLayer || stats?.skippedTooManyRows) {
+        this.#context.pushWarning({
+          code: "BLOCKIFY_SKIPPED",
+          message: `Inline blockification of '${nameOf(entry)}' produced no blocks; imported as a reference.`,
+          details: { relativePath: entry.relativePath, stats },
+        });
+      }
+      if (stats?.skippedTooManyRows || stats?.parseError) this.#keepEarlierText(node);
+      return NOTHING;
+    }
+    this.resources.push(...resources);
+    return {
+      blocks: blocks.map((block) =>
+        block.metadata?.shape
+          ? block
+          : { ...block, metadata: { ...block.metadata, shape: DocumentShapes.item.paragraph() } },
+      ),
+      ...(documentStats && { documentStats }),
+    };
+  }
+
+  #skipLarge(entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
+    const { relativePath, stat } = entry;
+    this.#context.pushWarning({
+      code: "BLOCKIFY_SKIPPED_OVER_BUDGET",
+      message: `Skipped inline blockification of '${nameOf(entry)}' (${stat.size} bytes exceeds the ${MAX_BLOCKIFY_BYTES}-byte limit); imported as a reference.`,
+      details: { relativePath, sizeBytes: stat.size },
+    });
+    this.#keepEarlierText(node);
+    return NOTHING;
+  }
+
+  #giveUp(
+    error: unknown,
+    entry: WalkedEntry,
+    node: PluginBlockOutput,
+    blockifierKey: string,
+  ): DocumentContent {
+    const { cancellationToken, logger, pushWarning } = this.#context;
+    cancellationToken.throwIfCancelled();
+    // No further document would fit either.
+    if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
+    const { relativePath } = entry;
+    const message = messageOf(error);
+    const details = { relativePath, blockifierKey, error: message };
+    logger.warn("[Filesystem] blockify failed; falling back to reference", details);
+    pushWarning({
+      code: "BLOCKIFY_FAILED",
+      message: `Failed to blockify '${nameOf(entry)}'; imported as a reference.`,
+      details: { relativePath, error: message },
+    });
+    this.#keepEarlierText(node);
+    return NOTHING;
+  }
+
+  #keepEarlierText({ source_uid: uid }: PluginBlockOutput): void {
+    this.#context.reportUnread({ uid });
+  }
+
+  /** Two documents deep in a tree may begin with the same 80 characters, and each have an "image1.png". */
+  async #makeMediaTempDir(label: string): Promise<string> {
+    const { fsApi } = this.#context;
+    const digest = createHash("sha256").update(label).digest("hex").slice(0, LABEL_DIGITS);
+    const name = `${label.replace(/[^\w-]/g, "-").slice(0, LABEL_CHARACTERS)}-${digest}`;
+    const folder = fsApi.toPhysicalPath(fsApi.join(fsApi.getTempDir(), MEDIA_TEMP_SUBDIR, name));
+    await mkdir(folder, { recursive: true });
+    this.temporaryFolders.push(folder);
+    return folder;
+  }
+}

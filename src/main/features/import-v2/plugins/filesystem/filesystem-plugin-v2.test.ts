@@ -1,0 +1,107 @@
+import { hash } from "node:crypto";
+import { mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { basename, join } from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, pluginInput, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { EarlierImport } from "./earlier-import.ts";
+import { FilesystemPluginV2 } from "./filesystem-plugin-v2.ts";
+
+let root: string;
+beforeEach(() => {
+  root = tempFolder();
+});
+
+const inputWith = (more: Partial<ImportInput>) => {
+  const { importInput, ...input } = pluginInput(root);
+  return { ...input, importInput: { ...importInput, ...more } };
+};
+
+it("points at each file, folder and link where it lies", async () => {
+  writeFiles(root, { "letters/dear.txt": "Dear", "calendar.ics": "BEGIN:VCALENDAR", "fake.pst": "no" });
+  symlinkSync("letters/dear.txt", join(root, "latest"));
+  const { context } = await createPluginContext(root);
+  const { blocks, find, result } = await runPlugin(new FilesystemPluginV2(), root, context);
+  const uid = `filesystem:${root}`;
+  expect(blocks).toHaveLength(6);
+  expect(find(uid)).toMatchObject({
+    ...{ content: basename(root), container: null, is_entry: 0, is_boundary: 1, structure_type: "set" },
+    metadata: { isRoot: true, entity: { type: "Collection", subtype: "filesystem-folder" } },
+  });
+  expect(find(`${uid}/letters/dear.txt`)).toMatchObject({
+    ...{ content: "dear.txt", container: `${uid}/letters`, is_entry: 1, sequence: -1 },
+    metadata: {
+      shape: ["structural", "leaf", "file"],
+      entity: {
+        properties: {
+          location: { type: "local", scheme: "system", uri: `system://${root}/letters/dear.txt` },
+          ...{ filename: "dear.txt", size_bytes: 4, extension: "txt", readable: true, mime_type: null },
+          hash: hash("sha256", "Dear"),
+        },
+      },
+      processed_data: { fileKind: "plain-text", previewRenderers: ["base", "text", "metadata"] },
+    },
+  });
+  expect(find(`${uid}/latest`)!.metadata).toMatchObject({
+    ...{ entity: { subtype: "symlink" }, original: { targetPath: "letters/dear.txt" } },
+  });
+  expect(find(`${uid}/calendar.ics`)!.metadata.processed_data).toMatchObject({
+    promoteTarget: {
+      datasource: "ics-calendar",
+      sourceType: "file",
+      confidence: "certain",
+      method: "signature",
+    },
+  });
+  expect(find(`${uid}/fake.pst`)!.metadata.processed_data.previewRenderers).toEqual(["base", "metadata"]);
+
+  expect(result.metadata).toMatchObject({
+    stats: { fileCount: 3, folderCount: 2, symlinkCount: 1, totalSizeBytes: 21 },
+    preScan: { totalEntries: 6 },
+  });
+  expect(result.sourceArchive).toMatchObject({
+    ...{ type: "manifest", rootPath: root, containsEmbeddedMedia: false },
+    entries: { length: 6 },
+  });
+});
+
+it.each([
+  ["a file", { source: { type: "file", path: "/a", name: "a", size: 1 } }, "got 'file'"],
+  ["no path", { source: { type: "directory", path: "" } }, "non-empty source.path"],
+  ["too many files", { pluginConfig: { entryCeiling: 2 } }, "root exceeds entry ceiling (2)"],
+] as const)("refuses %s", async (_, more, message) => {
+  writeFiles(root, { "a.txt": "" });
+  const { context } = await createPluginContext(root);
+  await expect(new FilesystemPluginV2().execute(inputWith(more), context)).rejects.toThrow(message);
+});
+
+it("fails when the folder is gone, and keeps what was known of one that is suddenly empty", async () => {
+  const { context, unread, warnings } = await createPluginContext(root);
+  await new FilesystemPluginV2().execute(inputWith({}), context);
+  expect(unread).toEqual([]);
+  const earlierImport = new EarlierImport("filesystem:/first/place", () => undefined);
+  await new FilesystemPluginV2().execute(inputWith({}), { ...context, earlierImport });
+  expect(unread).toEqual([{ uid: "filesystem:/first/place" }]);
+  expect(warnings.at(-1)).toMatchObject({ code: "FOLDER_EMPTY" });
+  const input = inputWith({});
+  rmSync(root, { recursive: true });
+  await expect(new FilesystemPluginV2().execute(input, context)).rejects.toThrow("can no longer be found");
+});
+
+it("hands the tree of a project's folder over as a whole, if it isn't too large", async () => {
+  writeFiles(root, { "a.txt": "" });
+  mkdirSync(join(root, "b"));
+  const { context } = await createPluginContext(root);
+  const fold = (pluginConfig: object) =>
+    new FilesystemPluginV2().execute(
+      inputWith({ regionScope: { rootId: 1 }, pluginConfig: { ...pluginConfig } }),
+      context,
+    );
+  const { blocks } = await fold({});
+  expect(blocks.filter(({ container }) => container === null)).toHaveLength(1);
+  expect(blocks).toHaveLength(3);
+  expect(context.tempDb.get("SELECT COUNT(*) AS count FROM new_state")).toEqual({ count: 0 });
+  await expect(fold({ regionEntryCeiling: 2 })).rejects.toMatchObject({ code: "MEMORY_EXHAUSTED" });
+});

@@ -1,0 +1,43 @@
+import { isBlacklisted } from "./is-blacklisted.ts";
+import { matchesPattern } from "./matches-pattern.ts";
+
+export type ExcludeReason = "mandatory-blacklist" | "noise" | "dotfile" | "user-rule";
+
+export type ExcludeDecision =
+  | { readonly excluded: false }
+  | { readonly excluded: true; readonly reason: ExcludeReason; readonly pattern?: string };
+
+export interface ExcludeQuestion {
+  readonly relativePath: string;
+  /** With forward slashes. */
+  readonly absolutePath: string;
+  readonly basename: string;
+  readonly includeHidden: boolean;
+  readonly userPatterns: readonly string[];
+}
+
+/** What programs and systems keep among people's files, and make anew when it is missing. */
+export const BUILTIN_NOISE_PATTERNS: readonly string[] = [
+  ...["node_modules", "__pycache__", ".git", ".svn", ".hg", ".venv", ".gradle", ".cache"],
+  ...[".DS_Store", "._.DS_Store", ".localized", "Icon\r", "Thumbs.db", "ehthumbs.db", "desktop.ini"],
+  ...[".Spotlight-V100", ".Trashes", ".fseventsd", ".TemporaryItems", ".DocumentRevisions-V100"],
+  ...["$RECYCLE.BIN", "System Volume Information", "lost+found", "@eaDir"],
+  ...["*.tmp", "*.crdownload", "*.swp"],
+];
+
+const INCLUDED: ExcludeDecision = { excluded: false };
+
+/** Whether a walk leaves out an entry, with all below it. What one rule leaves out, no later one brings back. */
+export function evaluateExclude(question: ExcludeQuestion): ExcludeDecision {
+  const { relativePath, absolutePath, basename, includeHidden, userPatterns } = question;
+  if (isBlacklisted(absolutePath) || isBlacklisted(relativePath)) {
+    return { excluded: true, reason: "mandatory-blacklist" };
+  }
+  const findMatch = (patterns: readonly string[]) =>
+    patterns.find((pattern) => matchesPattern(pattern, relativePath, basename));
+  const noise = findMatch(BUILTIN_NOISE_PATTERNS);
+  if (noise !== undefined) return { excluded: true, reason: "noise", pattern: noise };
+  if (!includeHidden && basename.startsWith(".")) return { excluded: true, reason: "dotfile" };
+  const rule = findMatch(userPatterns);
+  return rule === undefined ? INCLUDED : { excluded: true, reason: "user-rule", pattern: rule };
+}

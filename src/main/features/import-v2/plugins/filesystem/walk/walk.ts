@@ -1,0 +1,253 @@
+import { lstatSync, readdirSync, readlinkSync, type Stats, statSync } from "node:fs";
+import { sep } from "node:path";
+import { setImmediate as afterEvents } from "node:timers/promises";
+import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
+import { messageOf } from "../../../../../libs/message-of.ts";
+import type { CancellationToken } from "../../../framework/cancellation-token.ts";
+import { RECORD_SET_CANDIDATE_EXTENSIONS } from "../classification/sniff-record-set.ts";
+import { type ExcludeReason, evaluateExclude } from "./evaluate-exclude.ts";
+import { findApplicationEntries } from "./is-blacklisted.ts";
+import { isPackageBundleName } from "./is-package-bundle.ts";
+import { isVolumeMounted } from "./is-volume-mounted.ts";
+import { extensionOf, nameOf } from "./name-of.ts";
+import { hashFile, READ_AT_ONCE_BYTES, readHead } from "./read-content.ts";
+import { VolumeLostError } from "./volume-lost-error.ts";
+import type { WalkedEntry, WalkedKind, WalkedStat } from "./walked-entry.ts";
+
+export interface WalkWarning {
+  readonly reason: ExcludeReason | "max-depth-exceeded" | "not-found" | "permission-denied" | "unreadable";
+  readonly absolutePath: string;
+  /** Empty when the warning is about examining or reading this one entry. */
+  readonly relativePath: string;
+  readonly error?: string;
+  readonly pattern?: string;
+}
+
+export interface WalkOptions {
+  readonly includeHidden?: boolean | undefined;
+  readonly userExcludes?: readonly string[] | undefined;
+  readonly treatPackageBundlesAsFolders?: boolean | undefined;
+  readonly maxDepth?: number | undefined;
+  /** Larger files are not hashed; with null none is. */
+  readonly hashSizeThresholdBytes?: number | null | undefined;
+  /** What is known of a large file's content without reading it again. */
+  readonly recallHash?: ((absolutePath: string, stat: WalkedStat) => string | undefined) | undefined;
+  readonly skipHeadBytes?: boolean | undefined;
+  /** Walks the folder to which a link leads when that is the root itself. */
+  readonly followRootLink?: boolean | undefined;
+  readonly onWarning?: ((warning: WalkWarning) => void) | undefined;
+  readonly cancellationToken?: Pick<CancellationToken, "throwIfCancelled"> | undefined;
+}
+
+/** Photos and documents have one, most films don't. */
+export const DEFAULT_HASH_SIZE_THRESHOLD_BYTES = 64 * 1024 * 1024;
+/** Holds the beginning of whatever a record set is known by. */
+export const HEAD_BYTES_LIMIT = 512;
+/** So long may nobody else in the thread be heard, such as who cancels the import. */
+const BREATH_MS = 50;
+
+const UNKNOWN_STAT: WalkedStat = { size: null, mtime: null, ctime: null };
+
+type Place = Pick<WalkedEntry, "absolutePath" | "relativePath" | "depth">;
+
+interface OpenFolder extends Place {
+  readonly names: Iterator<string>;
+  readonly applicationEntries: ReadonlySet<string>;
+}
+
+/**
+ * Everything in a folder, each folder before what is in it. Follows no link and changes nothing. What can't be read costs
+ * only itself, but when the whole drive is gone, the walk fails with a `VolumeLostError`.
+ */
+export function walk(rootPath: string, options: WalkOptions = {}): AsyncGenerator<WalkedEntry, void, void> {
+  return new Walk(rootPath, options).run();
+}
+
+/**
+ * Asks the system synchronously, which takes a tenth of the time for many small files: it belongs into a thread of its
+ * own.
+ */
+class Walk {
+  readonly #rootPath: string;
+  readonly #options: WalkOptions;
+  readonly #hashLimitBytes: number | null;
+  readonly #openFolders: OpenFolder[] = [];
+  #rootDevice: number | undefined;
+  #breathedAt = performance.now();
+
+  constructor(rootPath: string, options: WalkOptions) {
+    const { hashSizeThresholdBytes = DEFAULT_HASH_SIZE_THRESHOLD_BYTES } = options;
+    this.#rootPath = rootPath;
+    this.#options = options;
+    this.#hashLimitBytes = hashSizeThresholdBytes;
+  }
+
+  async *run(): AsyncGenerator<WalkedEntry, void, void> {
+    const { maxDepth = Number.POSITIVE_INFINITY } = this.#options;
+    let place: Place | undefined = { absolutePath: this.#rootPath, relativePath: "", depth: 0 };
+    for (; place; place = this.#findNext()) {
+      await this.#breathe();
+      if (place.depth > maxDepth) {
+        this.#warn("max-depth-exceeded", place);
+        continue;
+      }
+      const entry = await this.#classify(place);
+      if (!entry) continue;
+      yield entry;
+      if (entry.kind === "folder") this.#open(place);
+    }
+  }
+
+  async #breathe(): Promise<void> {
+    if (performance.now() - this.#breathedAt > BREATH_MS) {
+      await afterEvents();
+      this.#breathedAt = performance.now();
+    }
+    this.#options.cancellationToken?.throwIfCancelled();
+  }
+
+  #open(place: Place): void {
+    try {
+      const names = readdirSync(place.absolutePath);
+      const applicationEntries = findApplicationEntries(names);
+      // Names that are no valid text may read alike.
+      this.#openFolders.push({ ...place, names: new Set(names).values(), applicationEntries });
+    } catch (error) {
+      this.#noteFailure(error, place, place.relativePath);
+    }
+  }
+
+  #findNext(): Place | undefined {
+    for (let folder = this.#openFolders.at(-1); folder; folder = this.#openFolders.at(-1)) {
+      const { value: name, done } = folder.names.next();
+      if (done) {
+        this.#openFolders.pop();
+        continue;
+      }
+      const { absolutePath, relativePath, depth } = folder;
+      const place = {
+        absolutePath: absolutePath.endsWith(sep) ? absolutePath + name : absolutePath + sep + name,
+        relativePath: relativePath === "" ? name : `${relativePath}/${name}`,
+        depth: depth + 1,
+      };
+      if (this.#isWanted(place, name, folder)) return place;
+    }
+    return undefined;
+  }
+
+  #isWanted(place: Place, name: string, { applicationEntries }: OpenFolder): boolean {
+    if (applicationEntries.has(name)) {
+      this.#warn("mandatory-blacklist", place);
+      return false;
+    }
+    const { includeHidden = false, userExcludes = [] } = this.#options;
+    const decision = evaluateExclude({
+      relativePath: place.relativePath,
+      absolutePath: sep === "/" ? place.absolutePath : place.absolutePath.replaceAll(sep, "/"),
+      ...{ basename: name, includeHidden, userPatterns: userExcludes },
+    });
+    if (!decision.excluded) return true;
+    const { reason, pattern } = decision;
+    this.#warn(reason, place, pattern === undefined ? {} : { pattern });
+    return false;
+  }
+
+  async #classify(place: Place): Promise<WalkedEntry | undefined> {
+    let stats: Stats;
+    try {
+      const isFollowed = place.depth === 0 && this.#options.followRootLink;
+      stats = (isFollowed ? statSync : lstatSync)(place.absolutePath);
+    } catch (error) {
+      this.#noteFailure(error, place);
+      return isDenied(error) ? { ...place, kind: "unreadable", stat: UNKNOWN_STAT } : undefined;
+    }
+    this.#rootDevice ??= stats.dev;
+    const stat = describe(stats);
+    const as = (kind: WalkedKind, more: Partial<WalkedEntry> = {}) => ({ ...place, kind, stat, ...more });
+    // A junction of Windows is one too.
+    if (stats.isSymbolicLink()) return as("symlink", this.#readTarget(place));
+    if (stats.isDirectory()) {
+      const isBundle = !this.#options.treatPackageBundlesAsFolders && isPackageBundleName(nameOf(place));
+      return isBundle ? as("file", { stat: { ...stat, isPackageBundle: true } }) : as("folder");
+    }
+    return stats.isFile() ? this.#readFile(place, stat, stats.size) : as("unreadable");
+  }
+
+  #readTarget(place: Place): Pick<WalkedEntry, "targetPath"> {
+    try {
+      return { targetPath: readlinkSync(place.absolutePath) };
+    } catch (error) {
+      this.#noteFailure(error, place);
+      return {};
+    }
+  }
+
+  async #readFile(place: Place, stat: WalkedStat, sizeBytes: number): Promise<WalkedEntry> {
+    let hashed = stat;
+    if (this.#hashLimitBytes !== null && sizeBytes <= this.#hashLimitBytes) {
+      const throwIfCancelled = () => this.#options.cancellationToken?.throwIfCancelled();
+      try {
+        const { absolutePath } = place;
+        const known = sizeBytes > READ_AT_ONCE_BYTES && this.#options.recallHash?.(absolutePath, stat);
+        hashed = { ...stat, hash: known || (await hashFile(absolutePath, sizeBytes, throwIfCancelled)) };
+      } catch (error) {
+        throwIfCancelled();
+        this.#noteFailure(error, place);
+        return { ...place, kind: "unreadable", stat };
+      }
+    }
+    const extension = extensionOf(nameOf(place));
+    return { ...place, kind: "file", stat: hashed, extension, ...this.#readHead(place, extension) };
+  }
+
+  #readHead(place: Place, extension: string): Pick<WalkedEntry, "headBytes"> {
+    if (this.#options.skipHeadBytes || !RECORD_SET_CANDIDATE_EXTENSIONS.has(extension)) return {};
+    try {
+      return { headBytes: readHead(place.absolutePath, HEAD_BYTES_LIMIT) };
+    } catch (error) {
+      this.#noteFailure(error, place);
+      return {};
+    }
+  }
+
+  /** Throws when it isn't about this entry, but about the drive. */
+  #noteFailure(error: unknown, { absolutePath }: Place, relativePath = ""): void {
+    if (!isDenied(error) && this.#isVolumeLost()) throw new VolumeLostError(this.#rootPath, { cause: error });
+    this.#warn(reasonOf(error), { absolutePath, relativePath }, { error: messageOf(error) });
+  }
+
+  /** The folder on which a drive was mounted may stay behind, empty. */
+  #isVolumeLost(): boolean {
+    if (!isVolumeMounted(this.#rootPath)) return true;
+    if (this.#rootDevice === undefined) return false;
+    const look = this.#options.followRootLink ? statSync : lstatSync;
+    return look(this.#rootPath, { throwIfNoEntry: false })?.dev !== this.#rootDevice;
+  }
+
+  #warn(
+    reason: WalkWarning["reason"],
+    { absolutePath, relativePath }: Pick<Place, "absolutePath" | "relativePath">,
+    more: Pick<WalkWarning, "error" | "pattern"> = {},
+  ): void {
+    this.#options.onWarning?.({ reason, absolutePath, relativePath, ...more });
+  }
+}
+
+const isDenied = (error: unknown) => hasErrorCode(error, "EACCES", "EPERM");
+
+function reasonOf(error: unknown): WalkWarning["reason"] {
+  if (isDenied(error)) return "permission-denied";
+  return hasErrorCode(error, "ENOENT", "ENOTDIR") ? "not-found" : "unreadable";
+}
+
+function describe({ size, mtimeMs, birthtimeMs }: Stats): WalkedStat {
+  // A copy is younger than its content, and some drives know no time of birth.
+  const createdMs = birthtimeMs > 0 ? Math.min(birthtimeMs, mtimeMs) : mtimeMs;
+  return { size, mtime: toIsoText(mtimeMs), ctime: toIsoText(createdMs) };
+}
+
+/** Null for times that no calendar has, as damaged drives tell them. */
+function toIsoText(timeMs: number): string | null {
+  const date = new Date(timeMs);
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+}
