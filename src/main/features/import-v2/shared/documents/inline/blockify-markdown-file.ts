@@ -1,0 +1,25 @@
+import { basename } from "node:path";
+import { getExtension } from "../../../../../filesystem/paths/mime-types.ts";
+import { blockifyMarkdown } from "../../markdown/blockify-markdown.ts";
+import { type BlockifierInput, type BlockifierResult, withParser } from "./inline-blockifier.ts";
+
+export async function blockifyMarkdownFile(input: BlockifierInput): Promise<BlockifierResult> {
+  const { absolutePath, parentSourceUid, ctime, mtime, caps } = input;
+  const text = new TextDecoder().decode(await caps.readBytes(absolutePath));
+  const name = basename(absolutePath);
+  const title = name.slice(0, name.length - getExtension(name).length);
+  const { blocks, stats } = await blockifyMarkdown(text, title, absolutePath, {
+    ...{ flavor: "gfm", includeFileRoot: false, defaultCtime: ctime, defaultMtime: mtime },
+    stableIdContext: {
+      ...{ noteId: parentSourceUid, noteTitle: title, notePath: absolutePath },
+      ...{ noteCreated: ctime.toISOString(), noteModified: mtime.toISOString() },
+    },
+  });
+  const { totalBlocks, maxHeadingDepth, blockTypeCount } = stats;
+  return {
+    blocks: blocks.map((block) => withParser(block, "markdown")),
+    resources: [],
+    documentStats: { hasExtractedText: blocks.length > 0 },
+    stats: { totalBlocks, maxHeadingDepth, ...blockTypeCount },
+  };
+}

@@ -1,0 +1,36 @@
+import { createHash } from "node:crypto";
+import { basename } from "node:path";
+import { blockifyPdfText } from "../../../plugins/pdf/blocks/blockify-pdf-text.ts";
+import { createPdfContentBlock } from "../../../plugins/pdf/blocks/pdf-content-block.ts";
+import { extractPdfPagesFromBuffer } from "../../pdf/extract-pdf-pages.ts";
+import { type BlockifierInput, type BlockifierResult, withParser } from "./inline-blockifier.ts";
+
+const UID_DIGITS = 16;
+
+export async function blockifyPdfFile(input: BlockifierInput): Promise<BlockifierResult> {
+  const { absolutePath, parentSourceUid: container, ctime, mtime, caps } = input;
+  const extraction = await extractPdfPagesFromBuffer(await caps.readBytes(absolutePath));
+  const logicalBlocks = blockifyPdfText(extraction);
+  if (logicalBlocks.length === 0) return { blocks: [], resources: [], stats: { skippedNoTextLayer: 1 } };
+  const rootSourceUid = inlinePdfRootSourceUid(container);
+  const place = { rootSourceUid, container, archiveName: basename(absolutePath), ctime, mtime };
+  const count = (wanted: string) => logicalBlocks.filter(({ kind }) => kind === wanted).length;
+  const { pageCount, textBearingPageCount, wordCount, characterCount } = extraction;
+  return {
+    blocks: logicalBlocks.map((block) => withParser(createPdfContentBlock(block, place), "pdf")),
+    resources: [],
+    documentStats: { pageCount, wordCount, characterCount, hasExtractedText: true },
+    stats: {
+      ...{ blockCount: logicalBlocks.length, logicalBlockCount: logicalBlocks.length },
+      paragraphCount: count("paragraph"),
+      headingCount: count("heading"),
+      listItemCount: count("list_item"),
+      ...{ pageCount, textBearingPageCount },
+    },
+  };
+}
+
+function inlinePdfRootSourceUid(parentSourceUid: string): string {
+  const digest = createHash("sha256").update(parentSourceUid.trim().toLowerCase()).digest("hex");
+  return `pdf:${digest.slice(0, UID_DIGITS)}`;
+}

@@ -1,0 +1,38 @@
+import type { PlainRecord } from "../../../../../libs/parse-record.ts";
+import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import type { ResourceReference } from "../../../framework/resource-reference.ts";
+
+/** A document that lies in an imported folder. Its blocks hang below the block of its file. */
+export interface BlockifierInput {
+  readonly absolutePath: string;
+  readonly extension: string;
+  readonly parentSourceUid: string;
+  readonly ctime: Date;
+  readonly mtime: Date;
+  readonly caps: BlockifierCaps;
+}
+
+export interface BlockifierCaps {
+  readBytes(path: string): Promise<Uint8Array>;
+  /** A folder for what is taken out of the document, until the import has stored it. */
+  makeTempDir(label: string): Promise<string>;
+}
+
+export interface BlockifierResult {
+  readonly blocks: readonly PluginBlockOutput[];
+  readonly resources: readonly ResourceReference[];
+  /** For the block of the file. */
+  readonly documentStats?: PlainRecord;
+  readonly stats?: PlainRecord;
+}
+
+export type InlineBlockifier = (input: BlockifierInput) => Promise<BlockifierResult>;
+
+/** Says by which format the text of a block is read, in an import that has all of them. */
+export function withParser(block: PluginBlockOutput, parserDatasource: string): PluginBlockOutput {
+  const { metadata } = block;
+  return {
+    ...block,
+    metadata: { ...metadata, processed_data: { ...metadata?.processed_data, parserDatasource } },
+  };
+}

@@ -1,0 +1,69 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import { paragraph, table, writeDocx } from "../../../plugins/word/testing/write-docx.ts";
+import { textAt, tinyPdf } from "../../pdf/testing/tiny-pdf.ts";
+import { getBlockifier } from "./get-blockifier.ts";
+
+const FILE_UID = "filesystem:/papers/File";
+const ROWS = (count: number) => `name,age\n${"Ann, 7\n".repeat(count)}`;
+
+async function blockify(key: string, content: string | Uint8Array | ((path: string) => Promise<unknown>)) {
+  const folder = tempFolder();
+  const path = join(folder, `a.${key}`);
+  if (typeof content === "function") await content(path);
+  else writeFileSync(path, content);
+  const blockifier = await getBlockifier(key);
+  return blockifier!({
+    ...{
+      absolutePath: path,
+      extension: key,
+      parentSourceUid: FILE_UID,
+      ctime: new Date(1),
+      mtime: new Date(2),
+    },
+    caps: {
+      readBytes: async (file) => readFileSync(file),
+      makeTempDir: async (label) => {
+        const media = join(folder, encodeURIComponent(label));
+        mkdirSync(media);
+        return media;
+      },
+    },
+  });
+}
+
+it.each([
+  ["markdown", "\uFEFF# Title\n\nText", ["# Title", "Text"], { heading: 1, paragraph: 1 }],
+  ["pdf", tinyPdf([textAt(50, 700, "Some text.")]), ["Some text."], { logicalBlockCount: 1, pageCount: 1 }],
+  ["csv", "\uFEFFname,7,3\nAnn, x ,y,z\n\nBob", ["3: y | 7:  x  | name: Ann", "name: Bob"], { rowCount: 2 }],
+  [
+    ...(["word", (path: string) => writeDocx(path, paragraph("Hello") + table(["A"]))] as const),
+    ...([["Hello", "A", "A", "A"], { paragraphCount: 1, tableCount: 1 }] as const),
+  ],
+] as const)("hangs the text of a %s file below the block of the file", async (key, content, texts, stats) => {
+  const result = await blockify(key, content);
+  expect(result.blocks.map((block) => block.content)).toEqual(texts);
+  expect(result.stats).toMatchObject(stats);
+  const uids = new Set([FILE_UID, ...result.blocks.map(({ source_uid }) => source_uid)]);
+  expect(uids.size).toBe(texts.length + 1);
+  for (const { container, metadata } of result.blocks) {
+    expect(uids).toContain(container);
+    expect(metadata!.processed_data!.parserDatasource).toBe(key === "csv" ? "markdown" : key);
+  }
+});
+
+it.each([
+  ["pdf", tinyPdf([""]), { skippedNoTextLayer: 1 }],
+  ["csv", ROWS(5001), { skippedTooManyRows: 1, rowCount: 5001 }],
+  ["csv", 'name\n"Ann', { parseError: 1 }],
+  ["csv", "name,age\n", undefined],
+])("says why a %s file stays without text", async (key, content, stats) => {
+  expect(await blockify(key, content)).toEqual({ blocks: [], resources: [], ...(stats && { stats }) });
+});
+
+it("takes in tables up to a size, and knows no other kinds", async () => {
+  expect((await blockify("csv", ROWS(5000))).blocks).toHaveLength(5000);
+  expect(await getBlockifier("docx")).toBeUndefined();
+});
