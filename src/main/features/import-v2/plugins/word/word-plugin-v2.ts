@@ -210,7 +210,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     logger.error(`Failed to ${step} Word document`, { fileName, message });
     pushWarning({
       code: `WORD_${step.toUpperCase()}_ERROR`,
-      message: `Failed to ${step} Word document: ${fileName} (${message})`,
+      message: `Failed to ${step} Word document: ${fileName} (${message.replace(/\.$/, "")})`,
       details: { fileName, error: message },
     });
     reportUnread({ uid: wordRootSourceUid(generateUniqueDocumentId(identityPath)) });

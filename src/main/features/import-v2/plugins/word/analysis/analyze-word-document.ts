@@ -179,7 +179,7 @@ function collectStyles(paragraphs: readonly ParsedParagraph[]): Section<"styles"
 }
 
 function collectDataQuality(
-  { metadata: { title, author, created, modified }, paragraphs }: ParsedDocx,
+  { metadata: { title, author, created, modified }, paragraphs, tables }: ParsedDocx,
   parts: AnalyzerParts,
 ): Section<"dataQuality"> {
   const facts = readXmlElements(parts["app.xml"], ["Words", "Application"]);
@@ -187,8 +187,10 @@ function collectDataQuality(
   const told = Number.parseInt(factOf("Words") ?? "", 10);
   const application = factOf("Application");
   const parsedWordCount = wordsIn(paragraphs);
-  const isMismatch =
-    parsedWordCount > 0 ? Math.abs(told - parsedWordCount) / parsedWordCount > 0.5 : told > 0;
+  // Reports take a mismatch for lost text. Word's own count holds that in tables, and is often older than the text.
+  const cells = tables.flatMap(({ rows }) => rows.flatMap((row) => row.cells));
+  const foundWordCount = parsedWordCount + sum(cells.map(({ fullText }) => wordCount(fullText)));
+  const isMismatch = told > foundWordCount * 1.5;
   return {
     parseErrorCount: 0,
     emptyMetadataCount: flag(!title && !author && !created && !modified),

@@ -15,7 +15,10 @@ import type {
 
 type Entity = NonNullable<BlockMetadata["entity"]>;
 
-export const wordCount = (text: string): number => text.match(/\S+/g)?.length ?? 0;
+/** Chinese and Japanese stand without spaces: Word counts each of their characters. */
+const WORDS = /[\u3040-\u30FF\u3400-\u9FFF\uF900-\uFAFF]|[^\s\u3040-\u30FF\u3400-\u9FFF\uF900-\uFAFF]+/g;
+
+export const wordCount = (text: string): number => text.match(WORDS)?.length ?? 0;
 
 export function createDocumentEntity(ast: WordDocumentAst, title: string, filePath: string): Entity {
   const { author, created, modified, wordCount: toldWordCount } = ast.metadata;
