@@ -1,7 +1,7 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import { toLocalDay } from "../to-local-day.ts";
-import { linkNotes } from "./link-notes.ts";
+import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { showProperties } from "./note-properties.ts";
 import { readWebSources, type WebSources } from "./web-sources.ts";
 
@@ -202,7 +202,8 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   if (isWholeFile(recordOf(metadata.processed_data))) {
     return { ...content, blocks: content.blocks.map((block) => ({ ...recordOf(block), type: "fence" })) };
   }
-  return blockType === "callout" ? wrap(content, "callout", { title, calloutType, fold }) : content;
+  if (blockType !== "callout") return content;
+  return wrap(content, "callout", { title: withoutWikiLinks(String(title ?? "")), calloutType, fold });
 }
 
 /** Of code or data: each of its characters has its place. */

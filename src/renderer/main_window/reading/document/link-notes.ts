@@ -16,6 +16,10 @@ interface Edit {
 
 const WIKI_LINK = /!?\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
 
+/** For a text that can hold no links, such as a title. */
+export const withoutWikiLinks = (text: string): string =>
+  text.replace(WIKI_LINK, (_, link: string, alias?: string) => alias || link);
+
 /** Has links between notes lead on, and puts files in their places, by what the importer has found out about them. */
 export function linkNotes(content: AnnotatedContent, entities: readonly Fields[]): AnnotatedContent {
   const targets = readTargets(entities);

@@ -25,6 +25,7 @@ it("tells of a note what its properties and its text say", async () => {
     "Plan.md": "---\ncreated: 2023-05-06\n---",
     "b.md": "",
     ".hidden/c.md": "c",
+    "node_modules/x/README.md": "x",
   });
   expect(find("work/Plan.md")).toMatchObject({
     content: "work/Plan",

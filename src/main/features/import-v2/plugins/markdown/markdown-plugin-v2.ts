@@ -20,7 +20,7 @@ import {
   type MarkdownFileEntry,
   type SourceMode,
 } from "./source/markdown-file-entry.ts";
-import { scanNotesFolder } from "./source/scan-notes-folder.ts";
+import { PACKAGES_FOLDER, scanNotesFolder } from "./source/scan-notes-folder.ts";
 
 interface FoundNotes {
   readonly sourcePath: string;
@@ -213,7 +213,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     if (sourceMode === "directory") {
       return {
         ...{ type: "directory", sourcePath, dirName, totalSizeBytes: sizeBytes, containsEmbeddedMedia: true },
-        excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db", ".git", "node_modules"],
+        excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db", ".git", PACKAGES_FOLDER],
         description: "Markdown directory with notes and assets",
       };
     }

@@ -12,6 +12,9 @@ export interface NotesFolder {
   readonly otherFiles: ReadonlyMap<string, string>;
 }
 
+/** Programs put the manuals of others there. The copy of the source leaves it out, too. */
+export const PACKAGES_FOLDER = "node_modules";
+
 const { compare } = new Intl.Collator("en", { numeric: true });
 
 /**
@@ -42,7 +45,7 @@ class FolderScan implements NotesFolder {
     const { fsApi, cancellationToken } = this.#context;
     cancellationToken.throwIfCancelled();
     for (const entry of this.#list(folder, prefix)) {
-      if (entry.name.startsWith(".")) continue;
+      if (entry.name.startsWith(".") || entry.name === PACKAGES_FOLDER) continue;
       const path = fsApi.join(folder, entry.name);
       const relativePath = this.#nameEntry(prefix, entry.name);
       if (entry.isDirectory()) {
