@@ -20,7 +20,8 @@ import {
   recordPdfSuccess,
 } from "./pdf-source-analysis.ts";
 import { describePdfFiles, isPdfLike, type PdfFileDescriptor } from "./source/pdf-file-descriptor.ts";
-import { PdfFileSizeLimitError, type PdfStagedSource, stagePdfSource } from "./source/stage-pdf-source.ts";
+import { type PdfTimes, readPdfTimes } from "./source/read-pdf-times.ts";
+import { PdfFileSizeLimitError, stagePdfSource } from "./source/stage-pdf-source.ts";
 
 interface ChosenPdfs {
   readonly sourceMode: "single_file" | "multi_file";
@@ -35,6 +36,7 @@ export interface PdfFileExtraction {
   readonly stagedPath: string;
   readonly stagedSizeBytes: number;
   readonly resourceUri: string;
+  readonly times: PdfTimes;
 }
 
 /** Far beyond any book. What is larger would not fit into the memory. */
@@ -153,7 +155,21 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
       const bytes = await readFile(staged.stagedPath);
       reason = "parse_error";
       const extraction = await extractPdfPagesFromBuffer(bytes, { limits });
-      return this.#describe(descriptor, staged, extraction, context);
+      const logicalBlocks = this.#blockify(descriptor, extraction, context);
+      if (!logicalBlocks) return undefined;
+      const { stagedPath, sha256, sizeBytes: stagedSizeBytes } = staged;
+      const resourceUri = resourceUriOf(sha256, descriptor.archiveName);
+      const times = await readPdfTimes(bytes, descriptor.modifiedAt);
+      return {
+        descriptor,
+        extraction,
+        logicalBlocks,
+        sha256,
+        stagedPath,
+        stagedSizeBytes,
+        resourceUri,
+        times,
+      };
     } catch (error) {
       context.cancellationToken.throwIfCancelled();
       if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
@@ -165,23 +181,17 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
     }
   }
 
-  #describe(
+  #blockify(
     descriptor: PdfFileDescriptor,
-    { stagedPath, sha256, sizeBytes: stagedSizeBytes }: PdfStagedSource,
     extraction: PdfPageExtraction,
     context: PluginContext,
-  ): PdfFileExtraction | undefined {
-    const logicalBlocks = extraction.textBearingPageCount > 0 ? blockifyPdfText(extraction) : [];
-    if (logicalBlocks.length === 0) {
-      const lack =
-        extraction.textBearingPageCount > 0
-          ? "extractable text but no logical document blocks"
-          : "no extractable text layer";
-      this.#recordFileIssue(context, descriptor, "missing_text_layer", new Error(`PDF has ${lack}`));
-      return undefined;
-    }
-    const resourceUri = resourceUriOf(sha256, descriptor.archiveName);
-    return { descriptor, extraction, logicalBlocks, sha256, stagedPath, stagedSizeBytes, resourceUri };
+  ): readonly PdfLogicalBlock[] | undefined {
+    const hasText = extraction.textBearingPageCount > 0;
+    const logicalBlocks = hasText ? blockifyPdfText(extraction) : [];
+    if (logicalBlocks.length > 0) return logicalBlocks;
+    const lack = hasText ? "extractable text but no logical document blocks" : "no extractable text layer";
+    this.#recordFileIssue(context, descriptor, "missing_text_layer", new Error(`PDF has ${lack}`));
+    return undefined;
   }
 
   #recordFileIssue(
