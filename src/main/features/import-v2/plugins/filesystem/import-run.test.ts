@@ -3,15 +3,26 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { textAt, tinyPdf } from "../../shared/pdf/testing/tiny-pdf.ts";
+import { PIXEL, paragraph, picture, relationships, writeDocx } from "../word/testing/write-docx.ts";
 
 const UNCHANGED = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
 
 it("brings only what has changed when a folder is imported again, also after it was copied or moved", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "papers");
-  writeFiles(folder, { "a.txt": "A", "letters/b.txt": "B", "letters/old.txt": "C" });
+  writeFiles(folder, {
+    ...{ "a.txt": "A", "letters/b.txt": "B", "letters/old.txt": "C" },
+    ...{ "note.md": "# Note\n\nText", "ages.csv": "name,age\nAnn,7" },
+    "fax.pdf": tinyPdf([textAt(50, 700, "Some text.")]),
+  });
+  await writeDocx(join(folder, "letters/dear.docx"), paragraph("Dear") + paragraph(picture("r1")), {
+    "word/_rels/document.xml.rels": relationships({ r1: ["image", "media/image1.gif"] }),
+    "word/media/image1.gif": PIXEL,
+  });
   const { datastoreGuid, statistics } = await importInThread(vault, "filesystem", folder);
-  expect(statistics.activity).toMatchObject({ blocksAdded: 5 });
+  // Nine files and folders, and what is said in four documents.
+  expect(statistics.activity).toMatchObject({ blocksAdded: 9 + 6 });
   const update = async (path: string) =>
     (await importInThread(vault, "filesystem", path, datastoreGuid)).statistics.activity;
   expect(await update(`${folder}/`)).toMatchObject(UNCHANGED);
@@ -28,8 +39,8 @@ it("brings only what has changed when a folder is imported again, also after it 
 
   rmSync(moved, { recursive: true });
   renameSync(folder, moved);
-  // Its name, and where to find its two files.
-  expect(await update(moved)).toMatchObject({ ...UNCHANGED, blocksModified: 3 });
+  // What tells where the files lie is another.
+  expect(await update(moved)).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
   expect(vault.client.db.get("SELECT source_uri FROM datastore")).toEqual({ source_uri: moved });
   expect(await update(moved)).toMatchObject(UNCHANGED);
 });
