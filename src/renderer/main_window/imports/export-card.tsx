@@ -29,10 +29,7 @@ export function ExportCard({ importer, found, isInside }: ExportCardProps) {
           {isInside && (isDirectory ? `, in the folder “${name}”` : `, the file “${name}”`)}
         </p>
         {leftOut && (
-          <p className="break-words text-text-secondary">
-            Left out, as {importer.name} can’t be read from {leftOut.length === 1 ? "it" : "them"}:{" "}
-            {listNames(leftOut)}
-          </p>
+          <p className="break-words text-text-secondary">Not part of this import: {listNames(leftOut)}</p>
         )}
         {contents && <Contents {...{ importer, found, contents }} />}
       </div>

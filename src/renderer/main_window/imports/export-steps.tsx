@@ -4,7 +4,7 @@ import type { Importer } from "./importers.ts";
 export const ExportSteps = ({ importer }: { importer: Importer }) => (
   <section aria-labelledby="export-steps" className="rounded-xl bg-surface-1 p-5 dark:bg-surface-2">
     <h2 id="export-steps" className="font-semibold">
-      {importer.guide.mainFile?.folderOf ? "Where is it?" : "No export yet?"}
+      {nameSteps(importer)}
     </h2>
     <ol className="mt-3.5 flex flex-col gap-3">
       {importer.guide.steps.map((step, index) => (
@@ -21,3 +21,8 @@ export const ExportSteps = ({ importer }: { importer: Importer }) => (
     </ol>
   </section>
 );
+
+function nameSteps({ guide: { mainFile } }: Importer): string {
+  if (!mainFile) return "Good to know";
+  return mainFile.folderOf ? "Where is it?" : "No export yet?";
+}

@@ -9,6 +9,8 @@ export interface ImportDraft {
   readonly description: string;
   /** The GUID of the datastore to update, or null for a new one. None while the user hasn't decided. */
   readonly target?: string | null;
+  /** The form that it was made for. None while that is still to be chosen. */
+  readonly form?: string;
   /** The import that came to nothing and is made good by this one. */
   readonly repeats?: string;
 }
@@ -22,3 +24,13 @@ export const draftStore = new Store<ImportDraft>(EMPTY_DRAFT);
 
 export const changeDraft = (change: Partial<ImportDraft>): void =>
   draftStore.set((draft) => ({ ...draft, ...change }));
+
+/** What was chosen for one source must not end up in another. */
+export const draftFor = (form: string, draft: ImportDraft): ImportDraft =>
+  (draft.form ?? form) === form ? draft : EMPTY_DRAFT;
+
+export const claimDraft = (form: string): void =>
+  draftStore.set((draft) => ({ ...draftFor(form, draft), form }));
+
+/** Keeps what was chosen for another kind of import to be made of it. */
+export const releaseDraft = (): void => draftStore.set(({ paths }) => ({ ...EMPTY_DRAFT, paths }));

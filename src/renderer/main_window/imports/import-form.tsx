@@ -1,6 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { Download, FileInput, FolderOpen } from "lucide-react";
-import { type FormEvent, useEffect, useMemo, useRef } from "react";
+import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
@@ -18,7 +18,15 @@ import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
 import { ExportSteps } from "./export-steps.tsx";
-import { changeDraft, draftStore, EMPTY_DRAFT, openForm } from "./import-draft.ts";
+import {
+  changeDraft,
+  claimDraft,
+  draftFor,
+  draftStore,
+  EMPTY_DRAFT,
+  openForm,
+  releaseDraft,
+} from "./import-draft.ts";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
@@ -38,7 +46,9 @@ interface ImportFormProps {
 /** Asks for the export, and for the source that it goes into. */
 export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const vault = useVault();
-  const draft = useStore(draftStore);
+  const ownName = `${importer.id} ${updated?.guid ?? ""}`;
+  useLayoutEffect(() => claimDraft(ownName), [ownName]);
+  const draft = draftFor(ownName, useStore(draftStore));
   useKnownPath(importer.id, updated?.sourceUri);
   const typed = useMemo(() => draft.paths.map(cleanPath).filter(Boolean), [draft.paths]);
   const paths = useSettled(typed);
@@ -134,7 +144,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
       description={updated ? describeUpdate(importer) : importer.guide.brings}
       width="text"
-      actions={!isOnly && !updated && <Button onClick={() => goTo("/imports/new")}>Another kind</Button>}
+      actions={!isOnly && !updated && <Button onClick={chooseOtherKind}>Another kind</Button>}
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-6">
         <ExportField
@@ -184,6 +194,11 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       </form>
     </Screen>
   );
+}
+
+function chooseOtherKind(): void {
+  releaseDraft();
+  goTo("/imports/new");
 }
 
 function describeUpdate({ guide: { mainFile } }: Importer): string {

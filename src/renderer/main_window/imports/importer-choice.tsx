@@ -1,12 +1,12 @@
-import { useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
-import { goTo, hrefTo } from "../routing/route.ts";
+import { goTo, hrefTo, parseRoute } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
-import { draftStore } from "./import-draft.ts";
+import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { IMPORTERS, type Importer } from "./importers.ts";
 import { nameOfPath } from "./recognise-export.ts";
 
@@ -19,6 +19,7 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
   const importers = among ? IMPORTERS.filter(({ id }) => among.includes(id)) : IMPORTERS;
   const question =
     chosen && (others.length > 0 ? "Where do these come from?" : `What is “${nameOfPath(chosen)}”?`);
+  useLayoutEffect(() => forgetUnlessChosen, []);
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
   const isLong = importers.length >= MANY;
@@ -72,6 +73,12 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
       )}
     </Screen>
   );
+}
+
+/** Who leaves without an answer has given up what was dropped. */
+function forgetUnlessChosen(): void {
+  const { path, params } = parseRoute(window.location.hash);
+  if (path !== "/imports/new" || params.source) draftStore.set(EMPTY_DRAFT);
 }
 
 function ImporterLink({ importer, focus }: { importer: Importer; focus: object }) {

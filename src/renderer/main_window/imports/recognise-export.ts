@@ -128,12 +128,13 @@ const listTypes = ({ supportedTypes }: Wanted): string =>
   supportedTypes.map((type) => `.${type}`).join(" or ");
 
 function explainFile(chosen: PathNode, importer: Wanted): string {
-  const { name, supportsDirectory } = importer;
+  const { name, supportsDirectory, guide } = importer;
   if (endsWith(chosen.name, "zip"))
     return "This is still packed. Unpack it, and choose the folder that you get.";
   if (supportsDirectory === true)
     return `An export of ${name} is a folder. Choose the one that this file is in.`;
   const folder = supportsDirectory ? "a folder, or " : "";
+  if (!guide.mainFile) return `Choose ${folder}a file that ends in ${listTypes(importer)}.`;
   return `An export of ${name} is ${folder}a file that ends in ${listTypes(importer)}.`;
 }
 
@@ -142,8 +143,8 @@ function explainFolder({ children = [] }: PathNode, importer: Wanted, mainName?:
   if (children.some(({ name }) => endsWith(name, "zip"))) {
     return "The export in this folder is still packed. Unpack it, and choose the folder that you get.";
   }
-  const missing = mainName ?? `file that ends in ${listTypes(importer)}`;
-  return `There is no export of ${importer.name} in this folder: it has no ${missing}.`;
+  if (!mainName) return `This folder has no file that ends in ${listTypes(importer)}.`;
+  return `There is no export of ${importer.name} in this folder: it has no ${mainName}.`;
 }
 
 const PICTURE = /\.(png|jpe?g|webp|gif|heic|avif|bmp|tiff?|svg)$/i;

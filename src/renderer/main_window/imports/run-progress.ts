@@ -43,6 +43,6 @@ export function describeProgress(run: ImportRun): string {
 function readCount(message = ""): string | undefined {
   const [, done, total] = /(\d+)\/(\d+)/.exec(message) ?? [];
   if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), "block")}`;
-  const [, count, things] = /^(?:Processed|Parsed|Loaded) (\d+) ([a-z]+)$/.exec(message) ?? [];
+  const [, count, things] = /^(?:Processed|Parsed|Loaded) ([1-9]\d*) ([a-z]+)$/.exec(message) ?? [];
   return count && `${formatCount(Number(count))} ${things}`;
 }

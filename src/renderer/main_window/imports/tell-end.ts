@@ -14,8 +14,7 @@ export function tellEnd(run: ImportRun): void {
   if (run.isScheduled && state === "completed") return;
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   if (state === "completed") {
-    const verb = run.operation === "import" ? "Imported" : "Updated";
-    notify("success", `${verb} ${name}. ${describeOutcome(run)}.`, {
+    notify("success", `${describeDeed(run, name)}. ${describeOutcome(run)}.`, {
       duration: READING_TIME_MS,
       ...(datastoreId !== undefined && {
         action: {
@@ -33,4 +32,9 @@ export function tellEnd(run: ImportRun): void {
     duration: READING_TIME_MS,
     action: { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) },
   });
+}
+
+function describeDeed({ operation, isRereading }: ImportRun, name: string): string {
+  if (isRereading) return `Read ${name} anew`;
+  return `${operation === "import" ? "Imported" : "Updated"} ${name}`;
 }

@@ -8,11 +8,13 @@ import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { useLastChange } from "./source-history.tsx";
 
 /** What it is, where it came from, and when. */
 export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
-  const { _id, datasourceName, blockCount, createdTime, editedTime, sourceUri } = datastore;
+  const { _id, datasourceName, blockCount, createdTime, sourceUri } = datastore;
   const entryCount = useEntryCounts()?.get(_id);
+  const lastChange = useLastChange(datastore);
   return (
     <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-5 gap-y-2">
       <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
@@ -24,7 +26,7 @@ export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
         <span title={formatMoment(createdTime)}>{formatDay(createdTime)}</span>
       </Fact>
       <Fact name="Changed">
-        <span title={formatMoment(editedTime)}>{formatAgo(editedTime)}</span>
+        <span title={formatMoment(lastChange)}>{formatAgo(lastChange)}</span>
       </Fact>
       <LastSync notes={datastore.metadata} />
       {sourceUri && (

@@ -67,6 +67,15 @@ export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
   );
 }
 
+/** When something of the source has changed last, be it only its name. */
+export function useLastChange(datastore: UiDatastore): number {
+  const events = useHistory(datastore).data?.pages[0]?.events ?? [];
+  const last = events.find(
+    ({ addedBlocks, changedBlocks, deletedBlocks }) => addedBlocks + changedBlocks + deletedBlocks > 0,
+  );
+  return Math.max(Number(datastore.editedTime), Number(last?.ctime ?? 0));
+}
+
 function useHistory({ guid: datastoreGuid }: UiDatastore) {
   const { id: vaultId } = useVault();
   return useInfiniteQuery({
