@@ -18,6 +18,7 @@ import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
 import { ExportSteps } from "./export-steps.tsx";
+import { FolderCard } from "./folder-card.tsx";
 import {
   changeDraft,
   claimDraft,
@@ -62,11 +63,11 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   );
   const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
   // A folder that is in use has one source, which follows it.
-  const follower = importer.guide.mainFile?.folderOf ? ofSamePath : undefined;
+  const follower = importer.guide.mainFile?.folderOf || found?.folderContents ? ofSamePath : undefined;
   const ownChoice = draft.target === undefined ? ofSamePath?.guid : draft.target;
   const targetGuid = (updated ?? follower)?.guid ?? (updatable.length === 0 ? null : ownChoice);
   const target = updatable.find(({ guid }) => guid === targetGuid);
-  const name = draft.name ?? suggestName(importer, datastores);
+  const name = draft.name ?? suggestName(found?.folderContents ? found : importer, datastores);
   const nameError = useNameError(name);
 
   const choice = useMutation({
@@ -161,7 +162,8 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
         )}
         {exports.length === 0 && !recognition.isLoading && <ExportSteps importer={importer} />}
         <div aria-live="polite" className="contents">
-          {found && (
+          {found?.folderContents && <FolderCard name={found.name} contents={found.folderContents} />}
+          {found && !found.folderContents && (
             <ExportCard
               importer={importer}
               found={found}

@@ -6,6 +6,7 @@ import {
 } from "../../../../shared/channels/filesystem.ts";
 import { ask } from "../bridge/ask.ts";
 import type { Importer } from "./importers.ts";
+import { lookIntoFolder } from "./look-into-folder.ts";
 import { isWholePath, MOST_ENTRIES, type Recognition, recogniseExport } from "./recognise-export.ts";
 
 /** What lies at the paths. Those at which there is nothing are left out. */
@@ -26,6 +27,7 @@ export const useRecognition = (paths: readonly string[], importer: Importer) =>
   useQuery({
     queryKey: ["export", importer.id, ...paths],
     queryFn: async (): Promise<Recognition> => {
+      if (importer.id === "filesystem") return lookIntoFolder(paths[0]!);
       const chosen = await lookAt(paths);
       if (chosen.length === 0) return { exports: [], obstacle: "There is nothing at this path." };
       return recogniseExport(chosen, importer);

@@ -33,7 +33,7 @@ export const NewSourceFields = ({ name, nameError, description }: NewSourceField
 );
 
 /** The name of the kind, with a number if there is one like it. */
-export function suggestName({ name }: Importer, datastores: readonly UiDatastore[]): string {
+export function suggestName({ name }: Pick<Importer, "name">, datastores: readonly UiDatastore[]): string {
   const taken = new Set(datastores.map((datastore) => datastore.name.toLowerCase()));
   let suggestion = name;
   for (let number = 2; taken.has(suggestion.toLowerCase()); number++) suggestion = `${name} ${number}`;

@@ -1,5 +1,6 @@
 import type { PathNode } from "../../../../shared/channels/filesystem.ts";
 import type { Importer } from "./importers.ts";
+import type { FolderContents } from "./look-into-folder.ts";
 
 /** More than that is not looked at: somebody may have chosen a whole disk. */
 export const MOST_ENTRIES = 10_000;
@@ -12,6 +13,8 @@ export interface FoundExport extends Omit<PathNode, "children"> {
   readonly isUnmistakable: boolean;
   /** Unknown when there is too much to look at. */
   readonly contents?: ExportContents;
+  /** Of a folder that is imported whatever lies in it. */
+  readonly folderContents?: FolderContents;
   /** Of several files that are imported together. The export's own path and name are those of the first. */
   readonly files?: readonly PathNode[];
   /** What was chosen with them and can't be imported. */

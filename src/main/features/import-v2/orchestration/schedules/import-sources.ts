@@ -13,6 +13,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import type { SubSystemBaseClass } from "../../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { ActiveImport } from "../active-import.ts";
 import type { SourceDiscovery } from "../discovery/source-discovery.ts";
+import type { FilesystemPickerAnswer } from "../filesystem-picker-preflight.ts";
 import type { importChannelConfig } from "../import-channel-config.ts";
 import { ScheduledImportTasks } from "./scheduled-import-tasks.ts";
 
@@ -39,6 +40,9 @@ export class ImportSources {
   }
 
   answerRequests(requests: Requests): void {
+    requests.onIpcEvent(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, (request) =>
+      this.handleFilesystemPickerPreflight(request),
+    );
     requests.onIpcEvent(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, () => this.handleRoamDiscoverGraphs());
     requests.onIpcEvent(V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, () =>
       this.handleRoamGetBackupDirectory(),
@@ -64,6 +68,17 @@ export class ImportSources {
 
   shutdown(): void {
     this.#tasks.shutdown();
+  }
+
+  async handleFilesystemPickerPreflight(request: unknown): Promise<FilesystemPickerAnswer> {
+    const [{ FilesystemPickerPreflight }, { preScanInThread: preScan }, { captureVolumeIdentity }] =
+      await Promise.all([
+        import("../filesystem-picker-preflight.ts"),
+        import("../../plugins/filesystem/pre-scan/pre-scan-in-thread.ts"),
+        import("../../plugins/filesystem/volume/capture-volume-identity.ts"),
+      ]);
+    const preflight = new FilesystemPickerPreflight(this.#listImports, { preScan, captureVolumeIdentity });
+    return preflight.handleFilesystemPickerPreflight(request);
   }
 
   async handleRoamDiscoverGraphs(): Promise<RoamGraphDiscoveryResponse> {

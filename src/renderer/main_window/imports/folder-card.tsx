@@ -1,0 +1,63 @@
+import { Cloud, EyeOff, FileText, Folder, FolderCheck, type LucideIcon } from "lucide-react";
+import { countOf, formatBytes, formatCount } from "../formats/numbers.ts";
+import type { FolderContents } from "./look-into-folder.ts";
+
+const SHOWN_KINDS = 5;
+const SHOWN_FOLDERS = 3;
+
+/** What an import of a folder would bring. */
+export function FolderCard({ name, contents }: { name: string; contents: FolderContents }) {
+  const { fileCount, folderCount, totalSizeBytes, truncated, topExtensions, cloudSync } = contents;
+  const kinds = topExtensions
+    .slice(0, SHOWN_KINDS)
+    .map(({ extension, count }) => `${formatCount(count)} .${extension}`);
+  const folders = contents.topLevelFolders
+    .slice(0, SHOWN_FOLDERS)
+    .map(({ relativePath, fileCount: files }) => `${relativePath} (${formatCount(files)})`);
+  const facts: readonly (readonly [LucideIcon, string | false])[] = [
+    [FileText, kinds.length > 0 && `Mostly ${kinds.join(", ")}`],
+    [Folder, folders.length > 0 && `Most files in ${folders.join(", ")}`],
+    [EyeOff, describeLeftOut(contents)],
+    [Cloud, cloudSync.detected && cloudSync.message],
+  ];
+  // The folder itself is none of its subfolders.
+  const subfolders = folderCount > 1 ? ` in ${countOf(folderCount - 1, "subfolder")}` : "";
+  return (
+    <div className="flex animate-fade items-start gap-3.5 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
+      <span className="flex size-10 shrink-0 items-center justify-center rounded-lg bg-accent-primary/10 text-accent-primary">
+        <FolderCheck aria-hidden className="size-5" />
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="truncate font-medium">{name}</p>
+        <p className="text-text-secondary">
+          {truncated && "More than "}
+          {countOf(fileCount, "file")}
+          {subfolders}, {formatBytes(totalSizeBytes)}
+        </p>
+        <ul className="mt-2.5 flex flex-col gap-1">
+          {facts.map(
+            ([Icon, text]) =>
+              text && (
+                <li key={text} className="flex items-start gap-1.5">
+                  <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
+                  <span className="min-w-0 break-words">{text}</span>
+                </li>
+              ),
+          )}
+        </ul>
+      </div>
+    </div>
+  );
+}
+
+function describeLeftOut(contents: FolderContents): string | false {
+  const { excludedHidden, excludedNoise, excludedBlacklisted, excludedUserRule, unreadableCount } = contents;
+  const parts = [
+    [excludedHidden, "hidden"],
+    [excludedNoise + excludedUserRule, "of no use to people"],
+    [excludedBlacklisted, "protected"],
+    [unreadableCount, "unreadable"],
+  ] as const;
+  const told = parts.filter(([count]) => count > 0).map(([count, what]) => `${formatCount(count)} ${what}`);
+  return told.length > 0 && `Left out: ${told.join(", ")}`;
+}
