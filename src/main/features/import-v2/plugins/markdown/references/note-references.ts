@@ -60,13 +60,15 @@ export class NoteReferences {
     if (this.#missingCount === 0) return;
     const links = [...this.#missing];
     const files = this.#missingCount === 1 ? "1 file" : `${this.#missingCount} files`;
+    const named = links.join(", ") + (links.length < this.#missingCount ? " and others" : "");
     pushWarning({
       code: "MARKDOWN_FILES_MISSING",
-      message: `${files} that notes show could not be found in what you chose: ${links.join(", ")}${links.length < this.#missingCount ? " and others" : ""}`,
+      message: `${files} that notes show could not be found in what you chose: ${named}`,
       details: { links },
     });
   }
 
+  /** Has them stored as the pictures that they mostly are. */
   async #store(
     files: readonly FileReference[],
     block: PluginBlockOutput,
