@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
+import { isBuiltin } from "node:module";
 import { dirname, join, relative, sep } from "node:path";
 import { defineConfig, type Plugin } from "vite";
 
@@ -6,35 +7,69 @@ const PROJECT = import.meta.dirname;
 const WORKERS = join(PROJECT, "src/workers");
 
 /**
- * The packages that every start loads, and which consist of scripts only. All others are loaded from their own folders:
- * they are native, read files beside themselves, or are first used later.
+ * The packages that every start loads, and which consist of scripts only: finding and reading their many files would take
+ * longer than running them. All others are loaded from their own folders: they are native, read files beside themselves,
+ * or are first used later.
  */
-const BUILT_IN_PACKAGES = ["croner", "immer", "puppeteer-core", "zod"];
+const BUILT_IN_PACKAGES = withDependencies([
+  "croner",
+  "immer",
+  "kysely",
+  "puppeteer-core",
+  "winston",
+  "winston-daily-rotate-file",
+  "zod",
+]);
 
-/** Builds the main part and each worker script; what they import lazily gets files of its own. */
-export default defineConfig({
-  plugins: [keepSourcePaths()],
-  ssr: { noExternal: BUILT_IN_PACKAGES },
+/** What starts together lies in one file, however many others use parts of it later. */
+const LOADED_TOGETHER = [
+  { name: "launch", test: /start-application\.ts$/, priority: 2 },
+  { name: "browser-driver", test: /\/(?:Puppeteer|PipeTransport)\.js$/, priority: 1 },
+  { name: "application", test: /initialize-application\.ts$/ },
+];
+
+/**
+ * Builds the main part, or in the mode "workers" the worker scripts. What they import lazily gets files of its own. Built
+ * at once, they would share hundreds of small files, all of which the start had to read.
+ */
+export default defineConfig(({ mode }) => ({
+  plugins: [keepSourcePaths(), ...(mode === "workers" ? [] : [listLoadedAtStart()])],
+  ssr: {
+    noExternal: BUILT_IN_PACKAGES,
+    // Of each package the entry that Node itself takes: one written for bundlers doesn't fit those that require it.
+    resolve: { mainFields: ["main"] },
+  },
   build: {
     ssr: true,
-    outDir: "dist/main",
+    outDir: mode === "workers" ? "dist/workers" : "dist/main",
     target: "node24",
     // Names stay as they are, also those of errors that others look for, and a stack trace in a log can be read.
     minify: false,
     sourcemap: true,
     copyPublicDir: false,
     rolldownOptions: {
-      input: [join(PROJECT, "src/main/main.ts"), ...workerScripts()],
+      input: mode === "workers" ? workerScripts() : join(PROJECT, "src/main/main.ts"),
       // All in one folder, as `keepSourcePaths` expects.
       output: {
         entryFileNames: "[name].js",
         chunkFileNames: "[name].[hash].js",
         comments: false,
         keepNames: true,
+        codeSplitting: mode === "workers" || { groups: LOADED_TOGETHER },
       },
     },
   },
-});
+}));
+
+function withDependencies(packages: readonly string[]): string[] {
+  const found = new Set(packages);
+  for (const name of found) {
+    const description = join(PROJECT, "node_modules", name, "package.json");
+    const { dependencies = {} } = JSON.parse(readFileSync(description, "utf8"));
+    for (const dependency of Object.keys(dependencies)) found.add(dependency);
+  }
+  return [...found];
+}
 
 function workerScripts(): string[] {
   return readdirSync(WORKERS)
@@ -60,6 +95,33 @@ function keepSourcePaths(): Plugin {
           map: null,
         };
       },
+    },
+  };
+}
+
+/** Writes down what every start loads, for a test that names new packages and for the benchmark of the start. */
+function listLoadedAtStart(): Plugin {
+  return {
+    name: "list-loaded-at-start",
+    generateBundle(_options, bundle) {
+      const names = ["main", ...LOADED_TOGETHER.map(({ name }) => name)];
+      const chunks = Object.values(bundle).filter(
+        (each) => each.type === "chunk" && names.includes(each.name),
+      );
+      const packages = new Set<string>();
+      const bytes: Record<string, number> = {};
+      for (const chunk of chunks) {
+        if (chunk.type !== "chunk") continue;
+        for (const name of chunk.imports) if (!bundle[name] && !isBuiltin(name)) packages.add(name);
+        for (const [id, { renderedLength }] of Object.entries(chunk.modules)) {
+          const ofPackage = /.*\/node_modules\/((?:@[^/]+\/)?[^/]+)/.exec(id)?.[1];
+          if (ofPackage && renderedLength > 0) packages.add(ofPackage);
+          const part = ofPackage ?? relative(PROJECT, id).split(sep).slice(0, 4).join("/");
+          bytes[part] = (bytes[part] ?? 0) + renderedLength;
+        }
+      }
+      const source = JSON.stringify({ packages: [...packages].sort(), bytes }, null, 2);
+      this.emitFile({ type: "asset", fileName: "loaded-at-start.json", source });
     },
   };
 }

@@ -2,7 +2,7 @@
 //   npm run bench start [VAULTS]
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -17,6 +17,7 @@ import { Display } from "../tests/support/display.ts";
 
 const VAULTS = Number(process.argv[2] ?? 1);
 const ROUNDS = 9;
+const PARTS_SHOWN = 15;
 // Whoever connects earlier slows the start down.
 const PAINTED_WITHIN_MS = 3_000;
 const FLAGS_OF_SHELL = ["--remote-debugging-pipe", "--no-startup-window"];
@@ -38,7 +39,8 @@ try {
   const applicationMs = median(rounds.map((round) => round.applicationMs));
   console.log(`painted after: application ${applicationMs} ms, browser alone ${browserMs} ms`);
   const ratio = median(rounds.map((round) => round.applicationMs / round.browserMs));
-  console.log(`ratio ${ratio.toFixed(2)} (at most ${VAULTS > 1 ? 2.5 : 2})`);
+  console.log(`ratio ${ratio.toFixed(2)} (at most ${VAULTS > 1 ? 2.5 : 1.7})`);
+  printLargestParts();
 } finally {
   display?.stop();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -99,6 +101,18 @@ function timeOfPaint(page: Page): Promise<number> {
     });
     return Math.round(performance.timeOrigin + paint.startTime);
   });
+}
+
+/** What the start loads, in kilobytes: whatever the first window doesn't need can be imported where it is first used. */
+function printLargestParts(): void {
+  const list = join(import.meta.dirname, "../dist/main/loaded-at-start.json");
+  const { bytes } = JSON.parse(readFileSync(list, "utf8")) as { bytes: Record<string, number> };
+  const parts = Object.entries(bytes).sort(([, a], [, b]) => b - a);
+  const total = parts.reduce((sum, [, size]) => sum + size, 0);
+  console.log(`loaded at start: ${Math.round(total / 1000)} kB, most of it from`);
+  for (const [part, size] of parts.slice(0, PARTS_SHOWN)) {
+    console.log(`${String(Math.round(size / 1000)).padStart(6)} ${part}`);
+  }
 }
 
 function median(values: readonly number[]): number {

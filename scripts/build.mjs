@@ -28,6 +28,13 @@ const PARTS = [
     sources: ["src/main", "src/shell", "src/workers", "shared", "package.json"],
   },
   {
+    name: "workers",
+    title: "worker scripts",
+    config: "vite.main.config.ts",
+    mode: "workers",
+    sources: ["src/main", "src/workers", "shared", "package.json"],
+  },
+  {
     name: "renderer",
     title: "window",
     config: "vite.config.ts",
@@ -64,14 +71,23 @@ async function buildIfOutdated(part) {
 }
 
 // Several may build at once, and each may be killed at any moment.
-async function build({ title, config }, sources, target, stamp) {
+async function build({ title, config, mode = "production" }, sources, target, stamp) {
   console.log(`Building the ${title}…`);
   mkdirSync(DIST, { recursive: true });
   const folder = mkdtempSync(join(DIST, "building-"));
   try {
     const vite = join(root, "node_modules/vite/bin/vite.js");
     // Vite refuses to build twice at once, for which there is no reason: each build has its own folder.
-    const options = ["--outDir", folder, "--emptyOutDir", "--bypass-lock", "--logLevel", "warn"];
+    const options = [
+      "--mode",
+      mode,
+      "--outDir",
+      folder,
+      "--emptyOutDir",
+      "--bypass-lock",
+      "--logLevel",
+      "warn",
+    ];
     const node = join(root, "node_modules/node/bin/node");
     // Whatever mode the caller runs in, such as a test's: all share what is built.
     const env = { ...process.env, NODE_ENV: "production" };

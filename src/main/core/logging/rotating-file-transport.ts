@@ -1,6 +1,5 @@
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
-import { createRequire } from "node:module";
 import { join } from "node:path";
 import type DailyRotateFile from "winston-daily-rotate-file";
 import type { LogLevel } from "./log-level.ts";
@@ -20,42 +19,49 @@ export interface RotatingFileOptions {
 }
 
 const MESSAGE = Symbol.for("message");
-const load = createRequire(import.meta.url);
 
 /** Writes one JSON record per line into a file per day, continued in further files once it is full. */
 export class RotatingFileTransport implements LogTransport {
   level: LogLevel;
   format: LineFormat = (entry) => entry.text ?? entry.message;
-  readonly #file: DailyRotateFile;
+  readonly #file: Promise<DailyRotateFile | undefined>;
 
   constructor(options: RotatingFileOptions) {
     this.level = options.level;
     mkdirSync(options.logsDirectory, { recursive: true });
-    // Loaded with the first file: every module takes a logger, and most threads and tests write none.
-    const RotatingFile = load("winston-daily-rotate-file") as typeof DailyRotateFile;
-    this.#file = new RotatingFile({
-      dirname: options.logsDirectory,
-      filename: `${options.name}-%DATE%.${options.extension ?? "log"}`,
-      datePattern: "YYYY-MM-DD",
-      maxSize: `${options.maxSizeMb}m`,
-      maxFiles: `${options.retentionDays}d`,
-      zippedArchive: options.compress,
-      auditFile: join(options.logsDirectory, `.${options.name}-audit.json`),
-    });
-    this.#file.on("rotate", (oldFile, newFile) => options.onRotate?.(oldFile, newFile));
-    // A full disk shows on the inner stream only, where an error without a listener ends the process.
-    for (const emitter of [this.#file, this.#file.logStream]) {
-      emitter.on("error", (error) => options.onError?.(error));
-    }
+    this.#file = openFile(options).catch((error) => void options.onError?.(error));
   }
 
   log(entry: LogEntry, callback: () => void = () => {}): void {
-    this.#file.log?.({ [MESSAGE]: this.format(entry) }, callback);
+    const line = { [MESSAGE]: this.format(entry) };
+    void this.#file.then((file) => (file ? file.log?.(line, callback) : callback()));
   }
 
   async close(): Promise<void> {
-    const finished = once(this.#file, "finish");
-    this.#file.close?.();
+    const file = await this.#file;
+    if (!file) return;
+    const finished = once(file, "finish");
+    file.close?.();
     await finished;
   }
+}
+
+async function openFile(options: RotatingFileOptions): Promise<DailyRotateFile> {
+  // Loaded with the first file: every module takes a logger, and most threads and tests write none.
+  const { default: RotatingFile } = await import("winston-daily-rotate-file");
+  const file = new RotatingFile({
+    dirname: options.logsDirectory,
+    filename: `${options.name}-%DATE%.${options.extension ?? "log"}`,
+    datePattern: "YYYY-MM-DD",
+    maxSize: `${options.maxSizeMb}m`,
+    maxFiles: `${options.retentionDays}d`,
+    zippedArchive: options.compress,
+    auditFile: join(options.logsDirectory, `.${options.name}-audit.json`),
+  });
+  file.on("rotate", (oldFile, newFile) => options.onRotate?.(oldFile, newFile));
+  // A full disk shows on the inner stream only, where an error without a listener ends the process.
+  for (const emitter of [file, file.logStream]) {
+    emitter.on("error", (error) => options.onError?.(error));
+  }
+  return file;
 }

@@ -1,5 +1,3 @@
-// The log files need it at once. Here it is loaded while the browser starts.
-import "winston-daily-rotate-file";
 import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
