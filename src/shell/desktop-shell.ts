@@ -5,6 +5,7 @@ import type { Shell } from "./api/shell.ts";
 import { ApplicationStartError } from "./application/application-start-error.ts";
 import { DesktopApplication } from "./application/desktop-application.ts";
 import type { BrowserStartError } from "./browser/browser-start-error.ts";
+import type { HelperExtension } from "./browser/helper-extension.ts";
 import { OriginServer } from "./browser/origin-server.ts";
 import { Schemes } from "./browser/schemes.ts";
 import { startBrowser } from "./browser/start-browser.ts";
@@ -23,14 +24,13 @@ import { Notifications } from "./services/notifications.ts";
 import { Power } from "./services/power.ts";
 import { DesktopSystem } from "./system/desktop-system.ts";
 import { BrowserWindows } from "./windows/browser-windows.ts";
+import { EarlyWindows } from "./windows/early-windows.ts";
 import { Requests } from "./windows/requests.ts";
 
 export interface DesktopShellOptions {
   readonly logger?: NamedLogger;
   /** The last moment to choose another user-data folder. */
   readonly prepare?: (application: ShellApplication) => void;
-  /** Called while the browser starts, when there is time to load more. */
-  readonly onWaitingForBrowser?: () => void;
   /** Called when the browser did not start, before it is tried once more. */
   readonly onFailedTry?: (error: BrowserStartError) => void;
   /** Where a development server offers the application's pages. */
@@ -40,14 +40,27 @@ export interface DesktopShellOptions {
 export interface DesktopShell extends Shell {
   /** Tells everybody that windows may be created. Schemes must be registered before. */
   announceReady(): void;
+  /** Resolves once windows can be shown. Rejects with a `BrowserStartError`, whose message is meant for the user. */
+  open(): Promise<void>;
+}
+
+/** What only the running browser can do. */
+interface Screen {
+  readonly helper: HelperExtension;
+  readonly windows: BrowserWindows;
+  readonly displays: Displays;
+  readonly notifications: Notifications;
+  readonly clipboard: Clipboard;
+  readonly filePicker: BrowserFilePicker;
 }
 
 /**
- * Takes the lock and starts the browser. Rejects with an `ApplicationStartError` or a `BrowserStartError`, whose
- * messages are meant for the user; "already-running" is none to show, as the running application has been told.
+ * Takes the lock and starts the browser, without waiting until that can show windows. Rejects with an
+ * `ApplicationStartError` or a `BrowserStartError`, whose messages are meant for the user; "already-running" is none to
+ * show, as the running application has been told.
  */
 export async function createDesktopShell(options: DesktopShellOptions = {}): Promise<DesktopShell> {
-  const { logger = console, developmentOrigin } = options;
+  const { logger = console } = options;
   const application = new DesktopApplication(logger);
   options.prepare?.(application);
   if (!(await application.requestLock())) {
@@ -60,12 +73,82 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
   const pageFolder = join(application.getAppPath(), "dist/renderer");
   const server = new OriginServer({ schemes, pageFolder, logger });
   await server.listen();
+  const { promise: waiting, resolve: onWaiting } = Promise.withResolvers<void>();
+  const opening = openScreen({ ...options, logger, application, requests, server, onWaiting });
+  // Until then, whatever the caller loads would keep this process too busy to start the browser.
+  await Promise.race([waiting, opening]);
+
+  let screen: Screen | undefined;
+  const opened = opening.then(
+    (found) => {
+      screen = found;
+      return found;
+    },
+    // The start ends with the reason that `open` gives: nobody else needs to hear of it.
+    () => new Promise<never>(() => {}),
+  );
+  const requireScreen = () => {
+    if (!screen) throw new Error("The browser is still starting.");
+    return screen;
+  };
+  const windows = new EarlyWindows(opened.then((found) => found.windows));
+  const questions = new QuestionWindows(windows, requests);
+  const messageBoxes = new MessageBoxes(questions);
+  const pathPrompt = new PathPrompt(questions, messageBoxes, application.getPath("home"));
+  const openers = new SystemOpeners(logger);
+  const power = new Power(
+    { call: async (work, ...args) => (await opened).helper.call(work, ...args) },
+    logger,
+  );
+  process.once("exit", () => power.shutdown());
+  return {
+    application,
+    announceReady: () => application.announceReady(),
+    open: async () => void (await opening),
+    whenOpen: async () => void (await opened),
+    windows,
+    requests,
+    schemes,
+    dialogs: new DesktopDialogs(
+      messageBoxes,
+      async (question) =>
+        question.kind === "file" ? (await opened).filePicker.pick(question) : pathPrompt.ask(question),
+      answersOfTests(application),
+    ),
+    openers,
+    get clipboard() {
+      return requireScreen().clipboard;
+    },
+    image: (source) => new EncodedImage(source),
+    get notifications() {
+      return requireScreen().notifications;
+    },
+    get displays() {
+      return requireScreen().displays;
+    },
+    power,
+    system: new DesktopSystem(openers),
+    secureStorage: new KeyringStorage(() => join(application.getPath("userData"), "secure-storage.key")),
+  };
+}
+
+interface ScreenOptions extends DesktopShellOptions {
+  readonly logger: NamedLogger;
+  readonly application: DesktopApplication;
+  readonly requests: Requests;
+  readonly server: OriginServer;
+  /** Called when there is nothing left to do but wait for the browser. */
+  readonly onWaiting: () => void;
+}
+
+async function openScreen(options: ScreenOptions): Promise<Screen> {
+  const { application, requests, server, logger, developmentOrigin } = options;
   const { browser, helper } = await startBrowser({
     userDataFolder: application.getPath("userData"),
     origin: server,
     isPackaged: application.isPackaged,
     logger,
-    onWaiting: options.onWaitingForBrowser,
+    onWaiting: options.onWaiting,
     onFailedTry: options.onFailedTry,
   });
   browser.onLost(() => {
@@ -82,33 +165,13 @@ export async function createDesktopShell(options: DesktopShellOptions = {}): Pro
     setTheme: (source) => windows.setTheme(source),
     close: () => browser.close(),
   });
-
-  const questions = new QuestionWindows(windows, requests);
-  const messageBoxes = new MessageBoxes(questions);
-  const filePicker = new BrowserFilePicker(browser, windows);
-  const pathPrompt = new PathPrompt(questions, messageBoxes, application.getPath("home"));
-  const openers = new SystemOpeners(logger);
-  const power = new Power(helper, logger);
-  process.once("exit", () => power.shutdown());
   return {
-    application,
-    announceReady: () => application.announceReady(),
+    helper,
     windows,
-    requests,
-    schemes,
-    dialogs: new DesktopDialogs(
-      messageBoxes,
-      (question) => (question.kind === "file" ? filePicker.pick(question) : pathPrompt.ask(question)),
-      answersOfTests(application),
-    ),
-    openers,
-    clipboard: new Clipboard(new HiddenPage(browser, helper), server),
-    image: (source) => new EncodedImage(source),
-    notifications: new Notifications(helper, browser),
     displays,
-    power,
-    system: new DesktopSystem(openers),
-    secureStorage: new KeyringStorage(() => join(application.getPath("userData"), "secure-storage.key")),
+    notifications: new Notifications(helper, browser),
+    clipboard: new Clipboard(new HiddenPage(browser, helper), server),
+    filePicker: new BrowserFilePicker(browser, windows),
   };
 }
 

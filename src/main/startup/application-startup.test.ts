@@ -75,6 +75,7 @@ async function prepare() {
     dialogs: { messageBox },
     requests: { on: vi.fn() },
     windows: { create: openSplash },
+    whenOpen: async () => {},
     schemes: { handle: vi.fn(), isHandled: () => true },
   } as unknown as Shell);
   await initializeProcessGlobals();

@@ -334,6 +334,7 @@ export class ApplicationStartup {
    */
   async #showSplash(): Promise<void> {
     this.#splash = new SplashWindow();
+    await getPlatformShell().whenOpen();
     await wait(SPLASH_DELAY_MS);
     // What follows the core takes little time, or has a window of its own that this one would cover.
     if (this.#runner?.getCompletedSteps().has(this.#infrastructureStep.id)) return;

@@ -7,12 +7,11 @@ import { providePlatformShell } from "../core/platform/platform-shell.ts";
 import { applyE2EUserDataOverride } from "./apply-e2e-user-data-override.ts";
 import { configureDevelopmentDockIcon } from "./core/configure-development-dock-icon.ts";
 
-/** Starts the browser first, since it takes longest, and loads everything else meanwhile. */
+/** Starts the browser first, since it takes longest, and loads and starts everything else meanwhile. */
 export async function startApplication(): Promise<void> {
   const failedTries: BrowserStartError[] = [];
   let userDataFolder = "";
   try {
-    const load = () => import("./core/initialize-application.ts");
     const shell = await createDesktopShell({
       logger: OTelLoggerFactory.getLogger("kestrune.shell"),
       prepare(application) {
@@ -20,17 +19,15 @@ export async function startApplication(): Promise<void> {
         userDataFolder = application.getPath("userData");
       },
       developmentOrigin: findDevelopmentOrigin(),
-      // Any earlier, loading would keep this process too busy to start the browser.
-      onWaitingForBrowser: () => void load().catch(() => {}),
       onFailedTry: (error) => failedTries.push(error),
     });
-    const { initializeApplication } = await load();
+    const { initializeApplication } = await import("./core/initialize-application.ts");
     providePlatformShell(shell);
     configureDevelopmentDockIcon();
     await initializeApplication();
-    // The log files are open only now.
-    for (const { cause: error } of failedTries) logEarly("warn", "The browser needed another try", { error });
     shell.announceReady();
+    await shell.open();
+    for (const { cause: error } of failedTries) logEarly("warn", "The browser needed another try", { error });
   } catch (error) {
     if (error instanceof ApplicationStartError && error.code === "already-running") process.exit(0);
     const isMeantForUsers = error instanceof ApplicationStartError || error instanceof BrowserStartError;

@@ -94,6 +94,8 @@ export interface ShellSecureStorage {
 
 /** Everything that the application asks of the desktop. Another shell could stand behind it. */
 export interface Shell {
+  /** Resolves once windows can be shown. Until then whoever creates one waits, and displays are not known. */
+  whenOpen(): Promise<void>;
   readonly application: ShellApplication;
   readonly windows: ShellWindows;
   readonly requests: RequestHub;

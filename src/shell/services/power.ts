@@ -12,7 +12,7 @@ import { WINDOWS_POWER_SOURCE } from "./windows-power-source.ts";
 
 /** Keeps the machine awake and tells when its power changes. */
 export class Power implements ShellPower {
-  readonly #helper: HelperExtension;
+  readonly #helper: Pick<HelperExtension, "call">;
   readonly #logger: NamedLogger;
   readonly #sources: readonly PowerSource[];
   readonly #notices: NoticeHub<PowerNotices>;
@@ -20,7 +20,11 @@ export class Power implements ShellPower {
   #lastBlocker = 0;
   #programs: ChildProcess[] | undefined;
 
-  constructor(helper: HelperExtension, logger: NamedLogger = console, sources = sourcesOfThisSystem()) {
+  constructor(
+    helper: Pick<HelperExtension, "call">,
+    logger: NamedLogger = console,
+    sources = sourcesOfThisSystem(),
+  ) {
     this.#helper = helper;
     this.#logger = logger;
     this.#sources = sources;

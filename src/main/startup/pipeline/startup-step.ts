@@ -23,6 +23,8 @@ export interface StartupStepConfig {
 export interface StartupStep {
   /** In kebab-case, unique among the steps. */
   readonly id: string;
+  /** What the step needs from outside the start. The wait counts neither as its time nor as its failure. */
+  whenPossible?(): Promise<void>;
   run(context: StartupContext): Promise<void>;
 }
 

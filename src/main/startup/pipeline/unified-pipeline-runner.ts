@@ -198,8 +198,9 @@ export class UnifiedPipelineRunner {
   }
 
   async #execute(planned: PlannedStep, context: StartupContext): Promise<StepResult> {
-    if (this.#isStopped) return NEVER;
     const { step, config } = planned;
+    if (step.whenPossible) await step.whenPossible();
+    if (this.#isStopped) return NEVER;
     const { id: stepId } = step;
     const { displayName, timeoutMs, retryable, maxRetries, severity } = config;
     const startedAt = performance.now();

@@ -3,6 +3,7 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { EventManager } from "../../core/events/event-manager.ts";
 import type { HandlerFamily } from "../../core/events/handler-family.ts";
 import type { LogAttributes, NamedLogger } from "../../core/logging/named-logger.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ProtocolManager } from "../../window/links/protocol-manager.ts";
 import type { WindowCreateOptions } from "../../window/window-create-options.ts";
@@ -51,6 +52,11 @@ export class MainWindowStep implements StartupStep {
     this.#protocolManager = protocolManager;
     this.#logger = logger;
     this.#options = options;
+  }
+
+  /** The browser may take its time. */
+  whenPossible(): Promise<void> {
+    return getPlatformShell().whenOpen();
   }
 
   async run({ container }: StartupContext): Promise<void> {
