@@ -1,6 +1,7 @@
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { findMatches } from "../content/find-matches.ts";
+import { toLocalDay } from "../reading/to-local-day.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 
 /** What a search found, without the texts that aren't shown. */
@@ -38,6 +39,8 @@ export function toHits(
     const path = [...above, row];
     const document = path.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path[0]!;
     const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
+    const excerpt = takeExcerpt(readableText(row, search), search);
+    const speaker = path.map(speakerOf).findLast(Boolean);
     return {
       _id: row._id,
       rootId: row.rootId,
@@ -47,9 +50,9 @@ export function toHits(
       sourceName: row.datastoreName,
       document: { _id: document._id, title: markMatches(titleOf(document), search) },
       isTitle: document === row,
-      excerpt: takeExcerpt(readableText(row, search), search),
-      speaker: path.map(speakerOf).findLast(Boolean),
-      time: Number(row.createdTime) || undefined,
+      excerpt,
+      speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,
+      time: toLocalDay(Number(row.createdTime)) || undefined,
       properties: isInText
         ? []
         : propertyMatches.map(({ key, value }) => ({ key, value: takeExcerpt(value, search) })),
@@ -73,9 +76,18 @@ export function withoutRepetitions(hits: readonly Hit[]): Hit[] {
 export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
 
 /** The text as it is read, unless the match lies in its formatting. */
-function readableText({ content, offsetContent }: UiBlock, search: string): string {
+function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
-  return text && findMatches(text, search).length > 0 ? text : content;
+  const candidates = [withoutSpeakerLine(text, metadata), text];
+  return candidates.find((each) => findMatches(each, search).length > 0) ?? content;
+}
+
+/** In a recording, the first line of a turn says who speaks, which stands before the excerpt anyway. */
+function withoutSpeakerLine(text: string, metadata: UiBlock["metadata"]): string {
+  const { processed_data: said } = metadata as { processed_data?: { speaker?: string; timestamp?: string } };
+  const [line = ""] = text.split("\n", 1);
+  const isSpeakerLine = said?.speaker && line.replace(/\s+/g, " ") === `${said.speaker} ${said.timestamp}`;
+  return isSpeakerLine ? text.slice(line.length).trim() : text;
 }
 
 export function titleOf({ content }: Pick<UiBlock, "content">): string {
@@ -85,10 +97,11 @@ export function titleOf({ content }: Pick<UiBlock, "content">): string {
 
 function speakerOf({ metadata }: UiBlock): string | undefined {
   const { entity } = metadata as { entity?: { subtype?: string; properties?: Record<string, unknown> } };
-  const { sender_name: name, sender, is_from_me: isOwn } = entity?.properties ?? {};
+  const { sender_name, speaker, sender, is_from_me: isOwn } = entity?.properties ?? {};
   if (entity?.subtype === "user" || isOwn === true) return "You";
   if (entity?.subtype === "assistant") return "Assistant";
-  return [name, sender].find((known) => typeof known === "string" && known !== "") as string | undefined;
+  const names = [sender_name, speaker, sender];
+  return names.find((name): name is string => typeof name === "string" && name !== "");
 }
 
 const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;

@@ -47,6 +47,8 @@ export function buildAppleNotesDomainAst(text: string): ParsedTree {
     });
     return buildPlainTextDomainAst(text);
   }
+  // A note may be called "2024".
+  if (typeof value !== "object" || value === null) return buildPlainTextDomainAst(text);
   const { data: paragraph, error } = appleNotesParagraphSchema.safeParse(value);
   if (error) {
     logger.warn("Apple Notes paragraph schema mismatch; emitting empty paragraph to avoid raw JSON leakage", {

@@ -37,7 +37,11 @@ export function telegramEntityToNode({ type, text, href, language }: TelegramEnt
     case "code":
       return { type: "inlineCode", value: text };
     case "pre":
-      return { type: "inlineCode", value: text, ...(typeof language === "string" && { lang: language }) };
+      return {
+        type: "inlineCode",
+        value: text,
+        ...(typeof language === "string" && language !== "" && { lang: language }),
+      };
     default:
       return textNode(text);
   }

@@ -115,6 +115,7 @@ describe("paragraphs of Apple Notes", () => {
   it("never show their raw data", () => {
     const log = vi.spyOn(console, "warn").mockReturnValue();
     expect(read("not json", "apple-notes").text).toBe("\uFFFCnot json");
+    expect(read("2024", "apple-notes").text).toBe("\uFFFC2024");
     expect(read("[1]", "apple-notes").text).toBe("\uFFFC");
     log.mockRestore();
   });

@@ -61,7 +61,7 @@ it.each([
 it.each<[where: string, text: string, pieces: string[], rules?: readonly DelimiterRule[]]>([
   [
     "between turns",
-    "Ann  0:03\nHi\n\n\n\nthere\nBob  0:05\nYes",
+    "Ann  0:03\nHi\n\n\n\nthere\nBob  0:05\nYes\n",
     ["Ann  0:03\nHi", "there", "Bob  0:05\nYes"],
   ],
   ["where it is told to", "a\n\n b", ["a", " b"], [{ delimiter: "\n" }]],

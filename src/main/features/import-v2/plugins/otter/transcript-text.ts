@@ -41,9 +41,12 @@ export function cutText(text: string, [rule = {}]: readonly DelimiterRule[]): st
   return pieces.filter((piece) => piece.trim() !== "");
 }
 
-/** Some exports have no blank lines between the turns, and people leave several. */
+/**
+ * Some exports have no blank lines between the turns, and people leave several. The last turn stays as it is when others
+ * follow it later.
+ */
 function withTurnsApart(text: string): string {
-  const lines = text.trimStart().split("\n");
+  const lines = text.trim().split("\n");
   const apart = lines.flatMap((line, index) => {
     if (line.trim() === "") return "";
     return index > 0 && readSpeakerLine(line) ? ["", line] : line;

@@ -1,5 +1,6 @@
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
+import { toLocalDay } from "../../to-local-day.ts";
 import { nameType } from "./name-type.ts";
 
 export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
@@ -119,5 +120,5 @@ function toLine({ content, offsetContent }: UiBlock): string {
 }
 
 // Sources without times give the beginning of all time.
-const toDay = (value: number | undefined) => (value ? formatDay(value) : "");
-const toMoment = (value: number | undefined) => (value ? formatMoment(value) : "");
+const toDay = (value: number | undefined) => (value ? formatDay(toLocalDay(value)) : "");
+const toMoment = (value: number | undefined) => (value ? formatMoment(toLocalDay(value)) : "");

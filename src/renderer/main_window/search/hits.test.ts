@@ -1,0 +1,23 @@
+import { expect, it } from "vitest";
+import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import { textOf, toHits } from "./hits.ts";
+
+/** What a search finds in a turn of a recording. */
+function findInTurn(search: string) {
+  const content = "Ann Lee  0:03\nHello, Bob.";
+  const row = {
+    ...{ _id: 2, sourceUid: "turn", idPath: [], content, offsetContent: { text: `\uFFFC${content}` } },
+    metadata: {
+      entity: { subtype: "speaker", properties: { speaker: "Ann Lee" } },
+      processed_data: { speaker: "Ann Lee", timestamp: "0:03" },
+    },
+  };
+  const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
+  const [hit] = toHits(found as unknown as FtsSearchResponse["data"], [], search);
+  return [hit!.speaker, textOf(hit!.excerpt)];
+}
+
+it("names who says something once", () => {
+  expect(findInTurn("hello")).toEqual(["Ann Lee", "Hello, Bob."]);
+  expect(findInTurn("Lee")).toEqual([undefined, "Ann Lee 0:03 Hello, Bob."]);
+});
