@@ -64,7 +64,7 @@ it("refuses a small file that would fill the memory, and one whose text was dama
   const endless = Buffer.from(bytes);
   endless.writeUInt32LE(2 ** 31, directory + 24);
   writeFileSync(path, endless);
-  await expect(readWordPackage(path)).rejects.toThrow("more than 1 GiB");
+  await expect(readWordPackage(path)).rejects.toThrow("more than 128 MiB");
 });
 
 it("reads text in UTF-16", async () => {

@@ -43,9 +43,10 @@ const TEXT_PARTS: ReadonlyMap<string, string> = new Map([
   ["word/_rels/endnotes.xml.rels", "relationships"],
 ]);
 
-const GIBIBYTE = 2 ** 30;
-/** A small file can unpack to more than the memory holds. */
-const MAX_UNPACKED_BYTES = GIBIBYTE;
+/** A small file can unpack to more than the disk holds. */
+const MAX_UNPACKED_BYTES = 2 ** 30;
+/** All text is in memory, several times over. The longest books have a tenth of this. */
+const MAX_TEXT_BYTES = 2 ** 27;
 const HEAD_BYTES = 4100;
 
 const OLDER_SIGNATURE = Buffer.from("d0cf11e0a1b11ae1", "hex");
@@ -83,9 +84,12 @@ async function isOlderFormat(filePath: string): Promise<boolean> {
 }
 
 function refuseEndless({ entries }: ZipArchive): void {
-  const read = entries.filter(({ path }) => path.startsWith(MEDIA_FOLDER) || textKindOf(path) !== undefined);
-  if (read.reduce((total, { sizeBytes }) => total + sizeBytes, 0) <= MAX_UNPACKED_BYTES) return;
-  throw new Error("The document unpacks to more than 1 GiB");
+  const sizeOf = (isCounted: (path: string) => boolean) =>
+    entries.reduce((total, { path, sizeBytes }) => total + (isCounted(path) ? sizeBytes : 0), 0);
+  const textBytes = sizeOf((path) => textKindOf(path) !== undefined);
+  if (textBytes > MAX_TEXT_BYTES) throw new Error("The text of the document unpacks to more than 128 MiB");
+  const mediaBytes = sizeOf((path) => path.startsWith(MEDIA_FOLDER));
+  if (textBytes + mediaBytes > MAX_UNPACKED_BYTES) throw new Error("The document unpacks to more than 1 GiB");
 }
 
 async function readParts(archive: ZipArchive, filePath: string): Promise<WordPackage> {
