@@ -13,7 +13,7 @@ const TRANSCRIPT = [
   paragraph("Sync"),
   paragraph(run("Ann Lee", "<w:b/>") + run(" 0:03")),
   paragraph(""),
-  paragraph("Hello, Bob."),
+  paragraph("Hello"),
   paragraph("ANN LEE 0:09"),
   paragraph("Speaker 2 0:12"),
 ];
@@ -45,7 +45,7 @@ it("makes a recording of a transcript and the files beside it", async () => {
   });
   expect(below.map(({ content, container, sequence }) => [content, container, sequence])).toEqual(
     [
-      ...["Sync", "Ann Lee 0:03", "Hello, Bob.", "ANN LEE 0:09", "Speaker 2 0:12"],
+      ...["Sync", "Ann Lee 0:03", "Hello", "ANN LEE 0:09", "Speaker 2 0:12"],
       ...["- Call *Bob*", "Audio: Sync.mp3", "Picture: Sync.png"],
     ].map((content, sequence) => [content, root!.source_uid, sequence]),
   );

@@ -7,7 +7,11 @@ import { toPortablePath } from "../otter/list-export-files.ts";
 import { boundedFileOriginal, createOtterDocxMetadata } from "./otter-docx-metadata.ts";
 import type { OtterDocxRecording } from "./scan-otter-docx-folder.ts";
 import { propertyFlagsForFiles } from "./sidecar-block.ts";
-import { parseOtterDocxTranscriptLine, withOtterDocxTranscriptProperties } from "./transcript-line.ts";
+import {
+  parseOtterDocxTranscriptLine,
+  type TranscriptLine,
+  withOtterDocxTranscriptProperties,
+} from "./transcript-line.ts";
 
 const SOURCE = "otter-docx";
 
@@ -38,12 +42,13 @@ export function reparentTranscriptBlocks(
   firstSequence: number,
 ): { readonly blocks: PluginBlockOutput[]; readonly nextSequence: number } {
   let nextSequence = firstSequence;
+  const lineOf = lineReaderFor(recording, blocks);
   const reparented = blocks.map((block) => {
     const isTop = block.container === documentRoot?.source_uid;
     return {
       ...block,
       ...(isTop && { container: rootUid, sequence: nextSequence++ }),
-      metadata: withOtterTranscriptOriginal(block.metadata ?? {}, recording, block.content),
+      metadata: withOtterTranscriptOriginal(block.metadata ?? {}, recording, lineOf(block)),
     };
   });
   return { blocks: reparented, nextSequence };
@@ -57,13 +62,24 @@ export function compactTranscriptBlocks(blocks: readonly PluginBlockOutput[]): P
   });
 }
 
+/** Where speakers stand beside their times, a name alone is something that was said, such as "Yes". */
+function lineReaderFor({ title }: OtterDocxRecording, blocks: readonly PluginBlockOutput[]) {
+  const isTimed = ({ speaker, timestamp }: TranscriptLine) =>
+    speaker !== undefined && timestamp !== undefined;
+  const hasTimes = blocks.some(({ content }) => isTimed(parseOtterDocxTranscriptLine(content)));
+  return ({ content }: PluginBlockOutput): TranscriptLine => {
+    // A transcript begins with its title, which may look like a name.
+    if (content.trim() === title) return {};
+    const line = parseOtterDocxTranscriptLine(content);
+    return hasTimes && line.timestamp === undefined ? {} : line;
+  };
+}
+
 function withOtterTranscriptOriginal(
   metadata: BlockMetadata,
   recording: OtterDocxRecording,
-  content: string,
+  line: TranscriptLine,
 ): BlockMetadata {
-  // A transcript begins with its title, which may look like a name.
-  const line = content.trim() === recording.title ? {} : parseOtterDocxTranscriptLine(content);
   return {
     ...metadata,
     entity: withOtterDocxTranscriptProperties(metadata.entity, line),

@@ -12,6 +12,7 @@ it.each([
   ["I said so.", {}],
   ["Action items", {}],
   ["Ann, Bob", {}],
+  ["Ann\tCake", {}],
   ["", {}],
 ])("reads who speaks in %j", (text, line) => {
   expect(parseOtterDocxTranscriptLine(text)).toEqual(line);

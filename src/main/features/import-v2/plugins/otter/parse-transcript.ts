@@ -54,8 +54,8 @@ const SPEAKER_LINE_PATTERN = new RegExp(
 );
 
 const SPEAKER_LABEL_PATTERN = new RegExp(`^${NAMES}$`, "u");
-/** Names are neither lists nor sentences. */
-const NO_LABEL = /[,;•。！？]|\.$/;
+/** Names are neither lists, nor sentences, nor rows of a table. */
+const NO_LABEL = /[,;•。！？\t\n]|\.$/;
 
 const FILE_DATE = /(?<!\d)((?:19|20)\d{2})([-_.]?)(\d{2})\2(\d{2})(?!\d)/;
 const FILE_ENDINGS = /(?:[\s_.-]*otter[_.]ai)?\.(?:txt|docx)$/i;
