@@ -40,9 +40,10 @@ function isOldNode() {
 function ensureDebianPrograms() {
   const missing = [];
   if (!findBrowser()) missing.push("chromium");
-  // The end-to-end tests also drive the application on a display with a window manager.
+  // The end-to-end tests also drive the application on a display with a window manager and a mouse.
   if (forTests && !onPath("Xvfb")) missing.push("xvfb");
   if (forTests && !onPath("openbox")) missing.push("openbox");
+  if (forTests && !onPath("xdotool")) missing.push("xdotool");
   if (missing.length === 0) return;
   if (process.getuid?.() === 0 && onPath("apt-get")) {
     console.log(`Installing ${missing.join(", ")}…`);

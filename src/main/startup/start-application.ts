@@ -11,6 +11,7 @@ import { configureDevelopmentDockIcon } from "./core/configure-development-dock-
 export async function startApplication(): Promise<void> {
   const failedTries: BrowserStartError[] = [];
   let userDataFolder = "";
+  let hasStartedServices = false;
   try {
     const shell = await createDesktopShell({
       logger: OTelLoggerFactory.getLogger("kestrune.shell"),
@@ -24,6 +25,7 @@ export async function startApplication(): Promise<void> {
     const { initializeApplication } = await import("./core/initialize-application.ts");
     providePlatformShell(shell);
     configureDevelopmentDockIcon();
+    hasStartedServices = true;
     await initializeApplication();
     shell.announceReady();
     await shell.open();
@@ -32,6 +34,7 @@ export async function startApplication(): Promise<void> {
     if (error instanceof ApplicationStartError && error.code === "already-running") process.exit(0);
     const isMeantForUsers = error instanceof ApplicationStartError || error instanceof BrowserStartError;
     console.error(isMeantForUsers ? error.message : error);
+    if (hasStartedServices) await stopServices();
     const isDiskFull = error instanceof BrowserStartError && error.code === "disk-full";
     // A folder that we can't have is no place for a log either.
     if (!(error instanceof ApplicationStartError) && !isDiskFull) {
@@ -40,6 +43,15 @@ export async function startApplication(): Promise<void> {
     }
     process.exit(1);
   }
+}
+
+/** A browser that doesn't start may show it only after minutes, when all else is at work. Never fails. */
+async function stopServices(): Promise<void> {
+  const { getRuntimeShutdownBarrier } = await import("./life/runtime-shutdown-barrier.ts");
+  // It has logged what did not stop.
+  await getRuntimeShutdownBarrier()
+    .run("start-failed")
+    .catch(() => {});
 }
 
 /** Of the server that builds the window's pages as they are changed. */
