@@ -15,8 +15,8 @@ export function FolderCard({ name, contents }: { name: string; contents: FolderC
     .slice(0, SHOWN_FOLDERS)
     .map(({ relativePath, fileCount: files }) => `${relativePath} (${formatCount(files)})`);
   const facts: readonly (readonly [LucideIcon, string | false])[] = [
-    [FileText, kinds.length > 0 && `Mostly ${kinds.join(", ")}`],
-    [Folder, folders.length > 0 && `Most files in ${folders.join(", ")}`],
+    [FileText, kinds.length > 0 && listMost(kinds, contents.topExtensions)],
+    [Folder, folders.length > 0 && listMost(folders, contents.topLevelFolders)],
     [EyeOff, describeLeftOut(contents)],
     [Cloud, cloudSync.detected && cloudSync.message],
   ];
@@ -49,6 +49,9 @@ export function FolderCard({ name, contents }: { name: string; contents: FolderC
     </div>
   );
 }
+
+const listMost = (shown: readonly string[], all: readonly unknown[]): string =>
+  `${all.length > shown.length ? "Mostly " : ""}${shown.join(", ")}`;
 
 function describeLeftOut(contents: FolderContents): string | false {
   const { excludedHidden, excludedNoise, excludedBlacklisted, excludedUserRule, unreadableCount } = contents;

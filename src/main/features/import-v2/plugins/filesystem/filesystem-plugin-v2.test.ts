@@ -4,6 +4,8 @@ import { basename, join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { buildPromoteImportInput } from "../../actions/promotion/build-promote-import-input.ts";
+import { readPromotableReference } from "../../actions/promotion/file-reference.ts";
 import { createPluginContext, pluginInput, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { EarlierImport } from "./earlier-import.ts";
@@ -54,6 +56,11 @@ it("points at each file, folder and link where it lies", async () => {
       confidence: "certain",
       method: "signature",
     },
+  });
+  const calendar = readPromotableReference("7", JSON.stringify(find(`${uid}/calendar.ics`)!.metadata))!;
+  expect(buildPromoteImportInput(calendar, calendar.promoteTarget, undefined)).toMatchObject({
+    datasourceName: "ics-calendar",
+    source: { type: "file", path: join(root, "calendar.ics"), name: "calendar.ics", size: 15 },
   });
   expect(find(`${uid}/fake.pst`)!.metadata.processed_data.previewRenderers).toEqual(["base", "metadata"]);
 

@@ -3,7 +3,7 @@ import type { ImportInput } from "../../../../../../shared/imports/import-input.
 import { DEFAULT_HASH_SIZE_THRESHOLD_BYTES } from "./walk/walk.ts";
 
 /** What the import remembers of each entry until its end must fit into memory. */
-export const DEFAULT_TRANSFORM_ENTRY_CEILING = 1_000_000;
+export const DEFAULT_TRANSFORM_ENTRY_CEILING = 750_000;
 /** A folder that becomes part of a project is in memory with all its blocks. */
 export const WORKSPACE_REGION_ENTRY_CEILING = 100_000;
 

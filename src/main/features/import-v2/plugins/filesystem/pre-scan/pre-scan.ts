@@ -170,7 +170,11 @@ class Tally {
       sizeBytes: 0,
     };
     this.#folders.set(name, folder);
-    folder[kind === "folder" ? "folderCount" : "fileCount"] += 1;
-    if (depth > 1) folder.sizeBytes += stat.size ?? 0;
+    if (kind === "folder") {
+      folder.folderCount += 1;
+      return;
+    }
+    folder.fileCount += 1;
+    folder.sizeBytes += stat.size ?? 0;
   }
 }

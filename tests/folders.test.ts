@@ -1,0 +1,33 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { itForAda } from "./support/settled-in.ts";
+
+itForAda("A folder is looked into, imported and kept up to date", async ({ ada }) => {
+  const folder = join(tempFolder(), "Papers");
+  writeFiles(folder, {
+    ...{ "letters/dear.md": "# Dear Bob\n\nThe **boat** is yours.", "letters/2024/rent.txt": "Rent" },
+    ...{ "photos/sea.png": "", ".hidden": "" },
+  });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(folder);
+  await ada.read("3 files in 3 subfolders");
+  await ada.read("Left out: 1 hidden");
+  await ada.click("button", "Import");
+  await ada.read("Added 9 blocks");
+  await ada.click("button", "Keep up to date");
+  await ada.click("button", "Keep up to date");
+
+  await ada.click("link", /^Papers/, "right");
+  await ada.click("menuitem", "Details");
+  writeFileSync(join(folder, "new.txt"), "");
+  await ada.click("button", "Run Update of “Papers” now");
+  await ada.read("4 files");
+  await ada.click("button", "Read");
+  await ada.click("treeitem", /^letters/);
+  await ada.click("treeitem", /^dear.md/);
+  await ada.read("The boat is yours.");
+});
