@@ -12,8 +12,8 @@ export interface CopiedDirectory {
 }
 
 /**
- * Copies a folder with all that lies in it but what the patterns exclude by its name. Links are left out. Only for a
- * required archive does a folder that can't be read end the copy.
+ * Copies a folder with all that lies in it but what the patterns exclude by its name: "X/**" excludes folders called X.
+ * Links are left out. Only for a required archive does a folder that can't be read end the copy.
  */
 export async function copyArchiveDirectory(
   sourceDir: string,
@@ -24,6 +24,9 @@ export async function copyArchiveDirectory(
 ): Promise<CopiedDirectory> {
   const { fsApi, logger } = context;
   const excluded = excludePatterns.map((pattern) => fsApi.globToRegex(pattern));
+  const closedFolders = excludePatterns
+    .filter((pattern) => pattern.endsWith("/**"))
+    .map((pattern) => fsApi.globToRegex(pattern.slice(0, -"/**".length)));
   const ownFolder = await stat(targetDir);
   const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0, linksLeftOut: 0 };
 
@@ -46,7 +49,8 @@ export async function copyArchiveDirectory(
     try {
       fsApi.validateReadable(source);
       for (const entry of await readdir(source, { withFileTypes: true })) {
-        if (excluded.some((pattern) => pattern.test(entry.name))) continue;
+        const patterns = entry.isDirectory() ? [...excluded, ...closedFolders] : excluded;
+        if (patterns.some((pattern) => pattern.test(entry.name))) continue;
         if (entry.isSymbolicLink()) copied.linksLeftOut += 1;
         if (!entry.isDirectory() && !entry.isFile()) continue;
         await copyEntry(join(source, entry.name), join(target, entry.name), entry.isDirectory());

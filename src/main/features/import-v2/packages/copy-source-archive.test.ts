@@ -99,13 +99,13 @@ it("keeps files apart whose names clash with each other, with the record or with
 
 it("keeps a folder without links, excluded entries and itself", async () => {
   const { folder, dataDir, source, archive, archived, manifest } = await openImport();
-  for (const path of ["a.md", "sub/b.md", "sub/c.tmp", ".git/config"]) source(path);
+  for (const path of ["a.md", "sub/b.md", "sub/c.tmp", "sub/deps/x/d.md", ".git/config"]) source(path);
   symlinkSync("/etc", join(folder, "source", "link"));
   const info = {
     type: "directory",
     dirName: "all",
     totalSizeBytes: 0,
-    excludePatterns: ["*.tmp", ".*"],
+    excludePatterns: ["*.tmp", ".git/**", "deps/**"],
   } as const;
   expect(await archive({ ...info, sourcePath: folder })).toMatchObject({
     directories: ["all"],

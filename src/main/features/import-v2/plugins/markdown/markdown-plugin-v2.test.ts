@@ -104,7 +104,9 @@ it("takes in a text of any length and encoding", async () => {
     "utf-16.md": Buffer.from("\uFEFFGrüße", "utf16le"),
   });
   expect(blocks.filter(({ content }) => content === line)).toHaveLength(450);
-  expect(find("log.md")!.metadata.processed_data).toMatchObject({ wordCount: 900_002, headingCount: 1 });
+  const { processed_data, entity } = find("log.md")!.metadata;
+  expect(processed_data).toMatchObject({ wordCount: 900_002, headingCount: 1 });
+  expect(entity.properties.file_size).toBe(processed_data.fileSize);
   expect(blocks.some(({ content }) => content === "Grüße")).toBe(true);
 });
 

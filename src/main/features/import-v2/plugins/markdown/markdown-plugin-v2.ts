@@ -94,11 +94,12 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     const references = new NoteReferences(new FolderIndex(files, otherFiles), sourcePath);
     state.references = references;
     emitProgress(0, `Processing ${files.length} markdown files`);
-    for (const [index, entry] of files.entries()) {
+    for (const entry of files) {
       cancellationToken.throwIfCancelled();
       await this.#importNote(entry, notes, references, context);
-      const told = `Processed ${state.filesProcessed}/${files.length} files (${state.blocksWritten} blocks)`;
-      emitProgress(((index + 1) / files.length) * 100, told);
+      const { filesProcessed, blocksWritten } = state;
+      const told = `Processed ${filesProcessed}/${files.length} files (${blocksWritten} blocks)`;
+      emitProgress((filesProcessed / files.length) * 100, told);
     }
     references.warnOfMissing(context);
     if (state.filesProcessed === 0) {
@@ -209,11 +210,12 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     }
     const { sourcePath, sizeBytes, files } = source;
     const dirName = fsApi.basename(sourcePath) || "markdown-import";
-    logger.info("[Markdown] getSourceArchive", { sizeBytes, dirName, sourceMode });
-    if (sourceMode === "directory") {
+    const isDirectory = sourceMode === "directory";
+    logger.info("[Markdown] getSourceArchive", { sourcePath, sizeBytes, dirName, isDirectory, sourceMode });
+    if (isDirectory) {
       return {
         ...{ type: "directory", sourcePath, dirName, totalSizeBytes: sizeBytes, containsEmbeddedMedia: true },
-        excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db", ".git", PACKAGES_FOLDER],
+        excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db", ".git/**", `${PACKAGES_FOLDER}/**`],
         description: "Markdown directory with notes and assets",
       };
     }

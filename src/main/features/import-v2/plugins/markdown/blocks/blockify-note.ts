@@ -33,7 +33,7 @@ export async function readNote(entry: MarkdownFileEntry, title: string, files: F
   let length = 0;
   for await (const piece of readTextPieces(absolutePath, files)) {
     length += piece.length;
-    note = note ? { ...note, statistics: addStatistics(note.statistics, piece) } : describeText(piece, title);
+    note = note ? addPiece(note, piece) : describeText(piece, title);
   }
   return { ...note!, length };
 }
@@ -66,8 +66,15 @@ export async function* blockifyNote(
 
 function describeText(text: string, title: string): NoteText {
   const { frontmatter, markdown: body } = parseFrontmatter(text);
-  return { title, body, frontmatter: toStorable(frontmatter), statistics: analyzeMarkdownContent(body) };
+  const statistics = analyzeMarkdownContent(body);
+  return { title, body, bodyLength: body.length, frontmatter: toStorable(frontmatter), statistics };
 }
+
+const addPiece = (note: NoteText, piece: string): NoteText => ({
+  ...note,
+  bodyLength: note.bodyLength + piece.length,
+  statistics: addStatistics(note.statistics, piece),
+});
 
 /** YAML can hold itself. */
 function toStorable(frontmatter: PlainRecord | null): PlainRecord | null {

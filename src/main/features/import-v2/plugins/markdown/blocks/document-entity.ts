@@ -12,6 +12,8 @@ export interface NoteText {
   readonly title: string;
   /** Without the properties at its top. */
   readonly body: string;
+  /** Of a huge note `body` is only the beginning. */
+  readonly bodyLength: number;
   readonly frontmatter: PlainRecord | null;
   readonly statistics: ContentStatistics;
 }
@@ -32,7 +34,7 @@ export function extractDocumentEntity(note: NoteText): BlockMetadata {
 }
 
 /** A time that the note doesn't tell is left out: any other would change it at each import. */
-function mapDocumentProperties({ title, body, frontmatter, statistics }: NoteText): PlainRecord {
+function mapDocumentProperties({ title, body, bodyLength, frontmatter, statistics }: NoteText): PlainRecord {
   const { title: ownTitle, author, created, date, updated, modified, tags } = frontmatter ?? {};
   return {
     title: ownTitle || title,
@@ -40,7 +42,7 @@ function mapDocumentProperties({ title, body, frontmatter, statistics }: NoteTex
     created_at: created || date || undefined,
     updated_at: updated || modified || undefined,
     tags: tags || undefined,
-    ...{ file_type: "markdown", file_size: body.length, word_count: statistics.wordCount },
+    ...{ file_type: "markdown", file_size: bodyLength, word_count: statistics.wordCount },
     ...{ has_extracted_text: true, has_attachments: statistics.imageCount > 0 },
     ...{ is_encrypted: false, is_archived: false, variant: MarkdownVariantDetector.detect(body) },
   };
