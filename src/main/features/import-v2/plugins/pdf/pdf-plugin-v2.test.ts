@@ -9,16 +9,8 @@ import { createTestVault, importInThread } from "../../pipeline/testing/import-w
 import { textAt, tinyPdf } from "../../shared/pdf/testing/tiny-pdf.ts";
 import { PdfPluginV2 } from "./pdf-plugin-v2.ts";
 
-const UNDATED = tinyPdf([textAt(50, 700, "We offer rye.") + textAt(50, 600, "It costs two."), ""]);
-const OFFER = withDate(UNDATED, "D:20090615103000-07'00'");
+const OFFER = tinyPdf([textAt(50, 700, "We offer rye.") + textAt(50, 600, "It costs two."), ""]);
 const SCAN = tinyPdf([""]);
-
-/** A document tells in its trailer when it was written. */
-function withDate(pdf: Buffer, date: string): Buffer {
-  const text = pdf.toString("latin1");
-  const dated = text.replace("/Root 1 0 R", `/Root 1 0 R /Info << /CreationDate (${date}) >>`);
-  return Buffer.from(dated, "latin1");
-}
 
 async function importFiles(files: Readonly<Record<string, Uint8Array | string>>) {
   const folder = tempFolder();
@@ -45,7 +37,7 @@ it("brings the text of a document page by page, and the document itself", async 
   const [root, paragraph] = blocks;
   const { sha256, resourceUri } = root!.metadata.processed_data;
   expect(root).toMatchObject({
-    ...{ source_uid: "pdf:Offer.pdf", ctime: Date.UTC(2009, 5, 15, 17, 30) },
+    source_uid: "pdf:Offer.pdf",
     metadata: {
       component_entities: [
         { entity_type: "Pdf", entity_properties: { resource_uri: `res://${sha256}.pdf` } },
@@ -55,7 +47,7 @@ it("brings the text of a document page by page, and the document itself", async 
   });
   expect(paragraph).toMatchObject({
     container: "pdf:Offer.pdf",
-    metadata: { processed_data: { blockType: "pdf_paragraph", sourcePages: [1] } },
+    metadata: { processed_data: { blockType: "pdf_paragraph", sourceFileIndex: 0, sourcePages: [1] } },
   });
   expect(resourceUri).toBe(`res://${sha256}.pdf`);
   expect(result.resources!.count).toBe(1);
@@ -92,7 +84,7 @@ it("finds nothing new in a document that lies elsewhere now", async () => {
   const { datastoreGuid, statistics } = await importInThread(vault, "pdf", path);
   expect(statistics.activity).toMatchObject({ blocksAdded: 2 });
   const copy = join(vault.folder, "copies/offer.pdf");
-  cpSync(path, copy);
+  cpSync(path, copy, { preserveTimestamps: true });
   const again = await importInThread(vault, "pdf", copy, datastoreGuid);
   expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
 });

@@ -20,8 +20,7 @@ import {
   recordPdfSuccess,
 } from "./pdf-source-analysis.ts";
 import { describePdfFiles, isPdfLike, type PdfFileDescriptor } from "./source/pdf-file-descriptor.ts";
-import { type PdfTimes, readPdfTimes } from "./source/read-pdf-times.ts";
-import { PdfFileSizeLimitError, stagePdfSource } from "./source/stage-pdf-source.ts";
+import { PdfFileSizeLimitError, type PdfStagedSource, stagePdfSource } from "./source/stage-pdf-source.ts";
 
 interface ChosenPdfs {
   readonly sourceMode: "single_file" | "multi_file";
@@ -36,7 +35,6 @@ export interface PdfFileExtraction {
   readonly stagedPath: string;
   readonly stagedSizeBytes: number;
   readonly resourceUri: string;
-  readonly times: PdfTimes;
 }
 
 /** Far beyond any book. What is larger would not fit into the memory. */
@@ -129,15 +127,11 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
   }
 
   #createBlocksForPdf(pdf: PdfFileExtraction): PluginBlockOutput[] {
-    const { rootSourceUid, archiveName } = pdf.descriptor;
+    const { rootSourceUid, archiveName, importFileIndex } = pdf.descriptor;
     const root = createPdfRootBlock(pdf);
-    const place = {
-      rootSourceUid,
-      container: rootSourceUid,
-      archiveName,
-      ctime: root.ctime,
-      mtime: root.mtime,
-    };
+    const { ctime, mtime } = root;
+    const file = { archiveName, importFileIndex };
+    const place = { rootSourceUid, container: rootSourceUid, ...file, ctime, mtime };
     return [root, ...pdf.logicalBlocks.map((block) => createPdfContentBlock(block, place))];
   }
 
@@ -155,21 +149,7 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
       const bytes = await readFile(staged.stagedPath);
       reason = "parse_error";
       const extraction = await extractPdfPagesFromBuffer(bytes, { limits });
-      const logicalBlocks = this.#blockify(descriptor, extraction, context);
-      if (!logicalBlocks) return undefined;
-      const { stagedPath, sha256, sizeBytes: stagedSizeBytes } = staged;
-      const resourceUri = resourceUriOf(sha256, descriptor.archiveName);
-      const times = await readPdfTimes(bytes, descriptor.modifiedAt);
-      return {
-        descriptor,
-        extraction,
-        logicalBlocks,
-        sha256,
-        stagedPath,
-        stagedSizeBytes,
-        resourceUri,
-        times,
-      };
+      return this.#describe(descriptor, staged, extraction, context);
     } catch (error) {
       context.cancellationToken.throwIfCancelled();
       if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
@@ -181,17 +161,23 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
     }
   }
 
-  #blockify(
+  #describe(
     descriptor: PdfFileDescriptor,
+    { stagedPath, sha256, sizeBytes: stagedSizeBytes }: PdfStagedSource,
     extraction: PdfPageExtraction,
     context: PluginContext,
-  ): readonly PdfLogicalBlock[] | undefined {
-    const hasText = extraction.textBearingPageCount > 0;
-    const logicalBlocks = hasText ? blockifyPdfText(extraction) : [];
-    if (logicalBlocks.length > 0) return logicalBlocks;
-    const lack = hasText ? "extractable text but no logical document blocks" : "no extractable text layer";
-    this.#recordFileIssue(context, descriptor, "missing_text_layer", new Error(`PDF has ${lack}`));
-    return undefined;
+  ): PdfFileExtraction | undefined {
+    const logicalBlocks = extraction.textBearingPageCount > 0 ? blockifyPdfText(extraction) : [];
+    if (logicalBlocks.length === 0) {
+      const lack =
+        extraction.textBearingPageCount > 0
+          ? "extractable text but no logical document blocks"
+          : "no extractable text layer";
+      this.#recordFileIssue(context, descriptor, "missing_text_layer", new Error(`PDF has ${lack}`));
+      return undefined;
+    }
+    const resourceUri = resourceUriOf(sha256, descriptor.archiveName);
+    return { descriptor, extraction, logicalBlocks, sha256, stagedPath, stagedSizeBytes, resourceUri };
   }
 
   #recordFileIssue(

@@ -14,6 +14,8 @@ export interface PdfContentBlockPlace {
   readonly rootSourceUid: string;
   readonly container: string;
   readonly archiveName: string;
+  /** Its place among the chosen files. */
+  readonly importFileIndex: number;
   readonly ctime: Date;
   readonly mtime: Date;
 }
@@ -33,7 +35,7 @@ export function createPdfContentBlock(
   place: PdfContentBlockPlace,
 ): PluginBlockOutput {
   const { kind, content, occurrenceIndex, sequence } = block;
-  const { rootSourceUid, container, archiveName, ctime, mtime } = place;
+  const { rootSourceUid, container, archiveName, importFileIndex, ctime, mtime } = place;
   const blockType = pdfLogicalBlockType(kind);
   const { sourcePageStart, sourcePageEnd, sourcePages, sourceTextItemCount } = block;
   const { wordCount, characterCount, headingLevel, listType, listLevel } = block;
@@ -46,7 +48,7 @@ export function createPdfContentBlock(
       blockType: TEXT_TYPES[kind],
       original: createPdfContentBlockOriginal(block),
       processed_data: {
-        ...{ datasource: "pdf", blockType, archiveName },
+        ...{ datasource: "pdf", blockType, archiveName, sourceFileIndex: importFileIndex },
         ...{ sourcePageStart, sourcePageEnd, sourcePages, sourceTextItemCount },
         ...{ wordCount, characterCount, headingLevel, listType, listLevel },
       },

@@ -10,15 +10,15 @@ import type { PdfFileExtraction } from "../pdf-plugin-v2.ts";
 
 /** The block of a whole document, which shows the document itself. */
 export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
-  const { descriptor, extraction, resourceUri, sha256, times } = pdf;
-  const { rootSourceUid, displayName, archiveName } = descriptor;
+  const { descriptor, extraction, resourceUri, sha256 } = pdf;
+  const { rootSourceUid, displayName, archiveName, importFileIndex } = descriptor;
+  // A copy keeps when it was last changed, but not when it came to be.
+  const time = sourceTimeOrEpoch(descriptor.modifiedAt);
   const { textBearingPageCount, emptyPageCount, wordCount, characterCount } = extraction;
   return {
-    ...{ source_uid: rootSourceUid, content: displayName, container: null },
-    ...{ ctime: sourceTimeOrEpoch(times.createdAt), mtime: sourceTimeOrEpoch(times.modifiedAt) },
+    ...{ source_uid: rootSourceUid, content: displayName, ctime: time, mtime: time, container: null },
     ...{ structure_type: "sequence", is_boundary: true, is_entry: true },
-    // Its place among the chosen files would change with each further one.
-    sequence: 0,
+    sequence: importFileIndex,
     metadata: {
       entity: {
         ...{ type: EntityType.Document, subtype: "pdf" },
@@ -29,7 +29,8 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
       component_entities: [extractPdfComponentEntity(pdf)],
       original: createPdfDocumentOriginal(pdf),
       processed_data: {
-        ...{ datasource: "pdf", blockType: "pdf_document", archiveName, resourceUri, sha256 },
+        ...{ datasource: "pdf", blockType: "pdf_document", archiveName, sourceFileIndex: importFileIndex },
+        ...{ resourceUri, sha256 },
         ...{
           textPageCount: textBearingPageCount,
           skippedPageCount: emptyPageCount,
@@ -41,11 +42,12 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
   };
 }
 
-function mapPdfDocumentProperties({ descriptor, extraction, times }: PdfFileExtraction): PlainRecord {
+function mapPdfDocumentProperties({ descriptor, extraction }: PdfFileExtraction): PlainRecord {
+  const time = descriptor.modifiedAt?.toISOString();
   return {
     ...{ title: descriptor.displayName, file_type: "pdf", file_size: descriptor.sizeBytes },
     ...{ page_count: extraction.pageCount, word_count: extraction.wordCount, has_extracted_text: true },
-    ...{ created_at: times.createdAt?.toISOString(), updated_at: times.modifiedAt?.toISOString() },
+    ...{ created_at: time, updated_at: time },
   };
 }
 
@@ -55,9 +57,9 @@ function extractPdfComponentEntity({
   resourceUri,
   sha256,
   stagedSizeBytes,
-  times,
 }: PdfFileExtraction): ComponentEntity {
-  const { rootSourceUid, displayName, mimeType } = descriptor;
+  const { rootSourceUid, displayName, mimeType, modifiedAt } = descriptor;
+  const time = modifiedAt?.toISOString();
   const properties = {
     ...{
       location: createResourceMediaLocation(resourceUri),
@@ -65,11 +67,7 @@ function extractPdfComponentEntity({
       size_bytes: stagedSizeBytes,
     },
     ...{ mime_type: mimeType, extension: "pdf", hash: sha256, sha256, resource_uri: resourceUri },
-    ...{
-      page_count: extraction.pageCount,
-      created_at: times.createdAt?.toISOString(),
-      modified_at: times.modifiedAt?.toISOString(),
-    },
+    ...{ page_count: extraction.pageCount, created_at: time, modified_at: time },
   };
   return {
     ...{

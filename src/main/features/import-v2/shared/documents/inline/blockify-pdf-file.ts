@@ -13,7 +13,8 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
   const logicalBlocks = blockifyPdfText(extraction);
   if (logicalBlocks.length === 0) return { blocks: [], resources: [], stats: { skippedNoTextLayer: 1 } };
   const rootSourceUid = inlinePdfRootSourceUid(container);
-  const place = { rootSourceUid, container, archiveName: basename(absolutePath), ctime, mtime };
+  const file = { archiveName: basename(absolutePath), importFileIndex: 0 };
+  const place = { rootSourceUid, container, ...file, ctime, mtime };
   const count = (wanted: string) => logicalBlocks.filter(({ kind }) => kind === wanted).length;
   const { pageCount, textBearingPageCount, wordCount, characterCount } = extraction;
   return {
