@@ -17,6 +17,19 @@ function findInTurn(search: string) {
   return [hit!.speaker, textOf(hit!.excerpt)];
 }
 
+it("reads links between notes as their names", () => {
+  const text = "See [[Kyoto#Inns|the inns]], [[Osaka]] and ![[sea.png|300]]";
+  const find = (component_entities: readonly object[]) => {
+    const metadata = { processed_data: {}, component_entities };
+    const row = { _id: 1, sourceUid: "a", idPath: [], content: text, offsetContent: { text }, metadata };
+    const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
+    return textOf(toHits(found as unknown as FtsSearchResponse["data"], [], "see")[0]!.excerpt);
+  };
+  const kyoto = { entity_subtype: "markdown-note", entity_properties: { asset_uri: "Kyoto#Inns" } };
+  expect(find([kyoto])).toBe("See the inns, Osaka and sea.png");
+  expect(find([])).toBe(text);
+});
+
 it("names who says something once", () => {
   expect(findInTurn("hello")).toEqual(["Ann Lee", "Hello, Bob."]);
   expect(findInTurn("Lee")).toEqual([undefined, "Ann Lee 0:03 Hello, Bob."]);

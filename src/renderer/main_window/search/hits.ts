@@ -1,6 +1,7 @@
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { findMatches } from "../content/find-matches.ts";
+import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { toLocalDay } from "../reading/to-local-day.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 
@@ -78,7 +79,7 @@ export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
-  const candidates = [withoutSpeakerLine(text, metadata), text];
+  const candidates = [nameLinkedNotes(withoutSpeakerLine(text, metadata), metadata), text];
   return candidates.find((each) => findMatches(each, search).length > 0) ?? content;
 }
 

@@ -17,8 +17,13 @@ interface Edit {
 const WIKI_LINK = /!?\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
 
 /** For a text that can hold no links, such as a title. */
-export const withoutWikiLinks = (text: string): string =>
-  text.replace(WIKI_LINK, (_, link: string, alias?: string) => alias || link);
+export const withoutWikiLinks = (text: string): string => text.replace(WIKI_LINK, nameOf);
+
+/** For the line of a list. Only an importer can tell links from code such as `[[ -f x ]]`. */
+export function nameLinkedNotes(text: string, metadata: Fields): string {
+  const entities = Array.isArray(metadata.component_entities) ? metadata.component_entities : [];
+  return readTargets(entities).size > 0 ? withoutWikiLinks(text) : text;
+}
 
 /** Has links between notes lead on, and puts files in their places, by what the importer has found out about them. */
 export function linkNotes(content: AnnotatedContent, entities: readonly Fields[]): AnnotatedContent {
@@ -29,10 +34,9 @@ export function linkNotes(content: AnnotatedContent, entities: readonly Fields[]
   const blocks = [...content.blocks];
   let movedBy = 0;
   for (const { 0: written, 1: link = "", 2: alias, index: start } of content.text.matchAll(WIKI_LINK)) {
-    const name = link.replace(/\\$/, "").trim();
-    const target = targets.get(name);
+    const target = targets.get(toPlainLink(link));
     if (!target) continue;
-    const text = target.file ? BLOCK_MARKER : alias?.trim() || name.replace(/^#/, "").replaceAll("#", " › ");
+    const text = target.file ? BLOCK_MARKER : nameOf(written, link, alias);
     const place = start + movedBy;
     if (target.file)
       insertFile(blocks, countMarkers(content.text, start) + edits.filter(isFile).length, target.file);
@@ -49,6 +53,15 @@ export function linkNotes(content: AnnotatedContent, entities: readonly Fields[]
   const marks = content.marks.map((mark) => moveMark(leadOn(mark as Fields, targets), edits));
   return { text: applyEdits(content.text, edits), blocks, marks: [...marks, ...links] };
 }
+
+/** What a link is called in its text. Behind the name of a picture stands how wide it is. */
+function nameOf(written: string, link: string, alias = ""): string {
+  const ownName = written.startsWith("!") ? "" : alias.trim();
+  return ownName || toPlainLink(link).replace(/^#/, "").replaceAll("#", " › ");
+}
+
+/** In a table, a backslash stands before the alias. */
+const toPlainLink = (link: string): string => link.replace(/\\$/, "").trim();
 
 function readTargets(entities: readonly Fields[]): ReadonlyMap<unknown, Target> {
   const targets = new Map<unknown, Target>();

@@ -1,5 +1,6 @@
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
+import { nameLinkedNotes } from "../../document/link-notes.ts";
 import { toLocalDay } from "../../to-local-day.ts";
 import { nameType } from "./name-type.ts";
 
@@ -111,11 +112,9 @@ export const GROUP_FIELDS: Readonly<Record<string, string>> = {
 const LONGEST_LINE = 200;
 
 /** The beginning of the text as it is read: without the signs that format it, and in one line. */
-function toLine({ content, offsetContent }: UiBlock): string {
-  const text = offsetContent.text
-    .slice(0, 2 * LONGEST_LINE)
-    .replaceAll("\uFFFC", " ")
-    .trim();
+function toLine({ content, offsetContent, metadata }: UiBlock): string {
+  const beginning = offsetContent.text.slice(0, 2 * LONGEST_LINE).replaceAll("\uFFFC", " ");
+  const text = nameLinkedNotes(beginning, metadata).trim();
   return (text || content.slice(0, 2 * LONGEST_LINE)).replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
 }
 
