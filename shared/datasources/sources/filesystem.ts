@@ -9,10 +9,12 @@ export const FILESYSTEM: ImportableDatasource = {
   keptSettings: ["userExcludes", "maxDepth"],
   textFormat: "plain",
   importer: {
+    name: "Filesystem",
     supportedTypes: [],
     supportsDirectory: true,
     guide: {
-      brings: "All files of a folder as a list that can be searched, with the text of the documents among them",
+      brings:
+        "All files of a folder as a list that can be searched, with the text of the documents among them",
       steps: [
         "Choose the folder. What lies in its subfolders comes along.",
         "Your files stay where they are, and as they are: Kestrune only remembers where to find them.",

@@ -10,7 +10,7 @@ export interface Importer extends Omit<ImporterDescriptor, "manifest"> {
 
 export const IMPORTERS: readonly Importer[] = IMPORTABLE_DATASOURCES.map(({ id, name, importer }) => {
   const { manifest: _, ...descriptor } = importer;
-  return { id, name, ...descriptor };
+  return { ...descriptor, id, name };
 });
 
 export const findImporter = (kind: string | undefined): Importer | undefined =>
