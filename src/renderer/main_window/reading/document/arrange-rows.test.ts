@@ -157,10 +157,13 @@ it("indents lists and outlines, not what lies below headings, and reads quotes o
     [4, "in b", { blockType: "paragraph" }],
     [2, "said", { blockType: "blockquote" }],
     [3, "said", { blockType: "paragraph" }],
+    [2, "cell", { blockType: "table" }],
+    [3, "cell"],
+    [4, "cell"],
   ]);
   const { places, hidden } = arrangeRows(rows, { chosen: new Map(), sizes: new Map() });
   expect(places.map((place) => place!.indent).slice(0, 6)).toEqual([0, 0, 0, 1, 2, 0]);
-  expect([...hidden]).toEqual([0, 0, 0, 0, 0, 0, 1]);
+  expect([...hidden]).toEqual([0, 0, 0, 0, 0, 0, 1, 0, 1, 1]);
 });
 
 it("shows the first message of a conversation that is named after it, and opens what a tool did at once", () => {

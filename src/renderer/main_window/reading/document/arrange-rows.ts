@@ -220,8 +220,9 @@ export function sourcesBelow({ row, turn, isTurnEnd }: PlacedRow): WebSources | 
 export const isFoldable = (place: PlacedRow): boolean =>
   place.hasChildren && place.row.depth > 0 && !place.isQuiet && !place.row.speaker && !isRepeatedBelow(place);
 
-/** The blocks below a quote say the same as the quote. */
-export const isRepeatedBelow = ({ row }: PlacedRow): boolean => row.textType === "blockquote";
+/** The blocks below a quote say the same as the quote, and so do the rows and cells of a table. */
+export const isRepeatedBelow = ({ row }: PlacedRow): boolean =>
+  row.textType === "blockquote" || row.textType === "table";
 
 /** What lies in an aside opens with it. */
 const isWithin = (parent: PlacedRow | null): boolean => parent !== null && parent.row.aside !== null;
