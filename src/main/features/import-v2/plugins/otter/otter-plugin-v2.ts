@@ -63,7 +63,7 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
       cancellationToken.throwIfCancelled();
       const text = await this.#read(file, context);
       if (text !== undefined) await this.#import(file, text, context);
-      emitProgress(((index + 1) / files.length) * 100, `Processed ${index + 1}/${files.length} transcripts`);
+      emitProgress(((index + 1) / files.length) * 100, `Processed ${index + 1} transcripts`);
     }
     if (state.meetingsProcessed === 0) {
       throw new UnusableExportError("None of the transcripts in the folder can be read.");

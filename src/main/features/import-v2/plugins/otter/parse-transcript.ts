@@ -53,6 +53,9 @@ const SPEAKER_LINE_PATTERN = new RegExp(
   "u",
 );
 
+/** Paragraphs may be of any length, which the pattern would look through again and again. */
+const LONGEST_SPEAKER_LINE = 300;
+
 const SPEAKER_LABEL_PATTERN = new RegExp(`^${NAMES}$`, "u");
 /** Names are neither lists, nor sentences, nor rows of a table. */
 const NO_LABEL = /[,;•。！？\t\n]|\.$/;
@@ -62,7 +65,9 @@ const FILE_ENDINGS = /(?:[\s_.-]*otter[_.]ai)?\.(?:txt|docx)$/i;
 
 /** Who speaks from here on, and when; nothing for any other line. */
 export function readSpeakerLine(line: string): SpeakerLine | undefined {
-  const [, speaker = "", timestampRaw] = SPEAKER_LINE_PATTERN.exec(line.trim()) ?? [];
+  const text = line.trim();
+  if (text.length > LONGEST_SPEAKER_LINE) return undefined;
+  const [, speaker = "", timestampRaw] = SPEAKER_LINE_PATTERN.exec(text) ?? [];
   return timestampRaw === undefined ? undefined : { speaker: speaker.trim(), timestampRaw };
 }
 

@@ -79,7 +79,7 @@ function buildSegmentBlock(transcript: Transcript, index: number, date: Date | u
       shape: ChatShapes.turn.segment[speaker ? "speakerKnown" : "speakerUnknown"](),
       propertyFlags: { ...DEFAULT_PROPERTY_FLAGS, hasLink: links.length > 0 },
       original: {
-        ...{ uid, title: null, parent: container, string: content, order: String(index) },
+        ...{ uid, title: null, parent: container, string: withoutLong(content), order: String(index) },
         ...originalPlace(transcript, date, { rowType: "block", blockType: structureType, level: 1 }),
       },
       ...(links.length > 0 && { component_entities: links }),
