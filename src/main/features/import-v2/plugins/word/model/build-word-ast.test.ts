@@ -144,6 +144,15 @@ describe("a document", () => {
     expect(urls).toEqual(["https://a.example", "#x", "https://b.example#end", undefined]);
   });
 
+  it("tells who wrote it and when, wherever it is read", async () => {
+    const core = "<core><creator/><created>2024-03-01T09:30:00</created><modified>soon</modified></core>";
+    const { metadata } = await read("", {
+      "docProps/core.xml": core,
+      "docProps/app.xml": "<a><Words>9 or so</Words></a>",
+    });
+    expect(metadata).toEqual({ author: "", created: new Date("2024-03-01T09:30:00Z"), wordCount: 9 });
+  });
+
   it("is refused without a body, or when it is nested without end", async () => {
     const document = (content: string) => ({
       "word/document.xml": `<w:document xmlns:w="w">${content}</w:document>`,

@@ -116,7 +116,8 @@ function parseMetadata({ coreXml, appXml }: WordPackage): WordMetadata {
     if (!facts.has(element.name)) facts.set(element.name, textOf(element));
   }
   const title = facts.get("title");
-  const author = facts.get("creator") || facts.get("lastModifiedBy");
+  const creator = facts.get("creator");
+  const author = creator || (facts.get("lastModifiedBy") ?? creator);
   const created = toInstant(facts.get("created"));
   const modified = toInstant(facts.get("modified"));
   const wordCount = Number.parseInt(facts.get("Words") ?? "", 10);
@@ -129,8 +130,9 @@ function parseMetadata({ coreXml, appXml }: WordPackage): WordMetadata {
   };
 }
 
+/** A time without a zone is in UTC: else every block would change when its owner travels. */
 function toInstant(text = ""): Date | undefined {
-  const date = new Date(text.trim());
+  const date = new Date(text.trim().replace(/T[\d:.]+$/, "$&Z"));
   return Number.isFinite(date.getTime()) ? date : undefined;
 }
 

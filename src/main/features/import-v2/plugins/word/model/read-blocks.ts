@@ -1,5 +1,5 @@
 import { contentOfWrapper, unwrappedElements } from "../xml/unwrap.ts";
-import { elementsOf, findElement, type XmlElement } from "../xml/xml-element.ts";
+import { childOf, elementsOf, settingOf, type XmlElement } from "../xml/xml-element.ts";
 import { wholeNumber } from "./numbering.ts";
 import { type ParagraphSurroundings, parseParagraph } from "./paragraph-reader.ts";
 import type {
@@ -11,6 +11,8 @@ import type {
 } from "./word-document-ast.ts";
 
 const NOTHING: readonly never[] = Object.freeze([]);
+/** They tell how what stands around them looks. */
+const PROPERTIES: readonly string[] = ["sectPr", "customXmlPr"];
 
 /** Turns the elements of a body, one after the other, into nodes. */
 export class BodyReader {
@@ -28,7 +30,7 @@ export class BodyReader {
     if (content) this.#readAll(content, path);
     else if (element.name === "p") this.#readParagraph(element, path);
     else if (element.name === "tbl") this.#readTable(element, path);
-    else if (element.name !== "sectPr") this.#noteUnsupported(element, path);
+    else if (!PROPERTIES.includes(element.name)) this.#noteUnsupported(element, path);
   }
 
   #readAll(parent: XmlElement, path: string): void {
@@ -41,9 +43,11 @@ export class BodyReader {
 
   #readParagraph(element: XmlElement, path: string): void {
     const { node, textBoxes } = parseParagraph(element, path, this.#paragraphs, this.#surroundings);
-    this.#paragraphs += 1;
     // Where there is only a box, an empty line would stand above it.
-    if (!node.isEmpty || textBoxes.length === 0) this.nodes.push(node);
+    if (!node.isEmpty || textBoxes.length === 0) {
+      this.nodes.push(node);
+      this.#paragraphs += 1;
+    }
     for (const [position, box] of textBoxes.entries()) this.#readAll(box, `${path}.box${position}`);
   }
 
@@ -83,7 +87,7 @@ function parseTableCell(
   surroundings: ParagraphSurroundings,
 ): WordTableCellNode {
   const paragraphs = readParagraphs(cell, place.path, surroundings);
-  const colSpan = wholeNumber(findElement(cell, "gridSpan")?.attributes.val) ?? 1;
+  const colSpan = wholeNumber(settingOf(childOf(cell, "tcPr"), "gridSpan")) ?? 1;
   return {
     ...{ type: "wordTableCell", id: place.path, ...place, paragraphs },
     text: paragraphs.map(({ text }) => text).join("\n"),
