@@ -45,6 +45,7 @@ it("unpacks pictures as what they are, each once, and tells of those that are mi
 it("refuses what is no document, and says why", async () => {
   const path = join(tempFolder(), "a.docx");
   const reading = () => readWordPackage(path);
+  await expect(reading()).rejects.toThrow(/^Failed to read DOCX archive: ENOENT/);
   writeFileSync(path, "text");
   await expect(reading()).rejects.toThrow(/^Failed to read DOCX archive: /);
   writeFileSync(path, Buffer.from("d0cf11e0a1b11ae1000000", "hex"));

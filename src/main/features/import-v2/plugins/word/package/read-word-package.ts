@@ -67,7 +67,8 @@ export async function openArchive(filePath: string): Promise<ZipArchive> {
   try {
     return await ZipArchive.open(filePath);
   } catch (error) {
-    const reason = (await isOlderFormat(filePath)) ? OLDER_FORMAT : messageOf(error);
+    const isOlder = await isOlderFormat(filePath).catch(() => false);
+    const reason = isOlder ? OLDER_FORMAT : messageOf(error);
     throw new Error(`Failed to read DOCX archive: ${reason}`, { cause: error });
   }
 }

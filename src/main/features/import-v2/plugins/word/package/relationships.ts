@@ -21,7 +21,9 @@ export function parseContentTypes(xml: string): ContentTypes {
 }
 
 export function contentTypeOf(path: string, { defaults, overrides }: ContentTypes): string | undefined {
-  return overrides.get(`/${path}`) ?? defaults.get(posix.extname(path).slice(1).toLowerCase());
+  // In "_rels/.rels", all of the name is the extension.
+  const extension = path.slice(path.lastIndexOf(".") + 1).toLowerCase();
+  return overrides.get(`/${path}`) ?? defaults.get(extension);
 }
 
 export function parseRelationshipsXml(
