@@ -15,12 +15,15 @@ import {
 
 const TITLE = "Settings summary";
 
-/** Settings that say how somebody works, and can hold nothing private. */
+/**
+ * Settings that say how somebody works, and can hold nothing private. The commands that are allowed are none: they can
+ * name passwords.
+ */
 export const CLAUDE_SETTINGS_ALLOWLIST: ReadonlySet<string> = new Set([
   ...["model", "theme", "outputStyle", "language", "editorMode", "effortLevel", "version", "installMethod"],
   ...["includeCoAuthoredBy", "alwaysThinkingEnabled", "verbose", "autoUpdates", "autoUpdatesChannel"],
   ...["cleanupPeriodDays", "spinnerTipsEnabled", "preferredNotifChannel", "enableAllProjectMcpServers"],
-  ...["permissions.defaultMode", "permissions.allow", "permissions.deny", "permissions.ask"],
+  "permissions.defaultMode",
 ]);
 
 /** What of Claude Code's settings may be stored. */

@@ -100,7 +100,8 @@ function readAssignments(lines: readonly string[]): (readonly [key: string, valu
   });
 }
 
+/** The value itself, without a remark behind it. */
 function stripQuotes(value: string): string {
-  const [, inner] = /^(?:"(.*)"|'(.*)')$/.exec(value)?.filter((each) => each !== undefined) ?? [];
-  return inner ?? value;
+  const match = /^(?:"([^"]*)"|'([^']*)'|([^"'#]*?))\s*(?:#.*)?$/.exec(value);
+  return match?.[1] ?? match?.[2] ?? match?.[3] ?? value;
 }

@@ -81,7 +81,7 @@ it("calls a conversation as its header does, or after its first question", () =>
 });
 
 it("sums up the harmless settings of both forms", () => {
-  const config = '# mine\nmodel = "gpt"\napi_key = "x"\n[profiles.a]\nmodel = \'b\'\nother = 1';
+  const config = '# mine\nmodel = "gpt" # fast\napi_key = "x"\n[profiles.a]\nmodel = \'b\'\nother = 1';
   const tallies: LocalAiSensitiveTally[] = [];
   const path = (normalizedRelativePath: string) => ({ normalizedRelativePath });
   expect(summarizeCodexConfig(path("config.toml"), config, (tally) => tallies.push(tally))).toBe(

@@ -6,6 +6,7 @@ import {
   recordOf,
 } from "../local-ai/conversation-accumulator.ts";
 import { CODEX_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
+import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn } from "../local-ai/turn-records.ts";
 import { cleanCodexRolloutTitle, codexUserTurnTitle } from "./codex-titles.ts";
 import { isEcho, isNonDialogueRecord } from "./non-dialogue-records.ts";
@@ -52,7 +53,8 @@ export class CodexJsonlConversationAccumulator extends ConversationAccumulator {
       payload?.session_id,
     );
     this.sourceConversationId = id ?? this.sourceConversationId;
-    this.#title = firstText(record.title, record.name, payload?.title, payload?.name) ?? this.#title;
+    const title = firstText(record.title, record.name, payload?.title, payload?.name);
+    if (title) this.#title = withoutSecrets(title);
   }
 }
 

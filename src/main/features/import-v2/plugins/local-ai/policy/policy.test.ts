@@ -78,14 +78,16 @@ it("takes secrets out of a text, and nothing else", () => {
   expect(
     withoutSecrets(`export DB_PASSWORD="hunter2hunter2" && curl -H "Authorization: Bearer ${jwt}"`),
   ).toBe('export DB_PASSWORD="[secret]" && curl -H "Authorization: Bearer [secret]"');
-  expect(withoutSecrets("-----BEGIN RSA PRIVATE KEY-----\nMIIE\n-----END RSA PRIVATE KEY-----")).toBe(
-    "[secret]",
-  );
+  const [start, end] = ["-----BEGIN RSA PRIVATE KEY-----", "-----END RSA PRIVATE KEY-----"];
+  const encrypted = `Proc-Type: 4,ENCRYPTED\n\n${"MIIE".repeat(16)}`;
+  expect(withoutSecrets(`${start}\n${encrypted}\n${end}`)).toBe("[secret]");
+  expect(withoutSecrets(`${start}\\n${"MIIE".repeat(16)}\\n${"MIIE".repeat(9)}`)).toBe("[secret]");
   for (const text of [
     "const TOKEN=$(get)",
     "the secret of my key",
     "API_KEY=$OTHER_KEY",
     "git show 4f2a1c9",
+    `A key begins with ${start} and goes on with letters that mean nothing to anybody`,
   ]) {
     expect(withoutSecrets(text)).toBe(text);
   }
@@ -93,6 +95,7 @@ it("takes secrets out of a text, and nothing else", () => {
     false,
   );
   expect(looksLikeLocalAiSensitiveValue(["a", "a8F3kd93KDk2jd93kdKD93jdk39DKe93"])).toBe(true);
+  expect(looksLikeLocalAiSensitiveValue([{ name: "a", password: "b" }])).toBe(true);
 });
 
 it("counts everything and keeps a few examples", () => {

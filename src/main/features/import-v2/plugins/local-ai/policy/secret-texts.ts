@@ -1,10 +1,15 @@
 import { maskSecrets } from "../../../../../libs/mask-secrets.ts";
+import { isRecord } from "../../../../../libs/parse-record.ts";
+import { classifyLocalAiSensitiveKey } from "./sensitive-names.ts";
 
 const MASK = "[secret]";
 
+const KEY_NAME = "[A-Z0-9 ]{0,30}PRIVATE KEY(?: BLOCK)?-----";
 /** Keys and tokens known by their form. */
 const KNOWN_FORMS = [
-  "-----BEGIN [A-Z ]{0,30}PRIVATE KEY-----[^-]*(?:-----END [A-Z ]{0,30}PRIVATE KEY-----)?",
+  `-----BEGIN ${KEY_NAME}(?:(?!-----)[^]){1,20000}-----END ${KEY_NAME}`,
+  // The end is missing where somebody has cut the text. What only speaks of keys goes on with words.
+  String.raw`-----BEGIN ${KEY_NAME}(?:(?:\s|\\[nr])*[\w+/=]{32,})+`,
   String.raw`\bgithub_pat_\w{20,}`,
   String.raw`\bgh[opsur]_\w{20,}`,
   String.raw`\bglpat-[\w-]{16,}`,
@@ -32,6 +37,11 @@ const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 /** Whether the value of a setting looks like a secret, whatever the setting's name. */
 export function looksLikeLocalAiSensitiveValue(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(looksLikeLocalAiSensitiveValue);
+  if (isRecord(value)) {
+    return Object.entries(value).some(
+      ([key, member]) => classifyLocalAiSensitiveKey(key) !== null || looksLikeLocalAiSensitiveValue(member),
+    );
+  }
   if (typeof value !== "string") return false;
   const text = value.trim();
   return withoutSecrets(text) !== text || (RANDOM_TEXT.test(text) && !UUID.test(text));

@@ -23,9 +23,10 @@ export function parseFrontmatter(text: string): FrontmatterResult {
 function parseFields(yaml: string): PlainRecord | null {
   if (yaml.trim() === "") return null;
   try {
-    const fields: unknown = parse(yaml, { logLevel: "error" });
+    const fields: unknown = parse(yaml, { logLevel: "error", prettyErrors: false });
     return isRecord(fields) ? fields : null;
   } catch (error) {
+    // Without `prettyErrors` it quotes nothing of the text, which is private.
     console.warn(`Failed to parse YAML frontmatter: ${error}`);
     return null;
   }
