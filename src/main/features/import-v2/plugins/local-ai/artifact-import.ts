@@ -52,6 +52,8 @@ export class ArtifactImport {
   async readArtifactMemberFile({ relativePath, file }: Member): Promise<ArtifactText> {
     const { name, context, counters, warnings } = this.#run;
     const { text, truncated, bytesRead } = await readBoundedTextFile(context, file.absolutePath);
+    // Skills bring pictures, fonts and the like. Of these there is only the name to read.
+    if (text.includes("\0")) return { text: "", truncated: false };
     if (truncated) {
       counters.truncatedArtifactFiles += 1;
       context.pushWarning({

@@ -28,6 +28,16 @@ interface LogOptions {
   readonly failOnReadError?: boolean;
   /** Whether another log bears this name already. */
   readonly isTaken?: IsTaken;
+  /** Something was said in the log the last time. */
+  readonly hadTurns?: boolean;
+}
+
+class EmptiedLogError extends Error {
+  readonly code = "LOG_EMPTIED";
+
+  constructor(relativePath: string) {
+    super(`Nothing is left of the conversation in ${relativePath}`);
+  }
 }
 
 /** Makes conversations of the logs of an assistant. */
@@ -82,7 +92,9 @@ export class ConversationImport {
         const file = byPath.get(normalizedRelativePath);
         if (!file) return [];
         const append: AppendBlocks = async (blocks) => collect(blocks.map(toHashedTempDbBlock));
-        return [await this.transformConversationFile(file, append, { failOnReadError: true, isTaken })];
+        const hadTurns = sync.skeleton.countForFile(sync.datastoreGuid, normalizedRelativePath) > 1;
+        const options = { failOnReadError: true, isTaken, hadTurns };
+        return [await this.transformConversationFile(file, append, options)];
       },
       onFileFailed: ({ normalizedRelativePath }, error) =>
         pushLiveFileSkippedWarning(this.#run, normalizedRelativePath, error),
@@ -105,7 +117,7 @@ export class ConversationImport {
   async transformConversationFile(
     file: LocalAiRecognizedFile,
     append: AppendBlocks,
-    { failOnReadError = false, isTaken = () => false }: LogOptions = {},
+    { failOnReadError = false, isTaken = () => false, hadTurns = false }: LogOptions = {},
   ): Promise<string> {
     const { context, counters, profile, format } = this.#run;
     const { relativePath, absolutePath, sizeBytes = 0 } = file;
@@ -116,11 +128,15 @@ export class ConversationImport {
     };
     let snapshot: LocalAiConversation | undefined;
     let position = 0;
-    let malformedLines = 0;
+    let hasMalformedLine = false;
     try {
       for await (const item of streamJsonlFile(context.fsApi, absolutePath, { sourcePath: relativePath })) {
         context.cancellationToken.throwIfCancelled();
-        if ("code" in item) malformedLines += 1;
+        if ("code" in item) {
+          counters.malformedJsonlLines += 1;
+          if (!hasMalformedLine) this.#noteMalformedLog(relativePath);
+          hasMalformedLine = true;
+        }
         const turn = "code" in item ? undefined : accumulator.visit(item);
         if (!turn) continue;
         // Later records may name another id, but the turns keep theirs.
@@ -134,7 +150,8 @@ export class ConversationImport {
       if (failOnReadError || !isExpectedLiveSourceFsError(error)) throw error;
       pushLiveFileSkippedWarning(this.#run, relativePath, error);
     }
-    this.#countMalformedLines(malformedLines, relativePath);
+    // After a crash of the machine, a log can be empty that was not. The conversation must not go with it.
+    if (hadTurns && position === 0) throw new EmptiedLogError(relativePath);
     counters.diagnostics.append(accumulator.diagnostics);
     counters.conversationCount += 1;
     counters.streamedConversationFiles += 1;
@@ -157,9 +174,7 @@ export class ConversationImport {
     }
   }
 
-  #countMalformedLines(count: number, relativePath: string): void {
-    if (count === 0) return;
-    this.#run.counters.malformedJsonlLines += count;
+  #noteMalformedLog(relativePath: string): void {
     this.#run.warnings.recordPath("malformed-file", relativePath);
     this.#malformedLogs.push(relativePath);
   }

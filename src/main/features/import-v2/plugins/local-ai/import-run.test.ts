@@ -25,6 +25,7 @@ async function importPets() {
     "CLAUDE.md": "# Rules\n\nBe kind to animals.",
     "skills/paint/SKILL.md": "---\nname: Painting\ndescription: Paints pets\n---\nUse a brush.",
     "skills/paint/colours.json": '{"red": true}',
+    "skills/paint/cat.png": "\x89PNG\r\n\x1A\n\0\0\0\rIHDR",
   });
   const { datastoreGuid } = await importInThread(vault, ID, home);
   const again = async () => {
@@ -74,6 +75,7 @@ it("brings what an assistant keeps into the vault, and finds nothing new in it t
     "Skills / Painting / SKILL.md",
     "Skills / Painting / SKILL.md / ---\nname: Painting\ndescription: Paints pets\n---",
     "Skills / Painting / SKILL.md / Use a brush.",
+    "Skills / Painting / cat.png",
     "Skills / Painting / colours.json",
     'Skills / Painting / colours.json / ```json\n{"red": true}\n```',
   ]);
@@ -81,7 +83,7 @@ it("brings what an assistant keeps into the vault, and finds nothing new in it t
 });
 
 it("reads a log on that is being written to, and loses only the line that is not finished", async () => {
-  const { vault, home, datastoreGuid } = await importPets();
+  const { vault, home, datastoreGuid, again } = await importPets();
   const [, line = ""] = sessionLog("cat", ["", "And a kitten"]).split("\n");
   appendFileSync(join(home, CAT), line.slice(0, -20));
   const source = { type: "directory", path: home } as const;
@@ -102,6 +104,9 @@ it("reads a log on that is being written to, and loses only the line that is not
     statistics: { activity: { blocksAdded: 2, blocksDeleted: 0 } },
   });
   expect(outline(vault)).toContain("Conversations / Draw a cat / And a kitten / And a kitten");
+
+  writeHome(home, { [CAT]: "" });
+  expect(await again()).toMatchObject({ blocksDeleted: 0 });
 });
 
 it("keeps a conversation whose log is gone, marked as removed, until the log comes back", async () => {
@@ -147,6 +152,11 @@ it("knows a conversation whose log has moved, and keeps it apart from its copy a
     "Conversations / Look for dogs / There are none",
   ]);
   expect(await again()).toEqual(NOTHING);
+
+  rmSync(join(home, DOG));
+  appendFileSync(join(home, "projects/-a/dog.jsonl"), sessionLog("puppy", ["Draw a puppy"]));
+  expect(await again()).toMatchObject({ blocksDeleted: 0 });
+  expect(outline(vault)).toContain("Conversations / Removed / Draw a dog / Here is a dog");
 });
 
 it("updates the datastore that holds the home already, with the kinds of things that were chosen for it", async () => {

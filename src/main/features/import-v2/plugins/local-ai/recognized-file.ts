@@ -14,7 +14,7 @@ export interface LocalAiRecognizedFile {
   readonly mtime: string | null;
   readonly ctime: string | null;
   readonly extension: string;
-  /** Which file it is on its device. Only told, never relied on. */
+  /** Which file it is on its device, whose own number can be another after each start. Only told, never relied on. */
   readonly fileId: string | null;
 }
 
@@ -27,7 +27,7 @@ export function recognize(
     mtime: toIsoTextOrNull(stat.mtime),
     ctime: toIsoTextOrNull(stat.ctime),
     extension: posix.extname(relativePath).slice(1).toLowerCase(),
-    fileId: stat.ino ? `${stat.dev}:${stat.ino}` : null,
+    fileId: stat.ino ? String(stat.ino) : null,
   };
 }
 

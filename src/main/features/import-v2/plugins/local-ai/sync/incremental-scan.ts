@@ -59,7 +59,7 @@ export interface LocalAiScanOptions
   /** False when some folder could not be read, so that nobody knows whether a file is gone. */
   readonly sourceReliable?: boolean;
   readonly observeFile?: (file: LocalAiScanFile) => Promise<string | undefined>;
-  /** Answers the names of the file's topmost blocks. They must not be taken by another file that is still there. */
+  /** Answers the names of the file's topmost blocks. They must not be taken by another file. */
   readonly parseFile: (
     file: LocalAiScanFile,
     append: (rows: readonly TempDbBlock[]) => void,
@@ -110,7 +110,7 @@ class IncrementalScan {
   };
   readonly #seenPaths: ReadonlySet<string>;
   readonly #emittedRoots = new Set<string>();
-  /** Which of the files that are there has which name. */
+  /** Which file has which name. */
   readonly #owners = new Map<string, string>();
   readonly #emittedContainers = new Set<LocalAiFamily>();
 
@@ -122,10 +122,10 @@ class IncrementalScan {
   async run(): Promise<LocalAiScanCounts> {
     const { files, inventory, checkpoint, datastoreGuid, cancellation } = this.#options;
     checkpoint?.begin(datastoreGuid);
-    for (const row of inventory.listByDatastore(datastoreGuid)) {
-      if (this.#seenPaths.has(row.normalized_relative_path))
-        this.#claim(row.normalized_relative_path, rootsOf(row));
-    }
+    const { gone = [], present = [] } = Object.groupBy(inventory.listByDatastore(datastoreGuid), (row) =>
+      this.#seenPaths.has(row.normalized_relative_path) ? "present" : "gone",
+    );
+    for (const row of [...gone, ...present]) this.#claim(row.normalized_relative_path, rootsOf(row));
     for (const file of files) {
       cancellation?.throwIfCancelled();
       this.#counts.scanned += 1;
@@ -165,7 +165,7 @@ class IncrementalScan {
       return;
     }
     try {
-      await this.#parse(file, contentHash);
+      await this.#parse(file, contentHash, prior);
     } catch (error) {
       if (this.#endsImport(error)) throw error;
       inventory.recordFailure(datastoreGuid, path, classifyFailureCode(error));
@@ -180,7 +180,11 @@ class IncrementalScan {
     else this.#counts.changed += 1;
   }
 
-  async #parse(file: LocalAiScanFile, contentHash: string | undefined): Promise<void> {
+  async #parse(
+    file: LocalAiScanFile,
+    contentHash: string | undefined,
+    prior: LocalAiInventoryRow | undefined,
+  ): Promise<void> {
     const { inventory, skeleton, datastoreGuid, versions, parseFile, emit } = this.#options;
     const { normalizedRelativePath: path, fileId, sizeBytes, mtimeMs, family, artifactKind } = file;
     const rows: TempDbBlock[] = [];
@@ -189,7 +193,11 @@ class IncrementalScan {
       (blocks) => {
         for (const block of blocks) rows.push(block);
       },
-      (uid) => (this.#owners.get(uid) ?? path) !== path,
+      (uid) => {
+        const owner = this.#owners.get(uid) ?? path;
+        // Only a new file can be one that is gone, under another path. A copy stays a copy.
+        return owner !== path && (this.#seenPaths.has(owner) || rootsOf(prior).length > 0);
+      },
     );
     // Before they are emitted: if this fails, the earlier ones take their place.
     skeleton.replaceForFile(datastoreGuid, path, rows);
