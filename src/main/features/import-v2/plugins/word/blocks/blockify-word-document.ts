@@ -13,7 +13,6 @@ import type {
   WordTableNode,
 } from "../model/word-document-ast.ts";
 import type { WordMediaResources } from "../package/extract-word-media-resources.ts";
-import type { WordDiagnostic } from "../package/word-package.ts";
 import { compactWordFragment, summarizeDiagnostics } from "./compact-word.ts";
 import {
   paragraphComponentEntities,
@@ -87,11 +86,14 @@ class WordBlockifier {
   readonly #ast: WordDocumentAst;
   readonly #options: WordBlockifyOptions;
   readonly #rootUid: string;
+  /** Of the whole document: most of its blocks have nothing to add. */
+  readonly #diagnosticsSummary: ReturnType<typeof summarizeDiagnostics>;
 
   constructor(ast: WordDocumentAst, options: WordBlockifyOptions) {
     this.#ast = ast;
     this.#options = options;
     this.#rootUid = wordRootSourceUid(options.documentId);
+    this.#diagnosticsSummary = summarizeDiagnostics(ast.diagnostics);
   }
 
   *blocks(): Generator<WordBlock> {
@@ -231,19 +233,19 @@ class WordBlockifier {
     } as BlockMetadata;
   }
 
-  /**
-   * What is known of the whole document stands at its root only: a picture that is added to the last page would
-   * otherwise change every block.
-   */
   #createOriginal(node: BlockDraft["node"]): BlockMetadata["original"] {
     const { filePath: filepath } = this.#options;
-    const diagnostics: readonly WordDiagnostic[] = "diagnostics" in node ? node.diagnostics : [];
+    const { packageSummary, diagnostics } = this.#ast;
+    const ownDiagnostics = node !== this.#ast && "diagnostics" in node ? node.diagnostics : [];
     return {
       source: "word-ooxml",
       filename: posix.basename(filepath.replaceAll("\\", "/")),
       filepath,
-      ...(node.type === "wordDocument" && { packageSummary: node.packageSummary }),
-      ...(diagnostics.length > 0 && { diagnosticsSummary: summarizeDiagnostics(diagnostics) }),
+      packageSummary,
+      diagnosticsSummary:
+        ownDiagnostics.length > 0
+          ? summarizeDiagnostics([...diagnostics, ...ownDiagnostics])
+          : this.#diagnosticsSummary,
       wordAst: compactWordFragment(node, this.#options),
     };
   }
