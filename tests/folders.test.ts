@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
@@ -30,4 +30,13 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   await ada.click("treeitem", /^letters/);
   await ada.click("treeitem", /^dear.md/);
   await ada.read("The boat is yours.");
+
+  const moved = `${folder} of Ada`;
+  renameSync(folder, moved);
+  await ada.click("link", /^Papers/, "right");
+  await ada.click("menuitem", "Update");
+  await ada.read("The selected folder no longer exists");
+  await ada.drop(moved);
+  await ada.click("button", "Update");
+  await ada.read("Changed 5 blocks");
 });

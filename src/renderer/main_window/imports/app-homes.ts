@@ -33,7 +33,8 @@ async function findAppHomes(): Promise<readonly AppHome[]> {
 /** Nobody has to look for a folder that is known. A source that is updated has its own. */
 export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {
   const home = useAppHomes().find((each) => each.kind === kind);
-  const path = home && (sourceUri || home.path);
+  const isFolderInUse = home !== undefined || kind === "filesystem";
+  const path = (isFolderInUse && sourceUri) || home?.path;
   useEffect(() => {
     if (path !== undefined && draftStore.value.paths.length === 0) changeDraft({ paths: [path] });
   }, [path]);

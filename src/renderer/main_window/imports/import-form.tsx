@@ -65,7 +65,9 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   // A folder that is in use has one source, which follows it.
   const follower = importer.guide.mainFile?.folderOf || found?.folderContents ? ofSamePath : undefined;
   const ownChoice = draft.target === undefined ? ofSamePath?.guid : draft.target;
-  const targetGuid = (updated ?? follower)?.guid ?? (updatable.length === 0 ? null : ownChoice);
+  // Another folder is another source. One that was moved is chosen in the update of its own.
+  const hasChoice = updatable.length > 0 && !found?.folderContents;
+  const targetGuid = (updated ?? follower)?.guid ?? (hasChoice ? ownChoice : null);
   const target = updatable.find(({ guid }) => guid === targetGuid);
   const name = draft.name ?? suggestName(found?.folderContents ? found : importer, datastores);
   const nameError = useNameError(name);
@@ -173,7 +175,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
         </div>
         {found && (
           <>
-            {!updated && !follower && updatable.length > 0 && (
+            {!updated && !follower && hasChoice && (
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
             {targetGuid === null && (
