@@ -8,7 +8,6 @@ import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { type ExportFile, listExportFiles, toPortablePath } from "./list-export-files.ts";
-import { parseTranscript } from "./parse-transcript.ts";
 import { TranscriptAnalyzer } from "./transcript-analyzer.ts";
 import { buildTranscriptBlocks } from "./transcript-blocks.ts";
 import { cutText, DEFAULT_DELIMITERS, decodeText, delimitersSchema } from "./transcript-text.ts";
@@ -87,7 +86,7 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
 
   async #import({ name, relativePath, sizeBytes }: ExportFile, text: string, context: PluginContext) {
     const state = this.#state;
-    state.analyzer.add(parseTranscript(text, { fileName: name, fileSizeBytes: sizeBytes }));
+    state.analyzer.addText(text, { fileName: name, fileSizeBytes: sizeBytes }, context.logger);
     const pieces = cutText(text, state.delimiters);
     const structureType = state.delimiters[0]?.structureType || "line";
     const transcript = { uid: uidOf(relativePath), fileName: name, text, pieces, structureType };

@@ -1,9 +1,13 @@
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
 import { computeDistributionStats } from "../../shared/distribution-stats.ts";
 import { getSizeBucket } from "../../shared/vocabulary/size-bucket.ts";
 import {
   OTTER_FOOTER_URL,
   type OtterTranscriptSegment,
   type ParsedOtterTranscript,
+  parseTranscript,
+  type TranscriptFileFacts,
 } from "./parse-transcript.ts";
 import type { OtterSourceAnalysis, Tally } from "./source-analysis.ts";
 
@@ -36,6 +40,15 @@ export class TranscriptAnalyzer {
     ...{ emptyTranscriptCount: 0, singleSegmentTranscriptCount: 0, missingFooterCount: 0 },
     ...{ timestampOrderViolations: 0, totalLineCount: 0 },
   };
+
+  /** What can't be described is imported all the same. */
+  addText(text: string, file: TranscriptFileFacts, logger: PluginContext["logger"]): void {
+    try {
+      this.add(parseTranscript(text, file));
+    } catch (error) {
+      logger.warn("Otter source analysis failed (non-fatal)", { error: messageOf(error) });
+    }
+  }
 
   add(transcript: ParsedOtterTranscript): void {
     this.#countFile(transcript);
@@ -214,7 +227,7 @@ class ContentCollector {
 }
 
 class TimestampCollector {
-  /** As each transcript writes them; the same one is named once in a row. */
+  /** Joined from that of each transcript, unless all of them write times in the same way. */
   #format = "";
   #hasFractions = false;
   readonly #gaps: number[] = [];
