@@ -61,7 +61,7 @@ it.each([
   expect(parse(paragraph("x", fields))).toMatchObject({ text, blocks: [[type, attributes]] });
 });
 
-it("shows a table as a whole, and its cells only there", () => {
+it("shows a table as a whole, and each cell by itself", () => {
   const cell = { type: "wordTableCell", paragraphs: [paragraph("x")], text: "x", colSpan: 2 };
   const row = { type: "wordTableRow", cells: [cell], isHeaderRow: true };
   const { text, blocks } = parse({ type: "wordTable", rows: [row] }, "table");
@@ -72,7 +72,7 @@ it("shows a table as a whole, and its cells only there", () => {
     ["table_cell", { colSpan: 2 }],
     ["paragraph", {}],
   ]);
-  expect([parse(row, "table-row").text, parse(cell, "table-cell").text]).toEqual(["|", "|"]);
+  expect([parse(row, "table-row").text, parse(cell, "table-cell").text]).toEqual(["|", "|x"]);
 });
 
 it("shows pictures in their places, and plain text where nothing else is known", () => {

@@ -13,8 +13,6 @@ import type {
   WordTableRow,
 } from "./word-fragment.ts";
 
-/** The blocks whose text a table shows already. */
-const TABLE_PARTS: ReadonlySet<unknown> = new Set(["table-row", "table-cell"]);
 const BOXES: ReadonlyMap<string | undefined, boolean> = new Map([
   ["☐", false],
   ["☑", true],
@@ -32,8 +30,6 @@ export function buildWordDomainAst(_text: string, metadata: PlainRecord = {}): P
 }
 
 export function wordFragmentToNodes(fragment: WordFragment, metadata: PlainRecord): SyntaxNode[] {
-  const { processed_data } = metadata;
-  const isShownAbove = isRecord(processed_data) && TABLE_PARTS.has(processed_data.blockType);
   const toNode = (paragraph: WordParagraph) => wordParagraphToNode(paragraph, metadata);
   switch (fragment.type) {
     case "wordParagraph":
@@ -44,15 +40,19 @@ export function wordFragmentToNodes(fragment: WordFragment, metadata: PlainRecor
       return [{ type: "table", hasHeaders, children } as SyntaxNode];
     }
     case "wordTableRow":
-      return [isShownAbove ? { type: "tableRow" } : rowToNode(fragment, metadata)];
+      // The text of a row's own block is that of the cells below it.
+      return [isBlockOfRow(metadata) ? { type: "tableRow" } : rowToNode(fragment, metadata)];
     case "wordTableCell":
-      return isShownAbove ? [{ type: "tableCell" }] : paragraphsOf(fragment).map(toNode);
+      return paragraphsOf(fragment).map(toNode);
     case "wordNote":
       return [noteToNode(fragment, metadata)];
     default:
       return [];
   }
 }
+
+const isBlockOfRow = ({ processed_data }: PlainRecord): boolean =>
+  isRecord(processed_data) && processed_data.blockType === "table-row";
 
 const rowToNode = ({ cells }: WordTableRow, metadata: PlainRecord): SyntaxNode => ({
   type: "tableRow",
