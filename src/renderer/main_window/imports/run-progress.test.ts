@@ -11,6 +11,7 @@ it.each([
     { stage: "transformation", message: "Processed 40 conversations" },
     "Reading the export, 40 conversations",
   ],
+  [{ stage: "transformation", message: "Processed 2/24 PDF file(s)" }, "Reading the export, 2 of 24 files"],
   [{ stage: "transformation", message: "Loading plugin" }, "Reading the export"],
   [{ state: "waiting", stage: "queued", queuePosition: 3 }, "Waiting, number 3 in line"],
   [{ stage: "diff", isAsleep: true }, "Paused while the computer sleeps"],

@@ -39,10 +39,10 @@ export function describeProgress(run: ImportRun): string {
   return count ? `${words}, ${count}` : words;
 }
 
-/** The main part counts in its messages: "Written 1500/2076 blocks", "Processed 40 conversations". */
+/** The main part counts in its messages: "Written 1500/2076 blocks", "Processed 2/24 PDF file(s)". */
 function readCount(message = ""): string | undefined {
-  const [, done, total] = /(\d+)\/(\d+)/.exec(message) ?? [];
-  if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), "block")}`;
+  const [, done, total, files] = /(\d+)\/(\d+)( (?:PDF )?files?\b)?/.exec(message) ?? [];
+  if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), files ? "file" : "block")}`;
   const [, count, things] = /^(?:Processed|Parsed|Loaded) ([1-9]\d*) ([a-z]+)$/.exec(message) ?? [];
   return count && `${formatCount(Number(count))} ${things}`;
 }
