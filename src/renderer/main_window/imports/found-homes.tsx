@@ -53,8 +53,8 @@ function FoundHome({
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline gap-2.5">
-          <span className="shrink-0 font-medium">{datastore?.name ?? name}</span>
-          <span className="truncate text-text-tertiary" title={path}>
+          <span className="truncate font-medium">{datastore?.name ?? name}</span>
+          <span className="min-w-0 flex-1 truncate text-text-tertiary" title={path}>
             {path}
           </span>
         </p>

@@ -28,7 +28,8 @@ export function tellEnd(run: ImportRun): void {
     return;
   }
   const what = state === "interrupted" ? "was interrupted" : "failed";
-  notify(state === "interrupted" ? "warning" : "error", `The import of ${name} ${what}.`, {
+  const deed = run.operation === "import" ? "import" : "update";
+  notify(state === "interrupted" ? "warning" : "error", `The ${deed} of ${name} ${what}.`, {
     duration: READING_TIME_MS,
     action: { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) },
   });

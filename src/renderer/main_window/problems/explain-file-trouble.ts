@@ -7,6 +7,9 @@ export interface Explanation {
 /** How the system tells it: "EPERM: operation not permitted, mkdir '/vaults/mine'". */
 const TROUBLE = /\b(E[A-Z]{2,}): [^,:'"]+, (\w+)(?: '([^']*)')?(?: -> '([^']*)')?/;
 
+/** How an import tells that what it reads is gone. */
+const SOURCE_IS_GONE = /^Import source (?:not found|no longer exists): (.+)$/;
+
 const TASKS: Readonly<Record<string, string>> = {
   mkdir: "create",
   open: "open",
@@ -80,6 +83,8 @@ const BY_CODE: Readonly<Record<string, Explain>> = {
 
 /** For messages in which the system says what is wrong with a file or folder; nothing for others. */
 export function explainFileTrouble(message: string): Explanation | undefined {
+  const [, gone] = SOURCE_IS_GONE.exec(message) ?? [];
+  if (gone) return BY_CODE.ENOENT!(`“${gone}”`, "open");
   const [, code = "", task = "", path, target] = TROUBLE.exec(message) ?? [];
   if (!code) return undefined;
   // What is moved is there mostly: the trouble lies where it should go.
@@ -93,7 +98,8 @@ export function inPlainWords(message: string): string {
   const explanation = explainFileTrouble(message);
   if (!explanation) return message;
   const { reason, remedy = "" } = explanation;
-  return message.replace(TROUBLE, () => `${reason} ${remedy}`.trim()).replace(/\.\.$/, ".");
+  const told = SOURCE_IS_GONE.test(message) ? SOURCE_IS_GONE : TROUBLE;
+  return message.replace(told, () => `${reason} ${remedy}`.trim()).replace(/\.\.$/, ".");
 }
 
 const startSentence = (thing: string) => thing.charAt(0).toUpperCase() + thing.slice(1);

@@ -42,6 +42,7 @@ it.each([
     "EINVAL: invalid argument, read",
     "Kestrune could not use the file or folder. Try again. If that doesn’t help, its log says more.",
   ],
+  ["Import source not found: /a", "“/a” is not there any more. It may have been moved or deleted."],
   ["The export holds no mail.", "The export holds no mail."],
 ])("what the system says of files in “%s” is put into plain words", (message, told) => {
   expect(inPlainWords(message)).toBe(told);

@@ -3,6 +3,7 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { countOf } from "../formats/numbers.ts";
 import { CheckboxField } from "../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
@@ -14,8 +15,11 @@ interface DeleteDialogProps {
 
 const MOST_NAMES = 6;
 
-export function DeleteDialog({ datastores, onClose }: DeleteDialogProps) {
+export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps) {
   const vault = useVault();
+  // An import may fill them while the question is open.
+  const latest = useDatastores().data;
+  const datastores = chosen.map((each) => latest?.find(({ guid }) => guid === each.guid) ?? each);
   const [deleteFiles, setDeleteFiles] = useState(true);
   const single = datastores.length === 1 ? datastores[0] : undefined;
   const count = countOf(datastores.length, "source");

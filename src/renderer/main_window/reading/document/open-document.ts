@@ -167,7 +167,9 @@ export class OpenDocument {
     const rows = await this.reader.readPart(id, undefined, reading);
     const hidden = this.branches.path.value?.hidden;
     const shown = rows.filter(({ line }) => !hidden?.has(line[1]!));
-    await navigator.clipboard.writeText(writeText(shown, form));
+    const text = writeText(shown, form);
+    await untilFocused(reading.signal);
+    await navigator.clipboard.writeText(text);
   }
 
   async #lead(id: number, offset: number): Promise<PlacedRow | undefined> {
@@ -230,4 +232,13 @@ function isStop(place: PlacedRow): boolean {
   const { row, turn, asides, hasSpeaker, isQuiet } = place;
   const isSaidOrWritten = turn === row || (turn === null && !isQuiet);
   return hasSpeaker || asides?.head === place || (isSaidOrWritten && showsText(place));
+}
+
+/** The clipboard takes nothing from a window in the background, where one may well have gone meanwhile. */
+async function untilFocused(signal: AbortSignal): Promise<void> {
+  if (document.hasFocus()) return;
+  const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+  window.addEventListener("focus", resolve, { once: true });
+  signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+  await promise;
 }
