@@ -11,7 +11,8 @@ type Place = Pick<
 >;
 
 export const LOCAL_AI_TEMPDB_BATCH_SIZE = 1000;
-const HASH_LENGTH = 32;
+/** Millions of blocks carry four of them, two in the cache: they only tell a block from its successor. */
+const HASH_LENGTH = 12;
 
 /** Notes in a block what it says and where it stands, so that a cached one can be told from its successor. */
 export function withLocalAiBlockHashes(block: PluginBlockOutput): PluginBlockOutput {
