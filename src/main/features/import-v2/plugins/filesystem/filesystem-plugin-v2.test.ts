@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import { basename, join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
@@ -8,8 +8,10 @@ import { buildPromoteImportInput } from "../../actions/promotion/build-promote-i
 import { readPromotableReference } from "../../actions/promotion/file-reference.ts";
 import { createPluginContext, pluginInput, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
+import { tinyPdf } from "../../shared/pdf/testing/tiny-pdf.ts";
 import { EarlierImport } from "./earlier-import.ts";
 import { FilesystemPluginV2 } from "./filesystem-plugin-v2.ts";
+import { MAX_BLOCKIFY_BYTES } from "./inline-documents.ts";
 
 let root: string;
 beforeEach(() => {
@@ -82,6 +84,28 @@ it.each([
   writeFiles(root, { "a.txt": "" });
   const { context } = await createPluginContext(root);
   await expect(new FilesystemPluginV2().execute(inputWith(more), context)).rejects.toThrow(message);
+});
+
+it("lists a document of which no text can be had, and goes on with the next", async () => {
+  writeFiles(root, { "broken.docx": "no", "huge.md": "", "scan.pdf": tinyPdf([""]), "zoo.md": "A cat" });
+  truncateSync(join(root, "huge.md"), MAX_BLOCKIFY_BYTES + 1);
+  const { context, unread, warnings } = await createPluginContext(root);
+  const { blocks, find } = await runPlugin(new FilesystemPluginV2(), root, context);
+  const uid = (name: string) => `filesystem:${root}/${name}`;
+  expect(blocks).toHaveLength(6);
+  const told = warnings.map(({ code, details }) => [
+    (details as { relativePath?: string }).relativePath,
+    code,
+  ]);
+  expect(Object.fromEntries(told)).toMatchObject({
+    ...{ "broken.docx": "BLOCKIFY_FAILED", "huge.md": "BLOCKIFY_SKIPPED_OVER_BUDGET" },
+    "scan.pdf": "BLOCKIFY_SKIPPED",
+  });
+  // An update keeps what was known of these two.
+  expect(new Set(unread)).toEqual(new Set([{ uid: uid("broken.docx") }, { uid: uid("huge.md") }]));
+  const renderers = (name: string) => find(uid(name))!.metadata.processed_data.previewRenderers;
+  expect(renderers("broken.docx")).toEqual(["base", "metadata"]);
+  expect(renderers("zoo.md")).toEqual(["base", "blockified", "metadata"]);
 });
 
 it("fails when the folder is gone, and keeps what was known of one that is suddenly empty", async () => {
