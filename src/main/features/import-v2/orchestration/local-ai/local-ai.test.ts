@@ -102,6 +102,12 @@ it("brings a datastore up to date when it is asked to, and tells how that went",
   expect((await status()).changedCount).toBeGreaterThan(0);
   expect(vault().get("SELECT 1 FROM block WHERE content = 'And a dog'")).toBeDefined();
 
+  vault().run(`CREATE TRIGGER fail BEFORE UPDATE ON local_ai_sync_checkpoint
+    BEGIN SELECT RAISE(ABORT, 'Broken'); END`);
+  expect(await resync()).toMatchObject({ success: false, error: expect.stringContaining("Broken") });
+  expect(await status()).toMatchObject({ lastSyncStatus: "failed", changedCount: 0, failedCount: 1 });
+  vault().run("DROP TRIGGER fail");
+
   const metadata = createQueryBuilderDatastoreMetadataKv(vault());
   metadata.remove(1, LOCAL_AI_SYNC_CONTRACT_KEY);
   expect(await resync()).toMatchObject({
