@@ -54,7 +54,10 @@ async function reprocess(datastoreGuid: string) {
   const resolution = await resolveReprocessSource(new QueryConnection(vault), folder, datastoreGuid);
   vault.close();
   if (!resolution.ok) throw new Error(resolution.error.message);
-  const { tempDir, importSource } = await extractReprocessSource(resolution.source, folder);
+  const { tempDir, importSource } = extractReprocessSource({
+    source: resolution.source,
+    temporaryRoot: folder,
+  });
   const result = await runImport(importSource, datastoreGuid);
   rmSync(tempDir, { recursive: true });
   return result;
