@@ -119,7 +119,11 @@ export class TransformationStage implements ContextPipelineStage {
       const localAiSync = buildLocalAiSyncSurface(plugin.id, context, this.#vault);
       const earlierImport = findEarlierImport(plugin.id, context.refs, this.#vault);
       return {
-        pluginContext: { ...base, ...(localAiSync && { localAiSync }), ...(earlierImport && { earlierImport }) },
+        pluginContext: {
+          ...base,
+          ...(localAiSync && { localAiSync }),
+          ...(earlierImport && { earlierImport }),
+        },
       };
     }
     const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient());
