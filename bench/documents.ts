@@ -7,16 +7,14 @@ import { finished } from "node:stream/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { ZipArchive } from "archiver";
-import Database from "better-sqlite3";
 import { SaxesParser } from "saxes";
 import { openPromise } from "yauzl";
-import { CancellationToken } from "../src/main/features/import-v2/framework/cancellation-token.ts";
-import type { PluginContext, PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
+import type { PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
 import { TempDatabase } from "../src/main/features/import-v2/framework/temp-database.ts";
 import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-db-block.ts";
-import { TEMP_DB_SCHEMA } from "../src/main/features/import-v2/framework/temp-db-schema.ts";
 import { WordPluginV2 } from "../src/main/features/import-v2/plugins/word/word-plugin-v2.ts";
-import { WorkerFsApi } from "../src/main/filesystem/worker/worker-fs-api.ts";
+import { createImporterContext } from "./support/importer-context.ts";
+import { openBareTable } from "./support/open-bare-table.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const DOCUMENTS = Number(process.argv[2] ?? 2000);
@@ -34,7 +32,7 @@ rmSync(folder, { recursive: true });
 async function run(): Promise<void> {
   const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
   await tempDb.initialize();
-  const insertBare = openBareTable(join(folder, "bare.db"));
+  const bare = openBareTable(join(folder, "bare.db"));
   const collectGarbage = exposeGarbageCollector();
   const mebibytes: number[] = [];
   let bareMs = 0;
@@ -46,50 +44,32 @@ async function run(): Promise<void> {
     for (; read < documentCount; read += 1) await readBare(paths[read]!);
     bareMs += performance.now() - bareStartedAt;
   };
-  const context = createContext({
-    insertNewStateBlocksBatch: async (rows: readonly TempDbBlock[]) => {
-      await tempDb.insertNewStateBlocksBatch(rows);
-      const bareStartedAt = performance.now();
-      insertBare(rows);
-      bareMs += performance.now() - bareStartedAt;
-      blocks += rows.length;
-      await catchUp(rows.filter(({ container }) => container === null).length + read);
-      const pausedAt = performance.now();
-      if (read >= ((mebibytes.length + 1) * DOCUMENTS) / 10) {
-        collectGarbage();
-        mebibytes.push(Math.round(process.memoryUsage().heapUsed / 2 ** 20));
-      }
-      pausedMs += performance.now() - pausedAt;
-    },
+  const context = createImporterContext(folder, async (rows: readonly TempDbBlock[]) => {
+    await tempDb.insertNewStateBlocksBatch(rows);
+    const bareStartedAt = performance.now();
+    bare.insertAll(rows);
+    bareMs += performance.now() - bareStartedAt;
+    blocks += rows.length;
+    await catchUp(rows.filter(({ container }) => container === null).length + read);
+    const pausedAt = performance.now();
+    if (read >= ((mebibytes.length + 1) * DOCUMENTS) / 10) {
+      collectGarbage();
+      mebibytes.push(Math.round(process.memoryUsage().heapUsed / 2 ** 20));
+    }
+    pausedMs += performance.now() - pausedAt;
   });
   const input = { importInput: { source: { type: "directory", path: source } } } as PluginInput;
   const startedAt = performance.now();
   await new WordPluginV2().execute(input, context);
   const importerMs = performance.now() - startedAt - bareMs - pausedMs;
   await tempDb.close();
+  bare.close();
 
   const megabytes = Math.round(paths.reduce((total, path) => total + statSync(path).size, 0) / 1e6);
   console.log(`${DOCUMENTS} documents, ${megabytes} MB, ${blocks} blocks`);
   console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
   console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
   console.log(`heap after each tenth: ${mebibytes.join(", ")} MiB`);
-}
-
-function createContext(tempDb: Pick<TempDatabase, "insertNewStateBlocksBatch">): PluginContext {
-  const ignore = () => {};
-  const executionContext = {
-    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: join(folder, "temporary") },
-    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
-  };
-  return {
-    fsApi: new WorkerFsApi({ executionContext }),
-    tempDb: tempDb as TempDatabase,
-    cancellationToken: new CancellationToken(),
-    logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
-    emitProgress: ignore,
-    pushWarning: console.warn,
-    reportUnread: ignore,
-  };
 }
 
 /** Unpacks a document, and parses what of it is XML. */
@@ -101,24 +81,6 @@ async function readBare(path: string): Promise<void> {
     const bytes = Buffer.concat(chunks);
     if (/\.(xml|rels)$/.test(entry.fileName)) new SaxesParser().write(bytes.toString("utf8")).close();
   }
-}
-
-function openBareTable(path: string): (rows: readonly TempDbBlock[]) => void {
-  const database = new Database(path);
-  database.pragma("journal_mode = MEMORY");
-  database.pragma("synchronous = OFF");
-  database.exec(TEMP_DB_SCHEMA);
-  const insert = database.prepare(
-    `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, container,
-       sequence, metadata)
-     VALUES (@source_uid, @content, @ctime, @mtime, @structure_type, @is_boundary, @is_entry, @container,
-       @sequence, @metadata)`,
-  );
-  return database.transaction((rows: readonly TempDbBlock[]) => {
-    for (const row of rows) {
-      insert.run({ ...row, is_boundary: Number(row.is_boundary), is_entry: Number(row.is_entry) });
-    }
-  });
 }
 
 function exposeGarbageCollector(): () => void {

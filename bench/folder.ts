@@ -3,15 +3,13 @@ import { hash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
-import { CancellationToken } from "../src/main/features/import-v2/framework/cancellation-token.ts";
-import type { PluginContext, PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
+import type { PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
 import { TempDatabase } from "../src/main/features/import-v2/framework/temp-database.ts";
 import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-db-block.ts";
-import { TEMP_DB_SCHEMA } from "../src/main/features/import-v2/framework/temp-db-schema.ts";
 import { FilesystemPluginV2 } from "../src/main/features/import-v2/plugins/filesystem/filesystem-plugin-v2.ts";
-import { WorkerFsApi } from "../src/main/filesystem/worker/worker-fs-api.ts";
+import { createImporterContext } from "./support/importer-context.ts";
+import { openBareTable } from "./support/open-bare-table.ts";
 
 const FILES = Number(process.argv[2] ?? 100_000);
 const FILES_PER_FOLDER = 100;
@@ -31,23 +29,24 @@ try {
 async function run(): Promise<void> {
   const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
   await tempDb.initialize();
-  const insertBare = openBareTable();
+  const bare = openBareTable(join(folder, "bare.db"));
   const bareFiles = walkBare(source);
   let bareMs = 0;
   let blocks = 0;
   const insertNewStateBlocksBatch = async (rows: readonly TempDbBlock[]) => {
     await tempDb.insertNewStateBlocksBatch(rows);
     const startedAt = performance.now();
-    insertBare(rows);
+    bare.insertAll(rows);
     for (const { is_entry } of rows) if (is_entry) bareFiles.next();
     bareMs += performance.now() - startedAt;
     blocks += rows.length;
   };
   const startedAt = performance.now();
   const input = { importInput: { source: { type: "directory", path: source } } } as PluginInput;
-  await new FilesystemPluginV2().execute(input, createContext(insertNewStateBlocksBatch));
+  await new FilesystemPluginV2().execute(input, createImporterContext(folder, insertNewStateBlocksBatch));
   const importerMs = performance.now() - startedAt - bareMs;
   await tempDb.close();
+  bare.close();
   console.log(`${FILES} files, ${blocks} blocks`);
   console.log(`importer ${seconds(importerMs)}, bare walk ${seconds(bareMs)}`);
   console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
@@ -59,41 +58,6 @@ function* walkBare(path: string): Generator<string> {
     if (entry.isDirectory()) yield* walkBare(entryPath);
     else yield hash("sha256", readFileSync(entryPath));
   }
-}
-
-function openBareTable(): (rows: readonly TempDbBlock[]) => void {
-  const database = new Database(join(folder, "bare.db"));
-  database.pragma("journal_mode = MEMORY");
-  database.pragma("synchronous = OFF");
-  database.exec(TEMP_DB_SCHEMA);
-  const insert = database.prepare(
-    `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, container,
-       sequence, metadata)
-     VALUES (@source_uid, @content, @ctime, @mtime, @structure_type, @is_boundary, @is_entry, @container,
-       @sequence, @metadata)`,
-  );
-  return database.transaction((rows: readonly TempDbBlock[]) => {
-    for (const row of rows) {
-      insert.run({ ...row, is_boundary: Number(row.is_boundary), is_entry: Number(row.is_entry) });
-    }
-  });
-}
-
-function createContext(insertNewStateBlocksBatch: TempDatabase["insertNewStateBlocksBatch"]): PluginContext {
-  const ignore = () => {};
-  const executionContext = {
-    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: join(folder, "temporary") },
-    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
-  };
-  return {
-    fsApi: new WorkerFsApi({ executionContext }),
-    tempDb: { insertNewStateBlocksBatch } as TempDatabase,
-    cancellationToken: new CancellationToken(),
-    logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
-    emitProgress: ignore,
-    pushWarning: ignore,
-    reportUnread: ignore,
-  };
 }
 
 function writeSource(): void {

@@ -5,17 +5,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import Database from "better-sqlite3";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
-import { CancellationToken } from "../src/main/features/import-v2/framework/cancellation-token.ts";
-import type { PluginContext, PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
+import type { PluginInput } from "../src/main/features/import-v2/framework/plugin-context.ts";
 import { TempDatabase } from "../src/main/features/import-v2/framework/temp-database.ts";
 import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-db-block.ts";
-import { TEMP_DB_SCHEMA } from "../src/main/features/import-v2/framework/temp-db-schema.ts";
 import { MarkdownPluginV2 } from "../src/main/features/import-v2/plugins/markdown/markdown-plugin-v2.ts";
-import { WorkerFsApi } from "../src/main/filesystem/worker/worker-fs-api.ts";
+import { createImporterContext } from "./support/importer-context.ts";
+import { openBareTable } from "./support/open-bare-table.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const NOTES = Number(process.argv[2] ?? 20_000);
@@ -31,7 +29,7 @@ const notesFolder = join(folder, "notes");
 writeNotes();
 const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
 await tempDb.initialize();
-const bare = openBareParts();
+const bare = openBareTable(join(folder, "bare.db"));
 const heapMiB: number[] = [];
 let notesSeen = 0;
 let bareMs = 0;
@@ -40,7 +38,7 @@ let pausedMs = 0;
 const startedAt = performance.now();
 const { metadata } = await new MarkdownPluginV2().execute(
   { importInput: { source: { type: "directory", path: notesFolder } } } as PluginInput,
-  createContext(),
+  createImporterContext(folder, insertAndCatchUp),
 );
 const importerMs = performance.now() - startedAt - bareMs - pausedMs;
 await tempDb.close();
@@ -51,23 +49,6 @@ console.log(`${metadata.filesProcessed} notes, ${metadata.blockCount} blocks`);
 console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
 console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
 console.log(`heap after each tenth: ${heapMiB.join(", ")} MiB`);
-
-function createContext(): PluginContext {
-  const ignore = () => {};
-  const executionContext = {
-    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: "" },
-    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
-  };
-  return {
-    fsApi: new WorkerFsApi({ executionContext }),
-    tempDb: { insertNewStateBlocksBatch: insertAndCatchUp } as unknown as TempDatabase,
-    cancellationToken: new CancellationToken(),
-    logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
-    emitProgress: ignore,
-    pushWarning: console.warn,
-    reportUnread: ignore,
-  };
-}
 
 async function insertAndCatchUp(rows: readonly TempDbBlock[]): Promise<void> {
   await tempDb.insertNewStateBlocksBatch(rows);
@@ -82,27 +63,6 @@ async function insertAndCatchUp(rows: readonly TempDbBlock[]): Promise<void> {
   bareMs += bareEndedAt - bareStartedAt;
   noteHeap(notes.length);
   pausedMs += performance.now() - bareEndedAt;
-}
-
-function openBareParts() {
-  const database = new Database(join(folder, "bare.db"));
-  database.pragma("journal_mode = MEMORY");
-  database.pragma("synchronous = OFF");
-  database.exec(TEMP_DB_SCHEMA);
-  const insert = database.prepare(
-    `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, container,
-       sequence, metadata)
-     VALUES (@source_uid, @content, @ctime, @mtime, @structure_type, @is_boundary, @is_entry, @container, @sequence,
-       @metadata)`,
-  );
-  return {
-    insertAll: database.transaction((rows: readonly TempDbBlock[]) => {
-      for (const row of rows) {
-        insert.run({ ...row, is_boundary: Number(row.is_boundary), is_entry: Number(row.is_entry) });
-      }
-    }),
-    close: () => database.close(),
-  };
 }
 
 function writeNotes(): void {

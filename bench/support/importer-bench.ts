@@ -2,21 +2,16 @@ import { closeSync, createReadStream, openSync, statSync, writeSync } from "node
 import { dirname, join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import Database from "better-sqlite3";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import type { AbstractBasePlugin } from "../../src/main/features/import-v2/framework/abstract-base-plugin.ts";
-import { CancellationToken } from "../../src/main/features/import-v2/framework/cancellation-token.ts";
-import type {
-  PluginContext,
-  PluginInput,
-} from "../../src/main/features/import-v2/framework/plugin-context.ts";
+import type { PluginInput } from "../../src/main/features/import-v2/framework/plugin-context.ts";
 import { TempDatabase } from "../../src/main/features/import-v2/framework/temp-database.ts";
 import type { TempDbBlock } from "../../src/main/features/import-v2/framework/temp-db-block.ts";
-import { TEMP_DB_SCHEMA } from "../../src/main/features/import-v2/framework/temp-db-schema.ts";
 import { readJsonList } from "../../src/main/features/import-v2/plugins/ai-conversations/read-json-list.ts";
-import { WorkerFsApi } from "../../src/main/filesystem/worker/worker-fs-api.ts";
+import { createImporterContext } from "./importer-context.ts";
+import { openBareTable } from "./open-bare-table.ts";
 import type { ZipfText } from "./zipf-text.ts";
 
 interface ImporterBench {
@@ -60,7 +55,7 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   const startedAt = performance.now();
   const { metadata } = await plugin.execute(
     { importInput: { source } } as PluginInput,
-    createContext(folder, insertAndCatchUp),
+    createImporterContext(folder, insertAndCatchUp),
   );
   const importerMs = performance.now() - startedAt - bareMs - pausedMs;
   await tempDb.close();
@@ -73,48 +68,16 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   console.log(`heap after each tenth: ${heap.mebibytes.join(", ")} MiB`);
 }
 
-function createContext(folder: string, insertNewStateBlocksBatch: (rows: readonly TempDbBlock[]) => void) {
-  const ignore = () => {};
-  const executionContext = {
-    ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: "" },
-    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
-  };
-  return {
-    fsApi: new WorkerFsApi({ executionContext }),
-    tempDb: { insertNewStateBlocksBatch } as unknown as TempDatabase,
-    cancellationToken: new CancellationToken(),
-    logger: { debug: ignore, info: ignore, warn: console.warn, error: console.error },
-    emitProgress: ignore,
-    pushWarning: console.warn,
-    reportUnread: ignore,
-  } satisfies PluginContext;
-}
-
 function openBareParts({ file, textsOf }: ImporterBench, path: string) {
-  const database = new Database(path);
-  database.pragma("journal_mode = MEMORY");
-  database.pragma("synchronous = OFF");
-  database.exec(TEMP_DB_SCHEMA);
-  const insert = database.prepare(
-    `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, container,
-       sequence, metadata)
-     VALUES (@source_uid, @content, @ctime, @mtime, @structure_type, @is_boundary, @is_entry, @container,
-       @sequence, @metadata)`,
-  );
   const conversations = readJsonList(createReadStream(file, { highWaterMark: 1024 * 1024 }), "the service");
   return {
-    insertAll: database.transaction((rows: readonly TempDbBlock[]) => {
-      for (const row of rows) {
-        insert.run({ ...row, is_boundary: Number(row.is_boundary), is_entry: Number(row.is_entry) });
-      }
-    }),
+    ...openBareTable(path),
     async parseNextConversation() {
       const { value } = await conversations.next();
       for (const text of textsOf(value)) {
         fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
       }
     },
-    close: () => database.close(),
   };
 }
 
