@@ -24,6 +24,19 @@ async function collect(options: WalkOptions = {}, from = root) {
   return { entries, warnings, find, paths: entries.map(({ relativePath }) => relativePath).sort() };
 }
 
+function fail(code: string): never {
+  throw Object.assign(new Error(code), { code });
+}
+
+/** Until the end of the test. */
+function useMocks(): void {
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+}
+
 it("gives each folder before what is in it, whatever its files are called", async () => {
   const names = [
     "写真/東京.jpg",
@@ -116,38 +129,36 @@ it("hashes files up to a limit, and reads the beginning of those that another im
 
 it("loses only what vanishes or can't be read", async () => {
   writeFiles(root, { "closed/a.txt": "", "gone/b.txt": "", "secret.txt": "x", "z.txt": "x" });
-  const fail = (code: string) => () => {
-    throw Object.assign(new Error(code), { code });
-  };
   const { readdirSync, openSync } = fs;
   vi.spyOn(fs, "readdirSync").mockImplementation(((path: string) => {
-    if (path.endsWith("closed")) fail("EACCES")();
+    if (path.endsWith("closed")) fail("EACCES");
     if (path.endsWith("gone")) rmSync(path, { recursive: true });
     return readdirSync(path);
   }) as never);
   vi.spyOn(fs, "openSync").mockImplementation(((path: string, flags: number) =>
-    path.endsWith("secret.txt") ? fail("EACCES")() : openSync(path, flags)) as never);
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    vi.restoreAllMocks();
-    syncBuiltinESMExports();
-  });
+    path.endsWith("secret.txt") ? fail("EACCES") : openSync(path, flags)) as never);
+  useMocks();
   const { find, paths, warnings } = await collect();
   expect(paths).toEqual(["", "closed", "gone", "secret.txt", "z.txt"]);
   expect(find("secret.txt")).toMatchObject({ kind: "unreadable", stat: { size: 1 } });
-  expect(warnings.map(({ reason }) => reason).sort()).toEqual([
-    "not-found",
-    "permission-denied",
-    "permission-denied",
-  ]);
+  expect(warnings.map(({ reason }) => reason).sort()).toEqual(["eacces", "eacces", "enoent"]);
 });
 
-it("fails when the drive is gone, which is not the same as being empty", async () => {
+it.each([
+  ["is gone, which is not the same as being empty", () => rmSync(root, { recursive: true })],
+  [
+    "was pulled out while it was read",
+    () => {
+      vi.spyOn(fs, "lstatSync").mockImplementation(() => fail("EIO"));
+      useMocks();
+    },
+  ],
+])("fails when the drive %s", async (_, pullOut) => {
   writeFiles(root, { "a.txt": "", "b.txt": "" });
   const entries = walk(root);
   await entries.next();
   await entries.next();
-  rmSync(root, { recursive: true });
+  pullOut();
   await expect(entries.next()).rejects.toThrow("no longer connected");
 });
 

@@ -14,8 +14,11 @@ import { hashFile, READ_AT_ONCE_BYTES, readHead } from "./read-content.ts";
 import { VolumeLostError } from "./volume-lost-error.ts";
 import type { WalkedEntry, WalkedKind, WalkedStat } from "./walked-entry.ts";
 
+/** The system's code for a failure in lower case, such as "eacces". */
+type FailureReason = `e${string}`;
+
 export interface WalkWarning {
-  readonly reason: ExcludeReason | "max-depth-exceeded" | "not-found" | "permission-denied" | "unreadable";
+  readonly reason: ExcludeReason | "max-depth-exceeded" | FailureReason;
   readonly absolutePath: string;
   /** Empty when the warning is about examining or reading this one entry. */
   readonly relativePath: string;
@@ -220,8 +223,12 @@ class Walk {
   #isVolumeLost(): boolean {
     if (!isVolumeMounted(this.#rootPath)) return true;
     if (this.#rootDevice === undefined) return false;
-    const look = this.#options.followRootLink ? statSync : lstatSync;
-    return look(this.#rootPath, { throwIfNoEntry: false })?.dev !== this.#rootDevice;
+    try {
+      const look = this.#options.followRootLink ? statSync : lstatSync;
+      return look(this.#rootPath).dev !== this.#rootDevice;
+    } catch {
+      return true;
+    }
   }
 
   #warn(
@@ -235,9 +242,9 @@ class Walk {
 
 const isDenied = (error: unknown) => hasErrorCode(error, "EACCES", "EPERM");
 
-function reasonOf(error: unknown): WalkWarning["reason"] {
-  if (isDenied(error)) return "permission-denied";
-  return hasErrorCode(error, "ENOENT", "ENOTDIR") ? "not-found" : "unreadable";
+function reasonOf(error: unknown): FailureReason {
+  const code = error instanceof Error && "code" in error ? String(error.code) : "ERROR";
+  return code.toLowerCase() as FailureReason;
 }
 
 function describe({ size, mtimeMs, birthtimeMs }: Stats): WalkedStat {
