@@ -11,8 +11,10 @@ export type FolderContents = PreScanResult;
 export async function lookIntoFolder(path: string): Promise<Recognition> {
   const answer = await examine(path);
   if (!answer.ok) return { exports: [], obstacle: answer.message };
-  const folder = await ask<FileMetadata>(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
   const folderContents = answer.preScan as FolderContents;
+  // An import would fail in the same way.
+  if (folderContents.walkErrorMessage) return { exports: [], obstacle: folderContents.walkErrorMessage };
+  const folder = await ask<FileMetadata>(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
   return { exports: [{ ...folder, isCertain: true, isUnmistakable: false, folderContents }] };
 }
 

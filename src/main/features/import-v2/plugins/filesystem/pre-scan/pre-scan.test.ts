@@ -1,5 +1,8 @@
+import { statSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import { CancellationToken } from "../../../framework/cancellation-token.ts";
 import { writeFiles } from "../../../framework/testing/write-files.ts";
 import { detectCloudSyncProvider } from "./detect-cloud-sync-provider.ts";
 import { preScan } from "./pre-scan.ts";
@@ -28,7 +31,12 @@ it("counts what a folder holds and what is left out", async () => {
     ...{ iCloudPlaceholderCount: 1, extensionOverflowCount: 3, cloudSync: { detected: false } },
     topLevelFolders: [
       { relativePath: "kinds", fileCount: 12, folderCount: 1, sizeBytes: 24 },
-      { relativePath: "small", fileCount: 1, folderCount: 2, sizeBytes: 3 },
+      {
+        relativePath: "small",
+        fileCount: 1,
+        folderCount: 2,
+        sizeBytes: 3 + statSync(join(root, "small/deep")).size,
+      },
     ],
   });
   expect(result.topExtensions.slice(0, 3)).toEqual([
@@ -40,6 +48,15 @@ it("counts what a folder holds and what is left out", async () => {
   const ofRoot = { truncated: true, truncationReason: "ceiling-reached", totalEntries: 1, folderCount: 1 };
   expect(await preScan(root, { ceiling: 1 })).toMatchObject(ofRoot);
   expect(await preScan(`${root}/gone`)).toMatchObject({ totalEntries: 0, truncated: false });
+});
+
+it("keeps what it has counted when the walk ends early", async () => {
+  const cancellationToken = new CancellationToken();
+  cancellationToken.cancel();
+  expect(await preScan(tempFolder(), { cancellationToken })).toMatchObject({
+    ...{ truncated: true, truncationReason: "walker-error", totalEntries: 0 },
+    walkErrorMessage: expect.stringContaining("cancelled"),
+  });
 });
 
 it.each([

@@ -170,11 +170,7 @@ class Tally {
       sizeBytes: 0,
     };
     this.#folders.set(name, folder);
-    if (kind === "folder") {
-      folder.folderCount += 1;
-      return;
-    }
-    folder.fileCount += 1;
-    folder.sizeBytes += stat.size ?? 0;
+    folder[kind === "folder" ? "folderCount" : "fileCount"] += 1;
+    if (depth > 1) folder.sizeBytes += stat.size ?? 0;
   }
 }
