@@ -1,7 +1,8 @@
 import { hash } from "node:crypto";
-import { mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
+import fs, { mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { basename, join } from "node:path";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { buildPromoteImportInput } from "../../actions/promotion/build-promote-import-input.ts";
@@ -119,6 +120,27 @@ it("fails when the folder is gone, and keeps what was known of one that is sudde
   const input = inputWith({});
   rmSync(root, { recursive: true });
   await expect(new FilesystemPluginV2().execute(input, context)).rejects.toThrow("can no longer be found");
+});
+
+it("keeps what was known of a folder that may not be read, and says so when that is the chosen one", async () => {
+  writeFiles(root, { "closed/a.txt": "", "b.txt": "" });
+  let closed = join(root, "closed");
+  const { readdirSync } = fs;
+  vi.spyOn(fs, "readdirSync").mockImplementation(((path: string) => {
+    if (path === closed) throw Object.assign(new Error("EACCES"), { code: "EACCES" });
+    return readdirSync(path);
+  }) as never);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  const { context, unread } = await createPluginContext(root);
+  const { blocks } = await runPlugin(new FilesystemPluginV2(), root, context);
+  expect(blocks).toHaveLength(3);
+  expect(unread).toEqual([{ uid: `filesystem:${closed}` }]);
+  closed = root;
+  await expect(new FilesystemPluginV2().execute(inputWith({}), context)).rejects.toThrow("may not read");
 });
 
 it("hands the tree of a project's folder over as a whole, if it isn't too large", async () => {

@@ -6,6 +6,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { CancellationToken } from "../../../framework/cancellation-token.ts";
 import { writeFiles } from "../../../framework/testing/write-files.ts";
+import { isVolumeMounted } from "./is-volume-mounted.ts";
 import { type WalkOptions, type WalkWarning, walk } from "./walk.ts";
 import type { WalkedEntry } from "./walked-entry.ts";
 
@@ -73,6 +74,11 @@ it("follows no link, and so survives circles", async () => {
   symlinkSync(root, link);
   expect((await collect({}, link)).entries).toMatchObject([{ kind: "symlink", targetPath: root }]);
   expect((await collect({ followRootLink: true }, link)).paths).toEqual(paths);
+
+  writeFiles(root, { ".ssh/id": "" });
+  const toKeys = join(tempFolder(), "link");
+  symlinkSync(join(root, ".ssh"), toKeys);
+  expect((await collect({ followRootLink: true }, toKeys)).paths).toEqual([""]);
 });
 
 it("says what it leaves out and why", async () => {
@@ -160,6 +166,11 @@ it.each([
   await entries.next();
   pullOut();
   await expect(entries.next()).rejects.toThrow("no longer connected");
+});
+
+it("asks macOS whether the drive of a path is there", () => {
+  expect(isVolumeMounted(root, "darwin")).toBe(true);
+  expect(isVolumeMounted(join(root, "gone"), "darwin")).toBe(false);
 });
 
 it("ends as soon as the import is cancelled", async () => {

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, readlinkSync, type Stats, statSync } from "node:fs";
+import { lstatSync, readdirSync, readlinkSync, realpathSync, type Stats, statSync } from "node:fs";
 import { sep } from "node:path";
 import { setImmediate as afterEvents } from "node:timers/promises";
 import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
@@ -6,7 +6,7 @@ import { messageOf } from "../../../../../libs/message-of.ts";
 import type { CancellationToken } from "../../../framework/cancellation-token.ts";
 import { RECORD_SET_CANDIDATE_EXTENSIONS } from "../classification/sniff-record-set.ts";
 import { type ExcludeReason, evaluateExclude } from "./evaluate-exclude.ts";
-import { findApplicationEntries } from "./is-blacklisted.ts";
+import { findApplicationEntries, isBlacklisted } from "./is-blacklisted.ts";
 import { isPackageBundleName } from "./is-package-bundle.ts";
 import { isVolumeMounted } from "./is-volume-mounted.ts";
 import { extensionOf, nameOf } from "./name-of.ts";
@@ -55,7 +55,8 @@ type Place = Pick<WalkedEntry, "absolutePath" | "relativePath" | "depth">;
 
 interface OpenFolder extends Place {
   readonly names: Iterator<string>;
-  readonly applicationEntries: ReadonlySet<string>;
+  /** Those that no import reads, whatever they are called. */
+  readonly closedEntries: ReadonlySet<string>;
 }
 
 /**
@@ -112,12 +113,18 @@ class Walk {
   #open(place: Place): void {
     try {
       const names = readdirSync(place.absolutePath);
-      const applicationEntries = findApplicationEntries(names);
+      const closedEntries = this.#leadsToClosedFolder(place) ? new Set(names) : findApplicationEntries(names);
       // Names that are no valid text may read alike.
-      this.#openFolders.push({ ...place, names: new Set(names).values(), applicationEntries });
+      this.#openFolders.push({ ...place, names: new Set(names).values(), closedEntries });
     } catch (error) {
       this.#noteFailure(error, place, place.relativePath);
     }
+  }
+
+  /** Behind a link, the paths of the entries don't tell where they lie. */
+  #leadsToClosedFolder({ absolutePath, depth }: Place): boolean {
+    if (depth > 0 || !lstatSync(absolutePath).isSymbolicLink()) return false;
+    return isBlacklisted(withSlashes(realpathSync(absolutePath)));
   }
 
   #findNext(): Place | undefined {
@@ -138,15 +145,15 @@ class Walk {
     return undefined;
   }
 
-  #isWanted(place: Place, name: string, { applicationEntries }: OpenFolder): boolean {
-    if (applicationEntries.has(name)) {
+  #isWanted(place: Place, name: string, { closedEntries }: OpenFolder): boolean {
+    if (closedEntries.has(name)) {
       this.#warn("mandatory-blacklist", place);
       return false;
     }
     const { includeHidden = false, userExcludes = [] } = this.#options;
     const decision = evaluateExclude({
       relativePath: place.relativePath,
-      absolutePath: sep === "/" ? place.absolutePath : place.absolutePath.replaceAll(sep, "/"),
+      absolutePath: withSlashes(place.absolutePath),
       ...{ basename: name, includeHidden, userPatterns: userExcludes },
     });
     if (!decision.excluded) return true;
@@ -239,6 +246,8 @@ class Walk {
     this.#options.onWarning?.({ reason, absolutePath, relativePath, ...more });
   }
 }
+
+const withSlashes = (path: string) => (sep === "/" ? path : path.replaceAll(sep, "/"));
 
 const isDenied = (error: unknown) => hasErrorCode(error, "EACCES", "EPERM");
 
