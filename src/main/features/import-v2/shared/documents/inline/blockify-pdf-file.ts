@@ -31,7 +31,8 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
   };
 }
 
+// A folder may hold both "fax.pdf" and "FAX.pdf".
 function inlinePdfRootSourceUid(parentSourceUid: string): string {
-  const digest = createHash("sha256").update(parentSourceUid.trim().toLowerCase()).digest("hex");
+  const digest = createHash("sha256").update(parentSourceUid).digest("hex");
   return `pdf:${digest.slice(0, UID_DIGITS)}`;
 }

@@ -9,7 +9,11 @@ import { getBlockifier } from "./get-blockifier.ts";
 const FILE_UID = "filesystem:/papers/File";
 const ROWS = (count: number) => `name,age\n${"Ann, 7\n".repeat(count)}`;
 
-async function blockify(key: string, content: string | Uint8Array | ((path: string) => Promise<unknown>)) {
+async function blockify(
+  key: string,
+  content: string | Uint8Array | ((path: string) => Promise<unknown>),
+  parentSourceUid = FILE_UID,
+) {
   const folder = tempFolder();
   const path = join(folder, `a.${key}`);
   if (typeof content === "function") await content(path);
@@ -19,7 +23,7 @@ async function blockify(key: string, content: string | Uint8Array | ((path: stri
     ...{
       absolutePath: path,
       extension: key,
-      parentSourceUid: FILE_UID,
+      parentSourceUid,
       ctime: new Date(1),
       mtime: new Date(2),
     },
@@ -66,4 +70,12 @@ it.each([
 it("takes in tables up to a size, and knows no other kinds", async () => {
   expect((await blockify("csv", ROWS(5000))).blocks).toHaveLength(5000);
   expect(await getBlockifier("docx")).toBeUndefined();
+});
+
+it("tells the same text in two PDF files apart whose names differ by a capital letter", async () => {
+  const content = tinyPdf([textAt(50, 700, "Some text.")]);
+  const files = ["filesystem:/papers/fax.pdf", "filesystem:/papers/FAX.pdf"];
+  const results = await Promise.all(files.map((file) => blockify("pdf", content, file)));
+  const uids = results.flatMap(({ blocks }) => blocks.map(({ source_uid }) => source_uid));
+  expect(new Set(uids).size).toBe(2);
 });
