@@ -54,7 +54,8 @@ it("A source is dropped, brought up to date with a chosen file and read anew", {
 
 it("An import that was cut off is done once more", { timeout: 120_000 }, async () => {
   const exported = tempFolder();
-  writeChatGptExport(exported, 300);
+  // Enough to be written for some seconds.
+  writeChatGptExport(exported, 4000);
   const first = startApplication();
   const before = new Person(await first.mainPage());
   await settleIn(before);
@@ -74,7 +75,7 @@ it("An import that was cut off is done once more", { timeout: 120_000 }, async (
   await after.read("This source is not complete");
   await after.click("button", "Import it again");
   await after.click("link", "Imports");
-  await after.read("Added 307 conversations");
+  await after.read("Added 4,007 conversations");
 });
 
 itForAda("Why an import failed is known even to a window that has forgotten it", async ({ ada }) => {
