@@ -80,9 +80,11 @@ describe("AtomicOperations", () => {
   it("notices a change during a read", async () => {
     const file = join(tempFolder(), "a.json");
     writeFileSync(file, "x".repeat(20_000_000));
-    const reading = AtomicOperations.atomicRead(file);
+    const refusal = expect(AtomicOperations.atomicRead(file)).rejects.toThrow(
+      "File modified during read (TOCTOU detected)",
+    );
     await writeFile(file, "short");
-    await expect(reading).rejects.toThrow("File modified during read (TOCTOU detected)");
+    await refusal;
     expect(await AtomicOperations.atomicRead(file)).toBe("short");
   });
 });
