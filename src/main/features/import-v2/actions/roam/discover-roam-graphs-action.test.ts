@@ -21,13 +21,13 @@ async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {
         handleRoamDiscoverGraphs: async () => ({
           backupDirectory: "/backups",
           graphs: [
-            { name: "work", path: "/backups/work/", ...BACKUP, latestBackupFormat: "json" },
+            { name: "yard", path: "/backups/yard/", ...BACKUP, latestBackupFormat: "json" },
             { name: "home", path: "/backups/home", ...BACKUP, latestBackupFormat: "edn" },
             { name: "bare", path: "/backups/bare", hasBackup: false },
           ],
         }),
         handleRoamListImportedGraphs: async () => ({
-          graphs: [imported("work", "pending"), imported("old", "active")],
+          graphs: [imported("yard", "pending"), imported("old", "active")],
           errors: [],
         }),
         ...discovery,
@@ -40,11 +40,11 @@ async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {
 }
 
 it("tells which graphs lie on this machine, and which of them can still be scheduled", async () => {
-  const work = { datastoreGuid: "work-guid", datastoreName: "work", datastoreStatus: "pending" };
+  const yard = { datastoreGuid: "yard-guid", datastoreName: "yard", datastoreStatus: "pending" };
   const latestBackup = { modifiedAt: BACKUP.latestBackupDate, sizeBytes: 7 };
   expect(await discover({})).toMatchObject({
     graphs: [
-      { name: "work", importStatus: "pending", importedDatastore: work, latestBackup },
+      { name: "yard", importStatus: "pending", importedDatastore: yard, latestBackup },
       {
         name: "home",
         importStatus: "not-imported",
@@ -53,7 +53,7 @@ it("tells which graphs lie on this machine, and which of them can still be sched
       },
       { name: "bare", createScheduleEligible: false, latestBackup: null },
     ],
-    importedGraphs: [{ graphName: "old" }, { graphName: "work", datastore: work }],
+    importedGraphs: [{ graphName: "old" }, { graphName: "yard", datastore: yard }],
     counts: {
       discovered: 3,
       importable: 1,

@@ -9,7 +9,7 @@ const backup = (path: string) => ({
 
 const discovery = {
   getLatestBackupFile: async (path: string) =>
-    path === "/roam/work" ? backup("/roam/work/b.msgpack") : null,
+    path === "/roam/yard" ? backup("/roam/yard/b.msgpack") : null,
   getGraphByName: async (name: string) =>
     name === "moved" ? { name, path: "/new", latestBackupFile: backup("/new/b.msgpack") } : null,
 };
@@ -35,8 +35,8 @@ const notes = { type: "directory", path: "/a/notes", recursive: true };
 it.each<[string, Details, object]>([
   [
     "roam-research",
-    { graphName: "work", source: { type: "directory", location: "/roam/work" } },
-    roamFile("/roam/work/b.msgpack"),
+    { graphName: "yard", source: { type: "directory", location: "/roam/yard" } },
+    roamFile("/roam/yard/b.msgpack"),
   ],
   [
     "roam-research",
