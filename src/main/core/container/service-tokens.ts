@@ -72,7 +72,9 @@ export const ServiceTokens = {
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
   ModelCatalogSubsystem: new ServiceToken("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken("managed-llama-server-runtime"),
-  LocalLlamaStatusStore: new ServiceToken<LocalLlamaStatusStore>("local-llama-status-store"),
+  LocalLlamaStatusStore: new ServiceToken<Pick<LocalLlamaStatusStore, "clear" | "getSnapshot">>(
+    "local-llama-status-store",
+  ),
   UtilityModelInspector: new ServiceToken<UtilityModelInspector>("utility-model-inspector"),
   AttachmentProcessor: new ServiceToken("AttachmentProcessor"),
   SchemaRegistry: new ServiceToken("schema-registry"),

@@ -2,7 +2,7 @@ import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { FilesystemIpcChannel, type ModelFileAnswer } from "../../../../shared/channels/filesystem.ts";
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
 import type { UserSettingsInfo } from "../../../main/database/storage/settings-storage.ts";
-import type { LocalLlamaStatus } from "../../../main/services/embeddings/local-llama-status-store.ts";
+import type { LocalLlamaStatusSnapshot } from "../../../main/services/embeddings/local-llama-status-store.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { formatBytes } from "../formats/numbers.ts";
@@ -28,7 +28,7 @@ export function EmbeddingModel() {
   const queries = useQueryClient();
   const { data: status } = useQuery({
     queryKey: STATUS_KEY,
-    queryFn: async () => (await ask<{ status: LocalLlamaStatus }>(GET_EMBEDDING_STATUS)).status,
+    queryFn: async () => (await ask<{ status: LocalLlamaStatusSnapshot }>(GET_EMBEDDING_STATUS)).status,
     refetchInterval: STATUS_INTERVAL_MS,
   });
   // It tells of a model that isn't used any more.
@@ -93,7 +93,7 @@ const explainRefusal = (reason: string): string =>
     ? "The file could not be chosen. The reason stands in Kestrune’s log."
     : "This file holds no model in the GGUF format. Choose another one.";
 
-function describeModel({ loaded, modelName, lastError, rssBytes }: LocalLlamaStatus): string {
+function describeModel({ loaded, modelName, lastError, rssBytes }: LocalLlamaStatusSnapshot): string {
   if (lastError) return `It could not be loaded: ${lastError}`;
   if (!loaded) return "Not loaded";
   const memory = rssBytes === null ? "" : `, uses ${formatBytes(rssBytes)} of memory`;

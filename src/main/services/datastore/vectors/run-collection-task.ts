@@ -2,8 +2,8 @@ import type { WorkerExecutionContext } from "../../../core/workers/worker-payloa
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
-import { stripVaultPrefix } from "../../../database/vault-names.ts";
-import type { CollectionTask, EmbeddingTaskPayload, EmbedTaskResult } from "../../embeddings/embed-task.ts";
+import { createCollectionTaskData } from "../../embeddings/collection-task-data.ts";
+import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 
 export type CollectionTaskObstacle = "workerPoolMissing" | "databaseMissing" | "rootPathUnknown" | "failed";
@@ -36,20 +36,7 @@ export async function runCollectionTask(
   } catch (error) {
     return { obstacle: "rootPathUnknown", details: { error } };
   }
-  const data: EmbeddingTaskPayload = {
-    records: [],
-    // Nothing is embedded, but a task always names a model.
-    provider: "openai",
-    model: "",
-    dimensions: 0,
-    vectorStore: {
-      provider: "lancedb",
-      rootPath,
-      collectionName,
-      vaultId: stripVaultPrefix(vaultId).toLowerCase(),
-    },
-    ...task,
-  };
+  const data = createCollectionTaskData(rootPath, vaultId, collectionName, task);
   try {
     const payload = WorkerPayloadFactory.createWithContext("embed", data, await getExecutionContext());
     const { success, result, error } = await workerPool.runTask<EmbedTaskResult>(payload);

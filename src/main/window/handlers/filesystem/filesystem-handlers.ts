@@ -27,7 +27,7 @@ import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { registerColumnFilterStrategies } from "../../../libs/column-filters/register-column-filter-strategies.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { describePath } from "../../../libs/read-folder-tree.ts";
-import type { LocalLlamaStatus } from "../../../services/embeddings/local-llama-status-store.ts";
+import type { LocalLlamaStatusSnapshot } from "../../../services/embeddings/local-llama-status-store.ts";
 import { SystemCapabilities } from "../../../services/platform-capabilities/system-capabilities.ts";
 import { DatastoreFileBrowser } from "../../datastore-files/datastore-file-browser.ts";
 import { copyFileToClipboard } from "../../files/copy-file-to-clipboard.ts";
@@ -46,7 +46,7 @@ interface StateAnswer {
   readonly data?: string | null;
 }
 
-const NO_EMBEDDING_MODEL: LocalLlamaStatus = {
+const NO_EMBEDDING_MODEL: LocalLlamaStatusSnapshot = {
   loaded: false,
   modelName: null,
   lastError: null,
@@ -286,7 +286,7 @@ function endingOf(path: string): string {
   return path.split(".").at(-1)!;
 }
 
-function readEmbeddingStatus(): LocalLlamaStatus {
+function readEmbeddingStatus(): LocalLlamaStatusSnapshot {
   return findEmbeddingStatusStore()?.getSnapshot() ?? NO_EMBEDDING_MODEL;
 }
 

@@ -1,5 +1,5 @@
 import type { WorkerPoolPayload } from "../../../../core/workers/worker-payload.ts";
-import type { EmbeddingTaskPayload, EmbedTaskResult } from "../../../embeddings/embed-task.ts";
+import type { CollectionTaskData, EmbedTaskResult } from "../../../embeddings/embed-task.ts";
 
 export interface StoredVector {
   readonly blockId: string;
@@ -16,12 +16,12 @@ export class VectorWorkers {
     this.vectors = vectors;
   }
 
-  async runTask({ data }: WorkerPoolPayload<EmbeddingTaskPayload>) {
+  async runTask({ data }: WorkerPoolPayload<CollectionTaskData>) {
     if (this.isBroken) return { success: false, error: { code: "TASK_FAILED", message: "Out of memory" } };
     return { success: true, result: this.#answer(data) };
   }
 
-  #answer(task: EmbeddingTaskPayload): EmbedTaskResult {
+  #answer(task: CollectionTaskData): EmbedTaskResult {
     if ("deleteGuids" in task) {
       return { deleted: this.delete(({ blockId }) => task.deleteGuids.includes(blockId)) };
     }
