@@ -13,6 +13,10 @@ const CompactionParams = z.union([
   z.object({ fullVacuum: z.literal(true) }),
   z.object({ incrementalPages: z.int().positive() }),
 ]);
+const OptimizationParams = z.object({
+  /** Leaves large parts of the text index as they are, since to join them all takes as long as to write it anew. */
+  isPartial: z.boolean().default(false),
+});
 
 const AUTO_VACUUM_OFF = 0;
 /** How long others may be kept from writing while nothing is done but wait for readers. */
@@ -20,6 +24,10 @@ const LONGEST_LOCK_MS = 20;
 const CUT_ATTEMPTS = 25;
 const CUT_AGAIN_AFTER_MS = 200;
 const MAX_FOLDS = 10;
+/** Others can write between the steps of long work. */
+const VACUUM_STEP_PAGES = 1000;
+const MERGE_STEP_PAGES = 500;
+const STEP_PAUSE_MS = 10;
 
 export interface CheckpointResult {
   /** Whether others still used the log, so that part of it had to stay. */
@@ -91,17 +99,46 @@ export async function compactDatabase(
     await walCheckpoint(client, { mode: "TRUNCATE" }, logger);
     return { vacuumed: true };
   }
-  const pagesBefore = pragma(client, "page_count");
-  // It frees one page per step, and only `exec` takes every step.
-  client.raw.exec(`PRAGMA incremental_vacuum(${compaction.incrementalPages})`);
-  return { incrementalReclaimed: pragma(client, "page_count") < pagesBefore };
+  return { incrementalReclaimed: await freePages(client, compaction.incrementalPages) };
 }
 
 /** Makes searches fast again after many changes. */
-export async function optimizeDatabase(client: WorkerDbClient): Promise<{ optimized: true }> {
-  await client.execute("INSERT INTO fts_block(fts_block) VALUES ('optimize')");
+export async function optimizeDatabase(
+  client: WorkerDbClient,
+  params: unknown,
+): Promise<{ optimized: true }> {
+  if (OptimizationParams.parse(params).isPartial) await mergeTextIndex(client);
+  else await client.execute("INSERT INTO fts_block(fts_block) VALUES ('optimize')");
   await client.execute("PRAGMA optimize");
   return { optimized: true };
+}
+
+/** Answers whether there were any. */
+async function freePages(client: WorkerDbClient, maxPages: number): Promise<boolean> {
+  const pagesBefore = pragma(client, "page_count");
+  let pagesLeft = maxPages;
+  while (pagesLeft > 0) {
+    const pages = pragma(client, "page_count");
+    // It frees one page per step, and only `exec` takes every step.
+    client.raw.exec(`PRAGMA incremental_vacuum(${Math.min(pagesLeft, VACUUM_STEP_PAGES)})`);
+    if (pragma(client, "page_count") >= pages) break;
+    pagesLeft -= VACUUM_STEP_PAGES;
+    await sleep(STEP_PAUSE_MS);
+  }
+  return pragma(client, "page_count") < pagesBefore;
+}
+
+/** Joins parts of the text index where many of a size have come together. Nothing happens when little was changed. */
+async function mergeTextIndex({ raw }: WorkerDbClient): Promise<void> {
+  const merge = raw.prepare("INSERT INTO fts_block(fts_block, rank) VALUES ('merge', ?)");
+  const countChanges = raw.prepare<[], number>("SELECT total_changes()").pluck();
+  while (true) {
+    const changes = countChanges.get()!;
+    merge.run(MERGE_STEP_PAGES);
+    // The statement itself counts as one.
+    if (countChanges.get()! - changes < 2) return;
+    await sleep(STEP_PAUSE_MS);
+  }
 }
 
 async function rebuild(client: WorkerDbClient): Promise<void> {

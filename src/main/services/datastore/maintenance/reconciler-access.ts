@@ -2,32 +2,48 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { ToastPublisher } from "../../../core/event-bus/toast-publisher.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { isKnownToBeDamaged } from "../../../database/vault/known-damage.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
+import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { EventStoreReader } from "../../event-store/event-store-reader.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { type InterruptedDelete, scanForInterruptedDeletes } from "../deletion/deletion-state.ts";
+import { findFormerDatastores, isWithoutTraces } from "./datastore-traces.ts";
+import { EVENT_STORE_DATABASE } from "./running-datastore-mutations.ts";
+import type { DatastoreDirEntry, DeleteOperation } from "./select-orphans.ts";
+
+type AccessServices = Pick<DatastoreServices, "contextService" | "dbInfra" | "logger">;
+
+/** The latest deletions are looked at; what older ones have left open stays so. */
+const MAX_DELETE_OPERATIONS = 500;
 
 /** Through which the upkeep of a vault's storage learns what belongs to a datastore and what is left over. */
 export class ReconcilerAccess {
-  readonly #services: Pick<DatastoreServices, "contextService" | "dbInfra" | "logger">;
+  readonly #services: AccessServices;
   readonly #toasts: Pick<ToastPublisher, "warning">;
 
-  constructor(
-    services: Pick<DatastoreServices, "contextService" | "dbInfra" | "logger">,
-    toasts: Pick<ToastPublisher, "warning">,
-  ) {
+  constructor(services: AccessServices, toasts: Pick<ToastPublisher, "warning">) {
     this.#services = services;
     this.#toasts = toasts;
   }
 
   /** Also those that are being deleted. Fails rather than giving too few: what belongs to no datastore is removed. */
-  readLiveDatastoreGuids(vaultId: string): ReadonlySet<string> {
-    const datastores = this.#vault(vaultId).all<{ guid: string }>("SELECT guid FROM datastore");
+  async readLiveDatastoreGuids(vaultId: string): Promise<ReadonlySet<string>> {
+    const { connect, databasePath } = await openUserVault(vaultId, this.#services);
+    if (isKnownToBeDamaged(databasePath)) throw new Error("The vault's database is damaged");
+    const vault = connect();
+    requireSoundTable(vault, "datastore");
+    const datastores = vault.all<{ guid: string }>("SELECT guid FROM datastore");
     return new Set(datastores.map(({ guid }) => guid));
   }
 
-  scanCappedInterruptedDeletes(vaultId: string): readonly InterruptedDelete[] {
-    return scanForInterruptedDeletes(this.#vault(vaultId)).capped;
+  async scanCappedInterruptedDeletes(vaultId: string): Promise<readonly InterruptedDelete[]> {
+    return scanForInterruptedDeletes(await this.#connect(vaultId)).capped;
   }
 
   /** Tells the user, who alone can have these deletions tried again. */
@@ -43,6 +59,77 @@ export class ReconcilerAccess {
     this.#toasts.warning(`Deleting ${what} could not be finished. Delete again to go on.`);
   }
 
+  async listDatastoreDirEntries(vaultId: string): Promise<DatastoreDirEntry[]> {
+    const files = await this.buildReconcilerFileSystemApi();
+    const folder = datastoresUri(vaultId);
+    if (!files || !(await files.exists(folder))) return [];
+    const items = await files.listDirectoryDetailed(folder);
+    return items.map(({ name, type, modifiedAt }) => ({
+      name,
+      type: type === "directory" ? "directory" : "file",
+      modifiedAt,
+    }));
+  }
+
+  /**
+   * Leaves out the folders whose imports the vault's database may never have known, after its loss or because the folder
+   * comes from another vault: they can be the only copy.
+   */
+  async withoutOnlyCopies(vaultId: string, names: readonly string[]): Promise<string[]> {
+    const files = await this.buildReconcilerFileSystemApi();
+    const vault = await this.#connect(vaultId);
+    if (!files || isWithoutTraces(vault)) return [];
+    requireSoundTable(vault, "vault_settings");
+    const kept = new Set(listKeptDatastoreFolders(vault));
+    const former = findFormerDatastores(vault, names);
+    const removable: string[] = [];
+    for (const name of names) {
+      if (kept.has(name)) continue;
+      const folder = await files.resolveToPhysicalPath(`${datastoresUri(vaultId)}/${name}`);
+      if (former.has(name) || !(await holdsCommittedEvent(folder))) removable.push(name);
+    }
+    return removable;
+  }
+
+  async deleteOrphanDatastoreDir(vaultId: string, name: string): Promise<boolean> {
+    const { logger } = this.#services;
+    const details = { vaultId, datastoreGuid: name };
+    try {
+      const files = await this.buildReconcilerFileSystemApi();
+      if (!files) return false;
+      const options = { recursive: true, force: true, maxRetries: 3, retryDelay: 100 };
+      const folder = `${datastoresUri(vaultId)}/${name}`;
+      const { verifiedAbsent, error } = await files.deleteDirectoryVerified(folder, options);
+      if (verifiedAbsent) {
+        logger.info("[DatastoreSubsystem] Reclaimed orphan datastore directory", details);
+      } else {
+        logger.warn("[DatastoreSubsystem] Orphan datastore directory not verified absent", {
+          ...details,
+          error: error?.message,
+        });
+      }
+      return verifiedAbsent;
+    } catch (error) {
+      const failure = { ...details, error: messageOf(error) };
+      logger.warn("[DatastoreSubsystem] Failed to reclaim orphan datastore directory", failure);
+      return false;
+    }
+  }
+
+  listDeleteOperations(vaultId: string): DeleteOperation[] {
+    const eventStore = this.#services.dbInfra?.connectionManager.getConnection(EVENT_STORE_DATABASE);
+    if (!eventStore) return [];
+    return new EventStoreReader(eventStore.raw).listOperations({
+      type: "datastore.delete",
+      vault_id: vaultDatabaseName(vaultId),
+      limit: MAX_DELETE_OPERATIONS,
+    });
+  }
+
+  async onlyFormerDatastores(vaultId: string, guids: readonly string[]): Promise<string[]> {
+    return [...findFormerDatastores(await this.#connect(vaultId), guids)];
+  }
+
   /** As the active user, since the application itself may not touch what lies in vaults. */
   async buildReconcilerFileSystemApi(): Promise<FileSystemAPI | undefined> {
     const files = findService(ServiceTokens.FileSystemInfra);
@@ -50,9 +137,24 @@ export class ReconcilerAccess {
     return files && context && new FileSystemAPI(context, files);
   }
 
-  #vault(vaultId: string): QueryConnection {
-    const { dbInfra } = this.#services;
-    if (!dbInfra) throw new Error("Database infrastructure unavailable");
-    return dbInfra.connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+  async #connect(vaultId: string): Promise<QueryConnection> {
+    return (await openUserVault(vaultId, this.#services)).connect();
   }
+}
+
+function datastoresUri(vaultId: string): string {
+  return `vault://${vaultDatabaseName(vaultId)}/datastores`;
+}
+
+/** A lost page would make datastores look deleted, and folders look as if nobody had asked to keep them. */
+function requireSoundTable(vault: QueryConnection, table: "datastore" | "vault_settings"): void {
+  const [finding] = vault.raw.pragma(`integrity_check(${table})`) as { integrity_check: string }[];
+  if (finding?.integrity_check !== "ok") throw new Error(`The vault's database is damaged: ${table}`);
+}
+
+async function holdsCommittedEvent(datastoreDir: string): Promise<boolean> {
+  for (const sequence of await listEventSequences(datastoreDir)) {
+    if (await isCommittedEvent(datastoreDir, sequence)) return true;
+  }
+  return false;
 }

@@ -1,7 +1,8 @@
-import { statfsSync, statSync } from "node:fs";
+import { existsSync, statfsSync, statSync } from "node:fs";
 import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import { isKnownToBeDamaged } from "../../../database/vault/known-damage.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
@@ -43,8 +44,17 @@ export class VaultStorage {
     this.#worker = worker;
   }
 
+  /** A damaged database is left as it is, for whoever tries to save what is in it. */
+  isSound(vaultId: string): boolean {
+    const dbPath = this.#worker.getVaultDatabasePath(vaultId);
+    return dbPath !== undefined && existsSync(dbPath) && !isKnownToBeDamaged(dbPath);
+  }
+
   /** Never fails: the vault works without it, only slower. */
-  async runDatabaseOptimization(vaultId: string): Promise<void> {
+  async runDatabaseOptimization(
+    vaultId: string,
+    { isPartial = false }: { readonly isPartial?: boolean } = {},
+  ): Promise<void> {
     const { logger } = this.#services;
     try {
       const workerPool = this.#worker.resolveWorkerPool();
@@ -58,7 +68,7 @@ export class VaultStorage {
         return;
       }
       const executionContext = await this.#worker.getExecutionContext();
-      await this.triggerDatabaseOptimization(workerPool, dbPath, executionContext);
+      await this.triggerDatabaseOptimization(workerPool, dbPath, executionContext, isPartial);
     } catch (error) {
       logger.warn("[DatastoreService] Post-bulk optimization failed", { error });
     }
@@ -68,9 +78,10 @@ export class VaultStorage {
     workerPool: WorkerPoolSubsystem,
     dbPath: string,
     executionContext: WorkerExecutionContext,
+    isPartial = false,
   ): Promise<void> {
     const { logger } = this.#services;
-    const task = { operation: "optimizeDatabase", params: { dbPath } };
+    const task = { operation: "optimizeDatabase", params: { dbPath, isPartial } };
     const payload = WorkerPayloadFactory.createWithContext("utility", task, executionContext);
     logger.debug("[DatastoreService] Triggering background database optimization", {
       taskId: payload.taskId,

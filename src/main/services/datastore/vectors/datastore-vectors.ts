@@ -17,6 +17,16 @@ import { HARD_DELETE_DELAY_MS, SemanticCleanUp } from "./semantic-clean-up.ts";
 /** Few enough for one page's work to stay unnoticed on the main thread. */
 export const BLOCK_GUID_PAGE_ROWS = 500;
 
+/** What a compaction has given back. */
+export type CompactionStats = NonNullable<EmbedTaskResult["optimizeStats"]>;
+
+export interface CollectionOptimization {
+  /** In milliseconds since the Unix epoch: what only older states of the collection need is removed. */
+  readonly cleanupOlderThanMs?: number;
+  /** Also removes files that a write may still need. */
+  readonly deleteUnverified?: boolean;
+}
+
 /** Counts the vectors whose space a later compaction gives back. */
 type RecordDeletions = (vaultId: string, deletedCount: number) => Promise<void>;
 
@@ -238,6 +248,25 @@ export class DatastoreVectors {
     const { deleted = 0 } = result;
     await this.#recordVectorCompactionDeletions?.(vaultId, deleted);
     return deleted;
+  }
+
+  /** Gives nothing for a vault whose vectors lie in another kind of store, which needs no compaction. */
+  async optimizeVectorCollection(
+    vaultId: string,
+    { cleanupOlderThanMs, deleteUnverified }: CollectionOptimization = {},
+  ): Promise<CompactionStats | null> {
+    const collection = this.#lanceDbCollection(vaultId);
+    if (!collection) return null;
+    const result = await this.runVectorMaintenanceTask(vaultId, collection, {
+      optimizeCollection: true,
+      ...(cleanupOlderThanMs !== undefined && { optimizeCleanupOlderThanMs: cleanupOlderThanMs }),
+      ...(deleteUnverified !== undefined && { optimizeDeleteUnverified: deleteUnverified }),
+    });
+    // The task may have succeeded although the compaction did not.
+    if (result?.optimizeOk !== true) {
+      throw new Error(`Vector compaction failed for vault ${vaultId} (collection ${collection})`);
+    }
+    return result.optimizeStats ?? null;
   }
 
   #lanceDbCollection(vaultId: string): string | undefined {
