@@ -47,6 +47,17 @@ export const VAULT_INDEXES = {
   idx_block_nav_tree: `CREATE INDEX IF NOT EXISTS idx_block_nav_tree ON block(datastore, mtime DESC)
     WHERE ${NAVIGATION_CONDITION}`,
   idx_event_ctime: "CREATE INDEX IF NOT EXISTS idx_event_ctime ON event(ctime DESC)",
+  // The history of a datastore begins with these. Scheduled updates leave thousands of events.
+  idx_event_import_datastore_guid:
+    "CREATE INDEX IF NOT EXISTS idx_event_import_datastore_guid ON event_import(datastore_guid)",
+  idx_event_update_datastore_guid:
+    "CREATE INDEX IF NOT EXISTS idx_event_update_datastore_guid ON event_update(datastore_guid)",
+  idx_event_delete_datastore_guid:
+    "CREATE INDEX IF NOT EXISTS idx_event_delete_datastore_guid ON event_delete(datastore_guid)",
+  idx_event_reparse_datastore_guid:
+    "CREATE INDEX IF NOT EXISTS idx_event_reparse_datastore_guid ON event_reparse(datastore_guid)",
+  idx_event_rewind_datastore_guid:
+    "CREATE INDEX IF NOT EXISTS idx_event_rewind_datastore_guid ON event_rewind(datastore_guid)",
   idx_datasource_ai_access: "CREATE INDEX IF NOT EXISTS idx_datasource_ai_access ON datasource(ai_access)",
   idx_datastore_ai_access: "CREATE INDEX IF NOT EXISTS idx_datastore_ai_access ON datastore(ai_access)",
   idx_aug_active_job: `CREATE UNIQUE INDEX IF NOT EXISTS idx_aug_active_job

@@ -1,5 +1,5 @@
 import { flattenEntityProperties } from "../../../database/vault/flatten-entity-properties.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 
 /** Names the datastore made from the file that a block stands for. The application wrote it, not the importer. */
 const RESERVED_KEY = "relatedDatastore";
@@ -17,6 +17,13 @@ export function preserveReservedMetadataKey(
   if (!merged) return replacement;
   merged[RESERVED_KEY] = kept[RESERVED_KEY];
   return JSON.stringify(merged);
+}
+
+/** The metadata as an importer gives it; nothing when it is no record. */
+export function withoutReservedMetadataKey(metadata: string): PlainRecord | undefined {
+  const record = parseRecord(metadata);
+  if (record) delete record[RESERVED_KEY];
+  return record;
 }
 
 /** The texts of a block's entity that a search should find. */

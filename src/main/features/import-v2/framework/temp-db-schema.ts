@@ -34,6 +34,8 @@ CREATE TABLE IF NOT EXISTS previous_state (
   is_entry INTEGER NOT NULL DEFAULT 0,
   container TEXT,
   sequence INTEGER,
+  -- Nothing where they are not known.
+  additional_dates TEXT,
   metadata TEXT NOT NULL DEFAULT '{}'
 );
 CREATE INDEX IF NOT EXISTS idx_prev_state_sequence_id ON previous_state (sequence, id);

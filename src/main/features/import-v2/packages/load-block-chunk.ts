@@ -24,7 +24,7 @@ const INSERT_ROWS_OF_EVENT = `
 
 const SELECT_BLOCKS = `
   SELECT new.id, new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
-    new.additional_dates, new.metadata, new.is_boundary, new.is_entry, diff.diff_type, diff.changes,
+    COALESCE(vault.additional_dates, new.additional_dates) AS additional_dates, new.metadata, new.is_boundary, new.is_entry, diff.diff_type, diff.changes,
     vault.block_primary_key, vault.block_root_id
   FROM rows_of_event
   CROSS JOIN new_state AS new ON new.id = new_id
@@ -34,7 +34,7 @@ const SELECT_BLOCKS = `
 
 const SELECT_DELETED_BLOCKS = `
   SELECT old.id, old.source_uid, old.content, old.ctime, old.mtime, old.structure_type, old.container, old.sequence,
-    old.metadata, old.is_boundary, old.is_entry, diff.diff_type, vault.block_primary_key, vault.block_root_id
+    old.additional_dates, old.metadata, old.is_boundary, old.is_entry, diff.diff_type, vault.block_primary_key, vault.block_root_id
   FROM previous_state AS old
   CROSS JOIN diff_result AS diff ON diff.source_uid = old.source_uid
   LEFT JOIN main.previous_state AS vault ON vault.source_uid = old.source_uid

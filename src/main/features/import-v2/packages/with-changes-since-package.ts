@@ -7,8 +7,8 @@ const BATCH_ROWS = 500;
 
 const INSERT_PREVIOUS = `
   INSERT INTO previous_state (source_uid, content, ctime, mtime, structure_type, container, sequence, metadata,
-    is_boundary, is_entry)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+    additional_dates, is_boundary, is_entry)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 
 /**
  * Does some work while the import's `previous_state` and `diff_result` tell what changed since an older package, in
@@ -67,6 +67,7 @@ function toPreviousState(record: CsvRecord): readonly unknown[] {
     record.container || null,
     Number(record.sequence),
     record.metadata,
+    record.additionalDates,
     Number(record.is_boundary ?? isRoot),
     Number(record.is_entry ?? isRoot),
   ];

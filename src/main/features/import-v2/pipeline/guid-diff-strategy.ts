@@ -94,10 +94,14 @@ export class GuidDiffStrategy implements DiffStrategy {
       dbClient,
       datastoreId,
       `INSERT INTO previous_state (source_uid, block_primary_key, block_root_id, content, ctime, mtime,
-         structure_type, is_boundary, is_entry, container, sequence, metadata)
+         structure_type, is_boundary, is_entry, container, sequence, metadata, additional_dates)
        SELECT b.source_uid, b._id, b.root_id, b.content, b.ctime, b.mtime, b.structure_type,
          COALESCE(b.is_boundary, 0), COALESCE(b.is_entry, 0), parent.source_uid, b.sequence,
-         COALESCE(b.metadata, '{}')
+         COALESCE(b.metadata, '{}'), (
+           SELECT json_group_object(name.type, date.date_value)
+           FROM vault.block_dates AS date JOIN vault.block_date_types AS name ON name._id = date.type
+           WHERE date.block = b._id
+         )
        FROM vault.block AS b INDEXED BY idx_block_datastore
        LEFT JOIN vault.block AS parent ON parent._id = b.container
        WHERE b.datastore = ? AND b._id > ? AND b._id <= ? ${clause}

@@ -1,0 +1,104 @@
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import type { Cancellation } from "./cancellation.ts";
+import { type CanonicalColumns, digestBlock } from "./digest-block.ts";
+import { RollingSnapshotHash, type StateHash } from "./rolling-snapshot-hash.ts";
+
+const HASHED_AT_ONCE = 10_000;
+const DEFAULT_PAGE_ROWS = 1000;
+
+const CANONICAL_COLUMNS = "source_uid, content, ctime, mtime, structure_type, container, sequence, metadata";
+
+export interface BlockDigest {
+  readonly source_uid: string;
+  readonly digest: string;
+}
+
+/**
+ * Keeps a digest of each block in a temporary database's `new_state`. After a change only that of the changed blocks has
+ * to be made anew before the whole is hashed again.
+ */
+export class BlockDigests {
+  readonly #tempDb: TempDatabase;
+
+  private constructor(tempDb: TempDatabase) {
+    this.#tempDb = tempDb;
+  }
+
+  static async create(tempDb: TempDatabase, pageSize: number, signal?: Cancellation): Promise<BlockDigests> {
+    const digests = new BlockDigests(tempDb);
+    tempDb.run("CREATE TABLE block_digest (source_uid TEXT NOT NULL, digest TEXT NOT NULL)");
+    for (let lastId = 0; ; ) {
+      signal?.throwIfAborted();
+      const page = tempDb.all<CanonicalColumns & { readonly id: number }>(
+        `SELECT id, ${CANONICAL_COLUMNS} FROM new_state WHERE id > ? ORDER BY id LIMIT ?`,
+        lastId,
+        pageSize,
+      );
+      const last = page.at(-1);
+      if (!last) break;
+      lastId = last.id;
+      digests.#insert(page);
+    }
+    tempDb.run("CREATE INDEX idx_block_digest ON block_digest (source_uid, digest)");
+    return digests;
+  }
+
+  /** Follows a change of some blocks, and tells their digests before and after. */
+  refresh(sourceUids: readonly string[]): {
+    readonly before: readonly BlockDigest[];
+    readonly after: readonly BlockDigest[];
+  } {
+    const uids = JSON.stringify(sourceUids);
+    const isNamed = "source_uid IN (SELECT value FROM json_each(?))";
+    const before = this.#tempDb.all<BlockDigest>(
+      `SELECT source_uid, digest FROM block_digest WHERE ${isNamed}`,
+      uids,
+    );
+    this.#tempDb.run(`DELETE FROM block_digest WHERE ${isNamed}`, uids);
+    const changed = this.#tempDb.all<CanonicalColumns>(
+      `SELECT ${CANONICAL_COLUMNS} FROM new_state WHERE ${isNamed}`,
+      uids,
+    );
+    return { before, after: this.#insert(changed) };
+  }
+
+  /** Blocks that share a `source_uid` count in the order of their digests: nothing else tells them apart for good. */
+  hash(): StateHash {
+    const hash = new RollingSnapshotHash();
+    for (let after = ""; ; ) {
+      const end = this.#tempDb.get<{ source_uid: string }>(
+        "SELECT source_uid FROM block_digest WHERE source_uid > ? ORDER BY source_uid LIMIT 1 OFFSET ?",
+        after,
+        HASHED_AT_ONCE,
+      );
+      const { digests, count } = this.#tempDb.get<{ digests: string | null; count: number }>(
+        `SELECT group_concat(digest, '') AS digests, COUNT(*) AS count FROM (
+           SELECT digest FROM block_digest WHERE source_uid > ? ${end ? "AND source_uid <= ?" : ""}
+           ORDER BY source_uid, digest
+         )`,
+        ...[after, end?.source_uid].filter((uid) => uid !== undefined),
+      )!;
+      hash.add(digests ?? "", count);
+      if (!end) return hash.finish();
+      after = end.source_uid;
+    }
+  }
+
+  #insert(blocks: readonly CanonicalColumns[]): readonly BlockDigest[] {
+    const digests = blocks.map((block) => ({ source_uid: block.source_uid, digest: digestBlock(block) }));
+    this.#tempDb.transactionSync(() => {
+      for (const { source_uid, digest } of digests) {
+        this.#tempDb.run("INSERT INTO block_digest (source_uid, digest) VALUES (?, ?)", source_uid, digest);
+      }
+    });
+    return digests;
+  }
+}
+
+/** Hashes the blocks in the `new_state` of a temporary database. */
+export async function hashTempDbState(
+  tempDb: TempDatabase,
+  pageSize = DEFAULT_PAGE_ROWS,
+): Promise<StateHash> {
+  return (await BlockDigests.create(tempDb, pageSize)).hash();
+}

@@ -1,0 +1,190 @@
+import { join } from "node:path";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { pathExists } from "../../../../libs/path-exists.ts";
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import type { TempDbManager } from "../../framework/temp-db-manager.ts";
+import { eventPackageDir } from "../event-folders.ts";
+import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
+import { applyBackwardDelta } from "./apply-backward-delta.ts";
+import { BlockDigests, hashTempDbState } from "./block-digests.ts";
+import type { Cancellation } from "./cancellation.ts";
+import { DiffStream } from "./diff-stream.ts";
+import { listEventsBetween } from "./event-chain.ts";
+import { hashDiff, hasLegacyDiff } from "./hash-diff.ts";
+import { loadSnapshotCsv } from "./load-blocks-csv.ts";
+import { reconstructBlockState } from "./reconstruct-block-state.ts";
+import type { StateHash } from "./rolling-snapshot-hash.ts";
+import { SnapshotDrift } from "./snapshot-drift.ts";
+import { type DiffHash, type LinkVerification, VERIFIER_VERSION } from "./verification-marker.ts";
+import { writeVerificationMarker } from "./write-verification-marker.ts";
+
+const DEFAULT_PAGE_ROWS = 1000;
+
+/** A datastore whose history is verified, and what the work needs. */
+export interface ChainOfDatastore {
+  readonly vaultDb: QueryConnection;
+  readonly datastoreGuid: string;
+  /** The datastore's row in the vault. */
+  readonly datastoreId: number;
+  readonly datastoreDir: string;
+  readonly tempDbManager: TempDbManager;
+  readonly pageSize?: number;
+  readonly signal?: Cancellation;
+}
+
+/** An event can't be verified at all. */
+export class ChainVerificationError extends Error {
+  override readonly name = "ChainVerificationError";
+}
+
+/** The state that the walk has come back to. */
+interface RebuiltState {
+  readonly tempDb: TempDatabase;
+  readonly digests: BlockDigests;
+  readonly drift: SnapshotDrift;
+}
+
+type Finding = Omit<LinkVerification, "verifiedAt" | "verifierVersion">;
+
+const log = OTelLoggerFactory.getLogger("kestrune.datastore.verification");
+
+/**
+ * Goes back through a datastore's history once, and compares what the later events make of each state with the snapshot
+ * that was stored of it. To be used in a thread.
+ */
+export class ChainWalk {
+  readonly #chain: ChainOfDatastore;
+  readonly #tip: number;
+  readonly #diffs = new DiffStream();
+  /** What has led from the newest state to the rebuilt one, the latest first. */
+  readonly #diffHashes: DiffHash[] = [];
+  #state: RebuiltState | undefined;
+  /** The event whose state is rebuilt. */
+  #position: number;
+  #isLegacy = false;
+  #failure: unknown;
+
+  constructor(chain: ChainOfDatastore, tip: number) {
+    this.#chain = chain;
+    this.#tip = tip;
+    this.#position = tip;
+  }
+
+  /** Stamps the event unless its snapshot differs from the rebuilt state. Of several events, the latest comes first. */
+  async verify(sequence: number): Promise<LinkVerification> {
+    const { datastoreDir, datastoreGuid, pageSize = DEFAULT_PAGE_ROWS, vaultDb } = this.#chain;
+    const verifiedAt = Date.now();
+    const events = await listEventsBetween({ ...this.#chain, after: sequence, last: this.#position });
+    for (const event of events) this.#isLegacy ||= await hasLegacyDiff(datastoreDir, event);
+    const kind = this.#isLegacy ? "legacy" : "v2";
+    log.info("Verifying link", { datastoreGuid, sequence, tip: this.#tip, kind, pageSize });
+    const csvPath = await this.#findSnapshot(sequence);
+    const found = this.#isLegacy
+      ? await this.#readLegacy(sequence, csvPath)
+      : await this.#compare(sequence, csvPath, events);
+    const verification = { ...found, verifiedAt, verifierVersion: VERIFIER_VERSION };
+    if (found.match) await writeVerificationMarker(vaultDb, this.#chain, sequence, verification);
+    return verification;
+  }
+
+  async close(): Promise<void> {
+    await this.#diffs.close();
+    if (this.#state) await this.#discard(this.#state.tempDb);
+  }
+
+  async #findSnapshot(sequence: number): Promise<string> {
+    const { datastoreDir, datastoreGuid } = this.#chain;
+    const path = join(eventPackageDir(datastoreDir, sequence), BLOCKS_CSV_FILENAME);
+    if (await pathExists(path)) return path;
+    const link = `${this.#isLegacy ? "legacy link" : "link"} ${sequence} of '${datastoreGuid}'`;
+    throw new ChainVerificationError(
+      `Cannot verify ${link}: stored snapshot blocks.csv is missing (${path}).`,
+    );
+  }
+
+  async #compare(sequence: number, csvPath: string, events: readonly number[]): Promise<Finding> {
+    const { datastoreGuid, signal } = this.#chain;
+    const { digests, drift } = await this.#goBack(sequence, events);
+    await drift.goTo(csvPath, signal);
+    const rebuilt = digests.hash();
+    const stored = drift.isNone
+      ? rebuilt
+      : await this.#hashSnapshot(`verify-snapshot-${datastoreGuid}-${sequence}`, csvPath);
+    const match = rebuilt.hash === stored.hash && rebuilt.blockCount === stored.blockCount;
+    if (!match) {
+      log.warn("v2 verification MISMATCH — no v2-invertibility marker written", {
+        ...{ datastoreGuid, sequence, reconstructedHash: rebuilt.hash, snapshotHash: stored.hash },
+        ...{ reconstructedCount: rebuilt.blockCount, snapshotCount: stored.blockCount },
+      });
+    }
+    return {
+      verdict: "v2-invertibility",
+      snapshotHash: stored.hash,
+      blockCount: stored.blockCount,
+      verifiedDiffHashes: this.#diffHashes.toReversed(),
+      match,
+    };
+  }
+
+  async #readLegacy(sequence: number, csvPath: string): Promise<Finding> {
+    const { datastoreDir, datastoreGuid } = this.#chain;
+    const name = `verify-legacy-${datastoreGuid}-${sequence}`;
+    const { hash: snapshotHash, blockCount } = await this.#hashSnapshot(name, csvPath);
+    const verifiedDiffHashes = [await hashDiff(datastoreDir, sequence)];
+    return { verdict: "legacy-consistency", snapshotHash, blockCount, verifiedDiffHashes, match: true };
+  }
+
+  /** Once it has failed halfway, there is no way to earlier states either. */
+  async #goBack(sequence: number, events: readonly number[]): Promise<RebuiltState> {
+    if (this.#failure) throw this.#failure;
+    try {
+      this.#state ??= await this.#rebuildNewest();
+      for (const event of events) await this.#undo(event, this.#state);
+      this.#position = sequence;
+      return this.#state;
+    } catch (error) {
+      this.#failure = error;
+      throw error;
+    }
+  }
+
+  async #rebuildNewest(): Promise<RebuiltState> {
+    const { datastoreDir, pageSize = DEFAULT_PAGE_ROWS, signal } = this.#chain;
+    const tempDb = await reconstructBlockState({ ...this.#chain, targetSequence: this.#tip });
+    try {
+      const digests = await BlockDigests.create(tempDb, pageSize, signal);
+      const drift = new SnapshotDrift(tempDb);
+      const csvPath = join(eventPackageDir(datastoreDir, this.#tip), BLOCKS_CSV_FILENAME);
+      if (await pathExists(csvPath)) await drift.beginWith(csvPath, signal);
+      return { tempDb, digests, drift };
+    } catch (error) {
+      await this.#discard(tempDb);
+      throw error;
+    }
+  }
+
+  async #undo(event: number, { tempDb, digests, drift }: RebuiltState): Promise<void> {
+    const { pageSize = DEFAULT_PAGE_ROWS } = this.#chain;
+    await applyBackwardDelta(tempDb, event, {
+      ...{ ...this.#chain, pageSize, diffs: this.#diffs },
+      onChange: (sourceUids) => drift.follow(digests.refresh(sourceUids)),
+    });
+    this.#diffHashes.push(await hashDiff(this.#chain.datastoreDir, event));
+  }
+
+  async #hashSnapshot(name: string, csvPath: string): Promise<StateHash> {
+    const { pageSize, signal, tempDbManager } = this.#chain;
+    const tempDb = await tempDbManager.create(name);
+    try {
+      await loadSnapshotCsv(tempDb, csvPath, signal);
+      return await hashTempDbState(tempDb, pageSize);
+    } finally {
+      await this.#discard(tempDb);
+    }
+  }
+
+  async #discard({ importId }: TempDatabase): Promise<void> {
+    await this.#chain.tempDbManager.close(importId, true).catch(() => {});
+  }
+}

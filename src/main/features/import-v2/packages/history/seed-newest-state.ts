@@ -1,0 +1,82 @@
+import { join } from "node:path";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { pathExists } from "../../../../libs/path-exists.ts";
+import { regionScopeWhere } from "../../blocks/region-scope-where.ts";
+import type { StructureType } from "../../framework/structure-type.ts";
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import type { TempDbBlock } from "../../framework/temp-db-block.ts";
+import { eventPackageDir } from "../event-folders.ts";
+import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
+import { completeFlags } from "./complete-flags.ts";
+import { loadBlocksCsv } from "./load-blocks-csv.ts";
+import type { ReconstructionOptions } from "./reconstruct-block-state.ts";
+
+const VAULT_PAGE_ROWS = 1000;
+const SEED_FAILURES = { parsing: "Seed CSV parse error in", reading: "Seed CSV read error for" };
+
+const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
+
+interface VaultBlock extends Omit<TempDbBlock, "is_boundary" | "is_entry" | "structure_type"> {
+  readonly is_boundary: number | null;
+  readonly is_entry: number | null;
+  readonly structure_type: string;
+}
+
+const selectPage = (regionClause: string) => `
+  SELECT b._id AS id, b.source_uid, coalesce(b.content, '') AS content, coalesce(b.ctime, 0) AS ctime,
+    coalesce(b.mtime, 0) AS mtime, coalesce(nullif(b.structure_type, ''), 'sequence') AS structure_type,
+    b.is_boundary, b.is_entry, parent.source_uid AS container, coalesce(b.sequence, 0) AS sequence,
+    coalesce(b.annotations_text, '') AS annotations_text, coalesce(b.annotations_blocks, '[]') AS annotations_blocks,
+    coalesce(b.annotations_marks, '[]') AS annotations_marks, coalesce(b.metadata, '{}') AS metadata,
+    (SELECT json_group_object(name.type, date.date_value)
+     FROM block_dates AS date JOIN block_date_types AS name ON name._id = date.type
+     WHERE date.block = b._id) AS additional_dates
+  FROM block AS b INDEXED BY idx_block_datastore LEFT JOIN block AS parent ON parent._id = b.container
+  WHERE b.datastore = ? AND b._id > ? ${regionClause} ORDER BY b._id LIMIT ?`;
+
+/** Fills `new_state` with the newest state of a datastore: from its snapshot or, where that is gone, from the vault. */
+export async function seedNewestState(
+  tempDb: TempDatabase,
+  tipSequence: number,
+  options: ReconstructionOptions,
+): Promise<void> {
+  const { datastoreDir, datastoreId, regionScope, signal, vaultDb } = options;
+  const csvPath = join(eventPackageDir(datastoreDir, tipSequence), BLOCKS_CSV_FILENAME);
+  if (await pathExists(csvPath)) {
+    log.info("Seeding via Path A (tip blocks.csv snapshot)", { tipSequence });
+    await loadBlocksCsv(tempDb, csvPath, {
+      ...{ failures: SEED_FAILURES, signal },
+      complete: (records) => completeFlags(records, vaultDb, datastoreId),
+    });
+    return;
+  }
+  const regionScoped = regionScope !== undefined;
+  const details = { tipSequence, datastoreId, regionScoped };
+  log.info("Seeding via Path B (vault block table keyset stream)", details);
+  await seedFromVault(tempDb, options);
+}
+
+async function seedFromVault(
+  tempDb: TempDatabase,
+  { datastoreId, regionScope, signal, vaultDb }: ReconstructionOptions,
+): Promise<void> {
+  const { clause, params } = regionScopeWhere(regionScope);
+  const sql = selectPage(clause);
+  for (let lastId = 0; ; ) {
+    signal?.throwIfAborted();
+    const page = vaultDb.all<VaultBlock>(sql, datastoreId, lastId, ...params, VAULT_PAGE_ROWS);
+    const last = page.at(-1);
+    if (!last) return;
+    lastId = last.id;
+    await tempDb.insertNewStateBlocksBatch(page.map(toTempDbBlock));
+  }
+}
+
+function toTempDbBlock(row: VaultBlock): TempDbBlock {
+  return {
+    ...row,
+    structure_type: row.structure_type as StructureType,
+    is_boundary: row.is_boundary === 1,
+    is_entry: row.is_entry === 1,
+  };
+}

@@ -1,0 +1,88 @@
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import { csvRowToTempDbBlock } from "../../rehydration/csv-row-to-temp-db-block.ts";
+import type { CsvRecord } from "../../shared/csv.ts";
+import type { BlockDigest } from "./block-digests.ts";
+import type { Cancellation } from "./cancellation.ts";
+import { anchorSnapshot, compareSnapshots, type Snapshot } from "./compare-snapshots.ts";
+import { digestBlock } from "./digest-block.ts";
+
+/**
+ * Knows in which blocks a snapshot differs from a state in the same temporary database, while both go from event to event.
+ * Each step costs no more than what changes with it.
+ */
+export class SnapshotDrift {
+  readonly #tempDb: TempDatabase;
+  #snapshot: Snapshot | undefined;
+
+  /** At first there is no snapshot, so that all blocks of the state are missing in it. */
+  constructor(tempDb: TempDatabase) {
+    this.#tempDb = tempDb;
+    tempDb.run(
+      "CREATE TABLE snapshot_drift (digest TEXT PRIMARY KEY, surplus INTEGER NOT NULL) WITHOUT ROWID",
+    );
+    this.#forgetSnapshot();
+  }
+
+  get isNone(): boolean {
+    this.#tempDb.run("DELETE FROM snapshot_drift WHERE surplus = 0");
+    return this.#tempDb.get("SELECT 1 FROM snapshot_drift LIMIT 1") === undefined;
+  }
+
+  /** To be called with each change of the state. */
+  follow({ before, after }: Record<"before" | "after", readonly BlockDigest[]>): void {
+    this.#add(
+      before.map(({ digest }) => digest),
+      1,
+    );
+    this.#add(
+      after.map(({ digest }) => digest),
+      -1,
+    );
+  }
+
+  /** Takes the snapshot from which the state was loaded. */
+  async beginWith(csvPath: string, signal?: Cancellation): Promise<void> {
+    this.#snapshot = await anchorSnapshot(csvPath, signal);
+    this.#tempDb.run("DELETE FROM snapshot_drift");
+  }
+
+  async goTo(csvPath: string, signal?: Cancellation): Promise<void> {
+    try {
+      this.#snapshot = await compareSnapshots(
+        this.#snapshot,
+        csvPath,
+        ({ newer, older }) => {
+          this.#add(newer.map(digestRecord), -1);
+          this.#add(older.map(digestRecord), 1);
+        },
+        signal,
+      );
+    } catch (error) {
+      this.#forgetSnapshot();
+      throw error;
+    }
+  }
+
+  #forgetSnapshot(): void {
+    this.#snapshot = undefined;
+    this.#tempDb.run("DELETE FROM snapshot_drift");
+    this.#tempDb.run("INSERT INTO snapshot_drift SELECT digest, -COUNT(*) FROM block_digest GROUP BY digest");
+  }
+
+  #add(digests: readonly string[], surplus: number): void {
+    this.#tempDb.transactionSync(() => {
+      for (const digest of digests) {
+        this.#tempDb.run(
+          `INSERT INTO snapshot_drift VALUES (?, ?)
+           ON CONFLICT DO UPDATE SET surplus = surplus + excluded.surplus`,
+          digest,
+          surplus,
+        );
+      }
+    });
+  }
+}
+
+function digestRecord(record: CsvRecord): string {
+  return digestBlock(csvRowToTempDbBlock(record));
+}
