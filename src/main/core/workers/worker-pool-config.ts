@@ -4,6 +4,8 @@ export interface WorkerPoolConfig {
   /** Relative to the folder of the worker scripts. */
   readonly workerPath: string;
   readonly maxThreads: number;
+  /** Tasks that share a thread, each at work while the others wait for something. One unless given. */
+  readonly tasksPerThread?: number;
   /** Threads that stay although they have nothing to do. */
   readonly minThreads?: number;
   /** Milliseconds after which an idle thread ends. */
@@ -18,9 +20,11 @@ const LOCAL_MODEL = { maxThreads: 1, idleTimeout: 10 * 60_000 };
 export const DEFAULT_POOL_CONFIGS: Readonly<Record<string, WorkerPoolConfig>> = {
   // Its threads keep vault files open, which some systems can't delete until then.
   utility: { workerPath: "utility-worker.ts", maxThreads: 2, idleTimeout: 2000 },
-  embed: { workerPath: "embed-worker.ts", maxThreads: 4 },
+  // A search finds a free thread beside the embedding jobs. Each thread remembers what a service still allows it.
+  embed: { workerPath: "embed-worker.ts", maxThreads: 4, idleTimeout: 60_000 },
   graph: { workerPath: "graph-worker.ts", maxThreads: 2 },
-  localEmbed: { workerPath: "local-embed-worker.ts", ...LOCAL_MODEL },
+  // A search is answered between two texts of an embedding job.
+  localEmbed: { workerPath: "local-embed-worker.ts", ...LOCAL_MODEL, tasksPerThread: 4 },
   localGemma: { workerPath: "local-gemma-worker.ts", ...LOCAL_MODEL },
   localUtility: { workerPath: "local-utility-worker.ts", ...LOCAL_MODEL },
 };
@@ -53,3 +57,11 @@ export const LOCAL_MODEL_POOLS: ReadonlyMap<string, LocalModelPool> = new Map([
     { featureFlag: "local-gguf-utility-enabled", disposeTaskId: "local-utility-dispose-on-shutdown" },
   ],
 ]);
+
+/**
+ * Whether a pool's tasks are left to stop by themselves. Models and the vector database are native code: a thread that
+ * ended in the middle of it would take the whole application with it.
+ */
+export function stopsByItself(poolType: string): boolean {
+  return poolType === "embed" || LOCAL_MODEL_POOLS.has(poolType);
+}

@@ -16,7 +16,12 @@ import { routeWorkerLogs } from "./route-worker-logs.ts";
 import { withinTime } from "./within-time.ts";
 import type { WorkerPoolPayload } from "./worker-payload.ts";
 import { workerPoolChannelConfig } from "./worker-pool-channel-config.ts";
-import { DEFAULT_POOL_CONFIGS, LOCAL_MODEL_POOLS, type WorkerPoolConfig } from "./worker-pool-config.ts";
+import {
+  DEFAULT_POOL_CONFIGS,
+  LOCAL_MODEL_POOLS,
+  stopsByItself,
+  type WorkerPoolConfig,
+} from "./worker-pool-config.ts";
 import type { WorkerPoolGlobalStats, WorkerPoolStats } from "./worker-pool-stats.ts";
 import {
   describeTaskFailure,
@@ -38,7 +43,7 @@ export interface WorkerPoolSubsystemOptions {
 
 export interface RunTaskOptions {
   readonly abortSignal?: AbortSignal;
-  /** Leaves it to the worker to stop. Only "localEmbed" can do without; other local models always work so. */
+  /** Leaves it to the worker to stop, as pools with native code always do. */
   readonly cancellationMode?: "cooperative";
 }
 
@@ -124,9 +129,8 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
       throw new Error(`Worker pool is shutting down; refusing new task ${payload.taskId}`);
     }
     const pool = this.#pools.get(payload.poolType) ?? this.#ensureLazyPool(payload.poolType);
-    const cancelSignal = isCooperative(payload.poolType, cancellationMode)
-      ? createCooperativeCancelSignal()
-      : undefined;
+    const isCooperative = cancellationMode === "cooperative" || stopsByItself(payload.poolType);
+    const cancelSignal = isCooperative ? createCooperativeCancelSignal() : undefined;
     const task = new ActiveTaskTracker(payload, cancelSignal);
     this.#activeTasks.set(task.taskId, task);
     if (abortSignal?.aborted) task.requestCancellation();
@@ -369,11 +373,6 @@ function applicationFolder(): string {
   } catch {
     return process.cwd();
   }
-}
-
-function isCooperative(poolType: string, cancellationMode: RunTaskOptions["cancellationMode"]): boolean {
-  if (poolType === "localEmbed") return cancellationMode === "cooperative";
-  return LOCAL_MODEL_POOLS.has(poolType);
 }
 
 function withCancelSignal(

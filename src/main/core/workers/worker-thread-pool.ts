@@ -25,12 +25,15 @@ export class WorkerThreadPool {
     config: WorkerPoolConfig,
     events: { onMessage(message: unknown): void; onIdleThreadError(error: unknown): void },
   ) {
-    const { maxThreads, minThreads = 0, resourceLimits } = config;
+    const { maxThreads, minThreads = 0, tasksPerThread = 1, resourceLimits } = config;
     this.#script = script;
-    this.#freeThreads = new AsyncSemaphore(maxThreads);
+    this.#freeThreads = new AsyncSemaphore(maxThreads * tasksPerThread);
     this.#threads = new Piscina({
       maxThreads,
       minThreads,
+      concurrentTasksPerWorker: tasksPerThread,
+      // What a shared thread began may go on after its task: it must not sleep until the next one.
+      ...(tasksPerThread > 1 && { atomics: "disabled" as const }),
       idleTimeout: config.idleTimeout ?? DEFAULT_IDLE_TIMEOUT_MS,
       maxQueue: config.maxQueue ?? DEFAULT_MAX_QUEUE,
       ...(resourceLimits && { resourceLimits }),

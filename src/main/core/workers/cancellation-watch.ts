@@ -1,0 +1,28 @@
+import type { CooperativeCancelSignal } from "./cooperative-cancel-signal.ts";
+
+const POLL_MS = 50;
+
+export function isCancelled(cancelSignal: CooperativeCancelSignal | undefined): boolean {
+  return cancelSignal !== undefined && Atomics.load(cancelSignal.flag, 0) === 1;
+}
+
+/** Makes the wish to cancel a task an abort signal, which ends whatever the task is waiting for. */
+export class CancellationWatch implements Disposable {
+  readonly signal: AbortSignal;
+  readonly #timer: NodeJS.Timeout | undefined;
+
+  constructor(cancelSignal: CooperativeCancelSignal | undefined) {
+    const controller = new AbortController();
+    this.signal = controller.signal;
+    if (!cancelSignal) return;
+    const look = () => {
+      if (isCancelled(cancelSignal)) controller.abort();
+    };
+    look();
+    this.#timer = setInterval(look, POLL_MS);
+  }
+
+  [Symbol.dispose](): void {
+    clearInterval(this.#timer);
+  }
+}
