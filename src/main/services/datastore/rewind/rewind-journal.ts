@@ -1,0 +1,66 @@
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
+import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
+import { parseRewindCommitMarker, type RewindCommitMarker, type RewindCommitPhase } from "./rewind-marker.ts";
+
+const log = OTelLoggerFactory.getLogger("kestrune.datastore.rewind-journal");
+
+const MARKER_NAME = /^\.rewind-commit-.*\.json$/;
+
+export async function writeRewindCommitMarker(
+  datastoreDir: string,
+  marker: RewindCommitMarker,
+): Promise<void> {
+  const { importId, phase, newEventSequence } = marker;
+  const path = markerPath(datastoreDir, importId);
+  if (await pathExists(path)) {
+    throw new Error(`writeRewindCommitMarker: a marker already exists for importId=${importId} at ${path}`);
+  }
+  await AtomicOperations.atomicWrite(path, JSON.stringify(marker));
+  log.debug("Wrote rewind commit marker", { importId, phase, newEventSequence });
+}
+
+/** Called when the step that the phase names is safely done. */
+export async function advanceRewindCommitPhase(
+  datastoreDir: string,
+  importId: string,
+  phase: RewindCommitPhase,
+): Promise<void> {
+  const path = markerPath(datastoreDir, importId);
+  const marker = parseRewindCommitMarker(await readFile(path, "utf8"));
+  if (!marker) {
+    throw new Error(
+      `advanceRewindCommitPhase: marker for importId=${importId} is missing or invalid at ${path}`,
+    );
+  }
+  await AtomicOperations.atomicWrite(path, JSON.stringify({ ...marker, phase }));
+  log.debug("Advanced rewind commit marker phase", { importId, phase });
+}
+
+/** What interrupted rewinds, or one that is still at work, have left. */
+export async function readAllRewindCommitMarkers(datastoreDir: string): Promise<RewindCommitMarker[]> {
+  const markers: RewindCommitMarker[] = [];
+  for (const file of await listFolder(datastoreDir)) {
+    if (!MARKER_NAME.test(file)) continue;
+    try {
+      const marker = parseRewindCommitMarker(await readFile(join(datastoreDir, file), "utf8"));
+      if (marker) markers.push(marker);
+      else log.warn("Rewind commit marker file malformed; skipping", { file });
+    } catch (error) {
+      log.warn("Failed to read rewind commit marker file; skipping", { file, error: messageOf(error) });
+    }
+  }
+  return markers;
+}
+
+export async function deleteRewindCommitMarker(datastoreDir: string, importId: string): Promise<void> {
+  await rm(markerPath(datastoreDir, importId), { force: true });
+}
+
+function markerPath(datastoreDir: string, importId: string): string {
+  return join(datastoreDir, `.rewind-commit-${importId}.json`);
+}
