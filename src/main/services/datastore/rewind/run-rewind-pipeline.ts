@@ -1,0 +1,94 @@
+import { join } from "node:path";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { CancellationToken } from "../../../features/import-v2/framework/cancellation-token.ts";
+import type { ImportExecutionContext } from "../../../features/import-v2/framework/import-execution-context.ts";
+import { PipelineContext } from "../../../features/import-v2/framework/pipeline-context.ts";
+import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
+import { ParsingStage } from "../../../features/import-v2/parsing/parsing-stage.ts";
+import { createStageLogger } from "../../../features/import-v2/pipeline/create-stage-logger.ts";
+import { GuidDiffStrategy } from "../../../features/import-v2/pipeline/guid-diff-strategy.ts";
+import { HierarchyStage } from "../../../features/import-v2/pipeline/hierarchy-stage.ts";
+import { enforceProjectDatastoreRegionScope } from "../../../features/import-v2/pipeline/project-region-contract.ts";
+import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import { commitRewindPackage } from "./commit-rewind-package.ts";
+import { evaluateMassDeletionGuard, type PlannedRewind } from "./mass-deletion-consent.ts";
+import type { ClearRemovedVectors } from "./rewind-effects.ts";
+import type { RewindOutcome } from "./rewind-outcome.ts";
+
+export interface RewindPipelineArgs extends PlannedRewind {
+  readonly vaultId: string;
+  /** The vault's data folder. */
+  readonly vaultPath: string;
+  readonly vaultDbPath: string;
+  readonly datastoreGuid: string;
+  readonly regionScope?: RegionScope | undefined;
+  readonly graphProjectionEnabled: boolean;
+  readonly clearRemovedVectors: ClearRemovedVectors;
+  readonly cancellationToken: CancellationToken;
+}
+
+const log = OTelLoggerFactory.getLogger("kestrune.datastore.rewind");
+
+const SELECT_DATASOURCE = `
+  SELECT datasource.name FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+  WHERE datastore._id = ?`;
+
+/** Makes the vault's blocks those of the temporary database. The caller holds the vault's write gate. */
+export async function runRewindPipeline(args: RewindPipelineArgs): Promise<RewindOutcome> {
+  const { dbClient, datastoreId, regionScope } = args;
+  const context = createRewindContext(args);
+  await enforceProjectDatastoreRegionScope(context, dbClient, datastoreId, regionScope);
+  const diff = await new GuidDiffStrategy().execute(context, datastoreId, dbClient, regionScope);
+  context.provide("diff", diff);
+  const consent = await evaluateMassDeletionGuard(args, diff.stats.deleted);
+  if (consent.status === "confirmation-required") return consent;
+
+  await new HierarchyStage().execute(context);
+  await new ParsingStage().execute(context);
+  return commitRewindPackage({
+    ...args,
+    context,
+    datastoreDir: join(args.vaultPath, "datastores", args.datastoreGuid),
+    sourceTipSequence: args.tipSequence,
+    diffStats: diff.stats,
+  });
+}
+
+function createRewindContext(args: RewindPipelineArgs): PipelineContext {
+  const { tempDb, dbClient, datastoreId, datastoreGuid, regionScope, cancellationToken } = args;
+  const { importId } = tempDb;
+  const executionContext = buildRewindExecutionContext(args);
+  // Texts are annotated as the datastore's own importer would have it.
+  const datasourceName = dbClient.db.get<{ name: string }>(SELECT_DATASOURCE, datastoreId)?.name ?? "rewind";
+  const context = new PipelineContext({
+    ...{ importId, correlationId: importId, tempDb, executionContext, cancellationToken },
+    fsApi: new WorkerFsApi({ executionContext }),
+    logger: createStageLogger(log, "rewind"),
+    input: {
+      ...{ datasourceName, datastoreName: datastoreGuid, datastoreDescription: "", datastoreId: datastoreGuid },
+      importType: "manual",
+      source: { type: "data", data: null },
+    },
+  });
+  context.setRef("datastoreId", datastoreId);
+  context.setRef("datastoreGuid", datastoreGuid);
+  context.setRef("datasourceName", datasourceName);
+  context.setRef("datastoreName", datastoreGuid);
+  context.setRef("eventType", "update");
+  if (regionScope) context.setRef("regionScope", regionScope);
+  return context;
+}
+
+function buildRewindExecutionContext({
+  vaultId,
+  vaultPath,
+  vaultDbPath: dbPath,
+}: RewindPipelineArgs): ImportExecutionContext {
+  const tempDir = join(vaultPath, ".import-staging");
+  const paths = [vaultPath, join(vaultPath, "datastores"), tempDir];
+  return {
+    ...{ userId: "rewind", vaultId, vaultPath, dbPath, tempDir },
+    ...{ readablePaths: paths, writablePaths: paths, importSourcePath: "" },
+    externalResourcesPath: join(vaultPath, "resources"),
+  };
+}
