@@ -40,6 +40,7 @@ export const DatastoreEventType = {
   BULK_DELETE_PROGRESS: "datastore.bulk-delete.progress",
   BULK_DELETE_COMPLETED: "datastore.bulk-delete.completed",
   BULK_DELETE_FAILED: "datastore.bulk-delete.failed",
+  REWIND_COMPLETED: "datastore.rewind.completed",
   PRUNE_STARTED: "datastore.prune.started",
   PRUNE_COMPLETED: "datastore.prune.completed",
   PRUNE_FAILED: "datastore.prune.failed",

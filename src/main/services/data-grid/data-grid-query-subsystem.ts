@@ -71,6 +71,7 @@ const CONTENT_CHANGES: Readonly<Record<string, CacheInvalidation["operation"]>> 
   [ImportV2EventType.UPDATE_OPERATION_FAILED]: "update",
   [DatastoreEventType.DELETE_COMPLETED]: "delete",
   [DatastoreEventType.DELETE_FAILED]: "delete",
+  [DatastoreEventType.REWIND_COMPLETED]: "update",
   [VaultEventType.REHYDRATION_COMPLETED]: "update",
   [VaultEventType.REHYDRATION_FAILED]: "update",
 };

@@ -104,6 +104,13 @@ const EVENTS = {
     "Deletion of several datastores failed",
     BulkDeletionSchema.extend(FailureSchema.shape),
   ],
+  [DatastoreEventType.REWIND_COMPLETED]: [
+    "Datastore taken back to an earlier state",
+    TimedSchema.extend({
+      ...{ vaultId: z.string(), datastoreGuid: z.string() },
+      ...{ newEventSequence: z.int(), targetSequence: z.int() },
+    }),
+  ],
   [DatastoreEventType.PRUNE_STARTED]: [
     "Removal of old snapshots started",
     PruneSchema.extend({ datastoreGuids: z.array(z.string()).optional() }),

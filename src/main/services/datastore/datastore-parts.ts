@@ -10,6 +10,10 @@ import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
 import { PackageWorker } from "./packages/package-worker.ts";
 import { StoredResources } from "./packages/stored-resources.ts";
+import { DatastoreRewinds } from "./rewind/datastore-rewinds.ts";
+import { RewindCoordinator } from "./rewind/rewind-coordinator.ts";
+import { RewindRecovery } from "./rewind/rewind-recovery.ts";
+import { RewindThreads } from "./rewind/rewind-threads.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
 
 /** What works on the datastores from the start to the end of the application. */
@@ -19,6 +23,9 @@ export interface DatastoreParts {
   readonly deletions: DatastoreDeletions;
   readonly vectors: DatastoreVectors;
   readonly storage: VaultStorage;
+  readonly rewinds: DatastoreRewinds;
+  readonly rewindRecovery: RewindRecovery;
+  readonly rewindThreads: RewindThreads;
   /** What "resources" and "inspection" leave to threads. */
   readonly packageWorker: PackageWorker;
   readonly resources: StoredResources;
@@ -45,13 +52,20 @@ export function assembleDatastoreParts(
       vectors.cleanupEmbeddingsForDeletedBlocks(...datastore),
     runDatabaseOptimization: (vaultId) => storage.runDatabaseOptimization(vaultId),
   });
+  const rewindThreads = new RewindThreads(services, packageWorker);
+  const rewindRecovery = new RewindRecovery({ ...services, datastores: service, threads: rewindThreads });
   return {
     service,
     deletions,
+    rewinds: new DatastoreRewinds({
+      ...{ ...services, publish: channels.publish, datastores: service, guard: deletions },
+      coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),
+    }),
+    ...{ rewindRecovery, rewindThreads },
     vectors,
     storage,
     packageWorker,
-    resources: new StoredResources(services, packageWorker),
+    resources: new StoredResources(services, packageWorker, rewindRecovery.openSteps),
     inspection: new PackageInspection(services, packageWorker),
     importDeferral: new ImportDeferral(services),
     reconcilerAccess: new ReconcilerAccess(services, toasts),

@@ -37,6 +37,7 @@ import type {
 import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import type { RewindAnswer, RewindRequest } from "./inspection/rewind-records.ts";
 import {
   NO_CHAINS_VERIFIED,
   NO_TAIL_PRUNED,
@@ -95,13 +96,15 @@ export class DatastoreSubsystem
     this.#registerActions();
     this.subscribe<{ vault: { id: string } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       this.parts.importDeferral.resetMaintenanceImportDeferWindows();
-      void this.parts.deletions.handleVaultSelectedForDeleteRecovery(vault.id);
+      void this.#recoverVault(vault.id);
     });
     this.#logger.info("[DatastoreSubsystem] Initialized");
   }
 
   override async shutdown(): Promise<void> {
     this.#logger.info("[DatastoreSubsystem] Shutting down");
+    this.#parts?.rewindRecovery.stop();
+    this.#parts?.rewindThreads.cancelAll();
     await this.#parts?.deletions.shutdown();
     await this.#parts?.packageWorker.shutdown();
     await super.shutdown();
@@ -164,6 +167,10 @@ export class DatastoreSubsystem
 
   handleDeleteDatastore(request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse> {
     return this.parts.deletions.handleDeleteDatastore(request);
+  }
+
+  handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer> {
+    return this.parts.rewinds.handleDatastoreRewind(request);
   }
 
   async handleRenameDatastore({ id: datastoreId, vaultId, newName }: RenameDatastoreRequest) {
@@ -230,6 +237,11 @@ export class DatastoreSubsystem
       this.publish(DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED, update);
     }
     return result;
+  }
+
+  async #recoverVault(vaultId: string): Promise<void> {
+    await this.parts.deletions.handleVaultSelectedForDeleteRecovery(vaultId);
+    await this.parts.rewindRecovery.recoverVault(vaultId);
   }
 
   #announceUpdate(vaultId: string, datastoreId: number, updates: Record<string, unknown>): void {
@@ -342,6 +354,7 @@ export class DatastoreSubsystem
       handleSetAiAccess: (request) => this.handleSetAiAccess(request),
       handleGetAiAccess: (request) => this.handleGetAiAccess(request),
       handleListDatastores: (request) => this.handleListDatastores(request),
+      handleDatastoreRewind: (request) => this.handleDatastoreRewind(request),
     };
     this.offerActions(buildDatastoreActions(handlers, this.service));
   }

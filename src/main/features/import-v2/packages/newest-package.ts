@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { eventPackageDir, listEventSequences } from "./event-folders.ts";
 import { BLOCKS_CSV_FILENAME, BLOCKS_DIFF_CSV_FILENAME } from "./event-package.ts";
@@ -10,6 +10,15 @@ export async function findNewestPackage(datastoreDir: string): Promise<string | 
     if (await isWholePackage(datastoreDir, sequence)) return eventPackageDir(datastoreDir, sequence);
   }
   return undefined;
+}
+
+/**
+ * Whether the newest event that the vault knows of has left the newest package. It has not when that package is lost,
+ * or when the vault's database was put back from an older copy.
+ */
+export async function hasNewestPackage(datastoreDir: string, newestEventSequence: number): Promise<boolean> {
+  const folder = await findNewestPackage(datastoreDir);
+  return folder !== undefined && Number(basename(folder)) === newestEventSequence;
 }
 
 export async function isWholePackage(datastoreDir: string, eventSequence: number): Promise<boolean> {

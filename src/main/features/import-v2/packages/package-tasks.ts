@@ -1,4 +1,5 @@
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
+import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
 import { extractReprocessSource } from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
 import { reconcileDatastoreCommitJournals } from "./commit-journal-reconcile.ts";
@@ -17,6 +18,7 @@ export const PACKAGE_TASKS = {
   recoverDatastore,
   extractReprocessSource,
   ...INSPECTION_TASKS,
+  ...REWIND_TASKS,
 };
 
 export type PackageTaskName = keyof typeof PACKAGE_TASKS;

@@ -11,7 +11,7 @@ import { FaultInjectedError } from "../packages/fault-injector.ts";
 import { hasLostArchive } from "../packages/has-lost-archive.ts";
 import { hasLostAttachment } from "../packages/has-lost-attachment.ts";
 import { makeFolderWithin } from "../packages/make-folder-within.ts";
-import { isWholePackage } from "../packages/newest-package.ts";
+import { hasNewestPackage } from "../packages/newest-package.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
 import { TransactionCoordinator } from "../packages/transaction-coordinator.ts";
 import { waitForDatastoreLock } from "../packages/wait-for-datastore-lock.ts";
@@ -61,14 +61,17 @@ export class CleanupStage implements ContextPipelineStage {
     await cleanupTemporaryResourceDirs(transformation?.temporaryResourceDirs ?? [], context);
   }
 
-  /** When the newest package is lost, the next one tells of its changes too. */
+  /** When the newest package is not that of the vault's newest event, the next one makes up for it. */
   async #describeDatastore(context: PipelineContext): Promise<ImportedDatastore> {
     const datastore = describeImportedDatastore(context, this.#dbClient);
     const { datastoreDir, datastoreGuid, isOlderOwed } = datastore;
     const newest = highestEventSequence(this.#dbClient, datastoreGuid);
-    const isLost = newest > 0 && !(await isWholePackage(datastoreDir, newest));
+    const isLost = newest > 0 && !(await hasNewestPackage(datastoreDir, newest));
     if (!isLost) return datastore;
-    context.logger.warn("[CleanupStage] The newest event package is missing", { datastoreGuid, newest });
+    context.logger.warn("[CleanupStage] The newest event package is not that of the newest event", {
+      datastoreGuid,
+      newest,
+    });
     return { ...datastore, isOlderOwed: isOlderOwed || isLost };
   }
 

@@ -19,7 +19,6 @@ type PackageHandlers = Pick<
   | "handleDatastoreHistory"
   | "handleDatastoreHistoryStats"
   | "handleDatastoreReclaimReport"
-  | "handleDatastoreRewind"
 >;
 
 export const WITHOUT_EVENT_PACKAGES: PackageHandlers = {
@@ -30,12 +29,6 @@ export const WITHOUT_EVENT_PACKAGES: PackageHandlers = {
   handleDatastoreHistory: async () => EMPTY_HISTORY,
   handleDatastoreHistoryStats: async () => EMPTY_HISTORY_STATS,
   handleDatastoreReclaimReport: async () => EMPTY_RECLAIM_REPORT,
-  handleDatastoreRewind: async () => ({
-    status: "error",
-    success: false,
-    error: "The datastore has no earlier state to go back to",
-    errorCode: "rewind-failed",
-  }),
 };
 
 export const NOTHING_PRUNED: ExecutePruneResponse = {

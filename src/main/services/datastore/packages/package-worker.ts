@@ -1,3 +1,4 @@
+import type { MessagePort } from "node:worker_threads";
 import { Piscina } from "piscina";
 import type {
   PackageTask,
@@ -43,8 +44,9 @@ export class PackageWorker {
   async run<Name extends PackageTaskName>(
     name: Name,
     input: PackageTaskInput<Name>,
+    transferList: readonly MessagePort[] = [],
   ): Promise<PackageTaskResult<Name>> {
-    const answer = await this.#threads.run({ name, input });
+    const answer = await this.#threads.run({ name, input }, { transferList: [...transferList] });
     if ("failure" in answer) throw restoreError(answer.failure);
     return answer.result as PackageTaskResult<Name>;
   }

@@ -7,7 +7,7 @@ import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { buildDatastoreUri } from "../../../filesystem/paths/event-package-paths.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { ResolveResourceRequest, ResolveResourceResponse } from "../inspection/event-package-records.ts";
-import { DatastoreOpenPipeline } from "./datastore-open-pipeline.ts";
+import { DatastoreOpenPipeline, type DatastoreOpenSteps } from "./datastore-open-pipeline.ts";
 import type { PackageWorker } from "./package-worker.ts";
 import { getMimeType } from "./resource-mime-type.ts";
 
@@ -17,7 +17,7 @@ export class StoredResources {
   readonly openPipeline: DatastoreOpenPipeline;
   readonly #services: DatastoreServices;
 
-  constructor(services: DatastoreServices, worker: PackageWorker) {
+  constructor(services: DatastoreServices, worker: PackageWorker, steps: Partial<DatastoreOpenSteps> = {}) {
     const { logger } = services;
     this.#services = services;
     this.resolver = new ResourceResolver(logger, (indexPath) => worker.run("loadResourceOwners", indexPath));
@@ -27,6 +27,7 @@ export class StoredResources {
         reconcileDatastoreCommitJournals: (folder) => worker.run("reconcileDatastoreCommitJournals", folder),
         processPendingCompactions: (folder) => worker.run("processPendingCompactions", folder),
         ensureResourceIndex: (folder) => worker.run("ensureResourceIndex", folder),
+        ...steps,
       },
       logger,
     );

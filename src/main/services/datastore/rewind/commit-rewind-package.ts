@@ -220,7 +220,8 @@ async function writeBlocks(commit: RewindCommit, marker: RewindCommitMarker): Pr
   // Without changes there was no transaction.
   if (added + modified + deleted === 0) dbClient.db.transaction(noteInVault);
   const { activity } = context.getStageMetadata<PersistenceMetadata>("persistence")!.statistics;
-  const { actualBlocksDeleted, cascadeDeletedBlocks, actualBlockCountAfter, countIdentityResidual } = activity;
+  const { actualBlocksDeleted, cascadeDeletedBlocks, actualBlockCountAfter, countIdentityResidual } =
+    activity;
   const metadata = JSON.stringify({
     ...parseRecord(marker.eventData.metadata),
     ...{ actualBlocksDeleted, cascadeDeletedBlocks, actualBlockCountAfter, countIdentityResidual },

@@ -44,7 +44,10 @@ it("owes each kind of derived data until it is done, and then forgets the rewind
 
 it.each([
   [{ graph: "owed" }, { blocksAdded: 0, blocksModified: 0, blocksDeleted: 4 }],
-  [{ blocksDeleted: "many", blocksAdded: 3 }, { blocksAdded: 3, blocksModified: 0, blocksDeleted: 4 }],
+  [
+    { blocksDeleted: "many", blocksAdded: 3 },
+    { blocksAdded: 3, blocksModified: 0, blocksDeleted: 4 },
+  ],
   [{ graph: "later" }, null],
   [{ importId: "" }, null],
   [{ blockCount: null }, null],

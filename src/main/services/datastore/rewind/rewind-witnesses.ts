@@ -138,7 +138,9 @@ function asWritten(
 ): RewindBlockTuple {
   const structure_type = toStructureType(block.structure_type ?? "");
   if (!old) return { ...block, structure_type };
-  const isReplaced = (JSON.parse(changes) as PropertyChange[]).some(({ property }) => property === "metadata");
+  const isReplaced = (JSON.parse(changes) as PropertyChange[]).some(
+    ({ property }) => property === "metadata",
+  );
   const metadata = isReplaced ? preserveReservedMetadataKey(old.metadata, block.metadata) : old.metadata;
   return { ...block, structure_type, metadata };
 }

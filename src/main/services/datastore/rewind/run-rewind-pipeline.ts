@@ -65,7 +65,12 @@ function createRewindContext(args: RewindPipelineArgs): PipelineContext {
     fsApi: new WorkerFsApi({ executionContext }),
     logger: createStageLogger(log, "rewind"),
     input: {
-      ...{ datasourceName, datastoreName: datastoreGuid, datastoreDescription: "", datastoreId: datastoreGuid },
+      ...{
+        datasourceName,
+        datastoreName: datastoreGuid,
+        datastoreDescription: "",
+        datastoreId: datastoreGuid,
+      },
       importType: "manual",
       source: { type: "data", data: null },
     },

@@ -1,0 +1,181 @@
+import {
+  DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE,
+  DatastoreEventType,
+} from "../../../../../shared/channels/datastore.ts";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import type { DatastoreInfo } from "../datastore-records.ts";
+import type { DatastoreService } from "../datastore-service.ts";
+import type { DatastoreServices } from "../datastore-services.ts";
+import type { DatastoreDeletions } from "../deletion/datastore-deletions.ts";
+import type { DeletionChannels } from "../deletion/deletion-announcer.ts";
+import { findDeleteOperationConflict } from "../deletion/find-operation-conflict.ts";
+import type { RewindAnswer, RewindRequest } from "../inspection/rewind-records.ts";
+import type { RewindCoordinator } from "./rewind-coordinator.ts";
+import type { CompletedRewind, RewindOutcome } from "./rewind-outcome.ts";
+
+export interface DatastoreRewindsServices extends DatastoreServices {
+  readonly publish: DeletionChannels["publish"];
+  readonly datastores: Pick<DatastoreService, "getDatastoreByGuid">;
+  readonly guard: Pick<DatastoreDeletions, "acquireDeleteGuard" | "releaseDeleteGuard">;
+  readonly coordinator: RewindCoordinator;
+}
+
+/** Answers the wishes to take a datastore back to an earlier state. Nothing else may work on it meanwhile. */
+export class DatastoreRewinds {
+  readonly #services: DatastoreRewindsServices;
+
+  constructor(services: DatastoreRewindsServices) {
+    this.#services = services;
+  }
+
+  /** Never fails. */
+  async handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer> {
+    const { vaultId, datastoreGuid } = request;
+    const { guard, dbInfra, logger } = this.#services;
+    const datastore = await this.#findDatastore(request);
+    if (datastore?.status === "deleting") {
+      return refuse(datastore, "it is being deleted. Wait for the deletion to finish, then try again.");
+    }
+    const datastoreId = datastore?._id ?? -1;
+    const hold = guard.acquireDeleteGuard(vaultId, datastoreId, datastoreGuid);
+    if (!hold.acquired) {
+      const other = "another delete or rewind operation is already in progress";
+      return refuse(datastore, `${other}. Wait for it to finish, then try again.`);
+    }
+    try {
+      const target = { vaultId, datastoreId, datastoreGuid };
+      const { conflict } = findDeleteOperationConflict(target, dbInfra, logger);
+      if (!conflict) return await this.runRewind(request);
+      const other = `a ${conflict.operationType} operation (${conflict.correlation}) is still running`;
+      return refuse(datastore, `${other}. Wait for it to finish, then try again.`);
+    } finally {
+      guard.releaseDeleteGuard(hold.keys);
+    }
+  }
+
+  /** Never fails. */
+  async runRewind(request: RewindRequest): Promise<RewindAnswer> {
+    try {
+      const outcome = await this.rewindDatastore(request);
+      if (outcome.status === "confirmation-required") return { ...outcome, success: false };
+      const { newEventSequence, targetSequence, sourceTipSequence } = outcome;
+      const { stats, cascadeDeletedBlocks, resourcesCarriedForward } = outcome;
+      return {
+        status: "completed",
+        success: true,
+        ...{ newEventSequence, targetSequence, sourceTipSequence },
+        ...{ blocksDeleted: stats.deleted, cascadeDeletedBlocks, resourcesCarriedForward },
+      };
+    } catch (error) {
+      const { vaultId, datastoreGuid, targetSequence } = request;
+      this.#services.logger.error("[DatastoreSubsystem] handleDatastoreRewind failed", {
+        ...{ vaultId, datastoreGuid, targetSequence, error: messageOf(error) },
+      });
+      return { status: "error", success: false, error: messageOf(error), errorCode: codeOf(error) };
+    }
+  }
+
+  async rewindDatastore({
+    vaultId,
+    datastoreGuid,
+    targetSequence,
+    confirm: confirmation,
+  }: RewindRequest): Promise<RewindOutcome> {
+    const { logger, coordinator } = this.#services;
+    const vault = await openUserVault(vaultId, this.#services);
+    logger.info("[DatastoreService] Rewinding datastore", { vaultId, datastoreGuid, targetSequence });
+    const outcome = await coordinator.rewind(vault, { datastoreGuid, targetSequence, confirmation });
+    if (outcome.status !== "completed") return outcome;
+    this.#announce(vault.id, datastoreGuid, outcome);
+    await this.triggerRewindReaugmentation(vault.id, datastoreGuid, outcome).catch((error) => {
+      logger.warn("[DatastoreService] Rewind re-augmentation trigger failed (owed-ledger backstop)", {
+        ...{ vaultId, datastoreGuid, error: messageOf(error) },
+      });
+    });
+    return outcome;
+  }
+
+  /** Has vectors and relations follow the blocks. Nobody waits for their end. */
+  async triggerRewindReaugmentation(
+    vaultId: string,
+    datastoreGuid: string,
+    { derivedStateClearPlan: plan, stats, newEventSequence }: CompletedRewind,
+  ): Promise<void> {
+    if (!plan?.reaugmentImportId) return;
+    const { logger } = this.#services;
+    const augmentation = findService(ServiceTokens.AugmentationSubsystem) as
+      | AugmentationSubsystem
+      | undefined;
+    if (!augmentation) {
+      logger.info(
+        "[DatastoreService] AugmentationSubsystem unbound; rewind re-augmentation deferred to owed-ledger reconcile",
+        { vaultId, datastoreGuid },
+      );
+      return;
+    }
+    // What earlier imports still have derived is of blocks that may be gone.
+    await augmentation
+      .cancelJobsForDatastore(vaultId, datastoreGuid, { excludeSourceType: "reprocess" })
+      .catch((error) => {
+        const details = { vaultId, datastoreGuid, error: messageOf(error) };
+        logger.warn("[DatastoreService] cancelJobsForDatastore before re-augment failed", details);
+      });
+    await augmentation.reaugmentRewind({
+      importId: plan.reaugmentImportId,
+      vaultId,
+      datastoreId: datastoreGuid,
+      datastoreName: datastoreGuid,
+      datasourceName: "rewind",
+      isUpdate: true,
+      durationMs: 0,
+      // Without changes nothing would be derived.
+      statistics: {
+        blocksAdded: stats.resurrected,
+        blocksModified: stats.modified,
+        blocksDeleted: plan.removedBlockCount,
+      },
+      timestamp: Date.now(),
+      correlation: { triggeredBy: "user" },
+      tempDbPath: plan.reaugmentTempDbPath,
+      eventSequence: newEventSequence,
+      reaugment: { rewindEventSequence: newEventSequence },
+    });
+  }
+
+  async #findDatastore({ vaultId, datastoreGuid }: RewindRequest): Promise<DatastoreInfo | null> {
+    const { datastores, logger } = this.#services;
+    return datastores.getDatastoreByGuid(vaultId, datastoreGuid).catch((error) => {
+      const details = { vaultId, datastoreGuid, error: messageOf(error) };
+      logger.warn("[DatastoreSubsystem] Rewind datastore lookup failed", details);
+      return null;
+    });
+  }
+
+  #announce(
+    vaultId: string,
+    datastoreGuid: string,
+    { newEventSequence, targetSequence }: CompletedRewind,
+  ): void {
+    const rewind = { vaultId, datastoreGuid, newEventSequence, targetSequence, timestamp: Date.now() };
+    this.#services.publish(DatastoreEventType.REWIND_COMPLETED, rewind);
+    void findService(ServiceTokens.VaultSubsystem)?.refreshVaultManifest(vaultId);
+  }
+}
+
+function refuse(datastore: DatastoreInfo | null, reason: string): RewindAnswer {
+  return {
+    status: "error",
+    success: false,
+    error: `Cannot rewind "${datastore?.name ?? "this datastore"}" because ${reason}`,
+    errorCode: DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE,
+  };
+}
+
+function codeOf(error: unknown): string {
+  const { code } = error as { readonly code?: unknown };
+  return typeof code === "string" ? code : "rewind-failed";
+}

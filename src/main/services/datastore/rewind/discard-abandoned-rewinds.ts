@@ -1,0 +1,36 @@
+import { readFile, rm, rmdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { listOwedRewindEntries } from "./owed-ledger.ts";
+import { removeRewindSidecar } from "./rewind-sidecar.ts";
+import { type DatastoreLocation, datastoreDirOf } from "./rewind-task.ts";
+
+const SIDECAR_NAME = /^\.rewind-reaugment-.+\.sqlite$/;
+
+/**
+ * Removes what rewinds have left that were killed before they changed anything. To be called when none is at work and
+ * the interrupted ones are settled.
+ */
+export async function discardAbandonedRewinds(
+  location: DatastoreLocation,
+  vault: QueryConnection,
+): Promise<void> {
+  const stagingDir = join(location.vaultPath, ".import-staging", location.datastoreGuid);
+  for (const name of await listFolder(stagingDir)) {
+    const metadata = await readFile(join(stagingDir, name, "metadata.json"), "utf8").catch(() => undefined);
+    if (parseRecord(metadata)?.datasourceName !== "rewind") continue;
+    await rm(join(stagingDir, name), { recursive: true, force: true });
+  }
+  await rmdir(stagingDir).catch(() => {});
+
+  const datastoreDir = datastoreDirOf(location);
+  const sql = "SELECT _id FROM datastore WHERE guid = ?";
+  const datastore = vault.get<{ _id: number }>(sql, location.datastoreGuid);
+  const owed = datastore ? listOwedRewindEntries(vault.raw, datastore._id) : [];
+  const needed = new Set(owed.map(({ reaugmentTempDbPath }) => basename(reaugmentTempDbPath)));
+  for (const name of await listFolder(datastoreDir)) {
+    if (SIDECAR_NAME.test(name) && !needed.has(name)) await removeRewindSidecar(join(datastoreDir, name));
+  }
+}

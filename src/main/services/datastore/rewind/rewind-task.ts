@@ -1,0 +1,43 @@
+import { join } from "node:path";
+import type { MessagePort } from "node:worker_threads";
+import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
+import type { RewindConfirmation } from "./mass-deletion-consent.ts";
+import type { DerivedStateClearPlan } from "./rewind-marker.ts";
+
+export interface DatastoreLocation {
+  readonly vaultId: string;
+  /** The vault's data folder. */
+  readonly vaultPath: string;
+  readonly vaultDbPath: string;
+  readonly datastoreGuid: string;
+}
+
+export interface ProbeTask extends DatastoreLocation {
+  readonly targetSequence: number;
+}
+
+export interface RewindTask extends ProbeTask {
+  /** The newest event when the rewind began to wait for its turn. */
+  readonly probedTip: number;
+  /** For its temporary database. */
+  readonly tempDir: string;
+  readonly graphProjectionEnabled: boolean;
+  readonly confirmation?: RewindConfirmation | undefined;
+  readonly regionScope?: RegionScope | undefined;
+}
+
+/** Through which the thread asks the main part to clear vectors, and hears of it or of the application's end. */
+export interface WithPort {
+  readonly port: MessagePort;
+}
+
+export interface VectorClearRequest {
+  readonly plan: DerivedStateClearPlan;
+  readonly datastoreGuid: string;
+}
+
+export type RewindPortAnswer = "vectors-cleared" | "cancel";
+
+export function datastoreDirOf({ vaultPath, datastoreGuid }: DatastoreLocation): string {
+  return join(vaultPath, "datastores", datastoreGuid);
+}
