@@ -7,6 +7,7 @@ import type { ActionRegistry } from "../../services/action-registry/action-regis
 import type { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
 import type { AgentSubsystem } from "../../services/agent/agent-subsystem.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
 import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
 import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
@@ -113,6 +114,7 @@ export const ServiceTokens = {
   SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
   EmbeddingSubsystem: new ServiceToken("embedding-subsystem"),
   FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),
+  TempDbConsumerRegistry: new ServiceToken<TempDbConsumerRegistry>("temp-db-consumer-registry"),
   AugmentationSubsystem: new ServiceToken("augmentation-subsystem"),
   GraphSubsystem: new ServiceToken("graph-subsystem"),
   VectorInfrastructure: new ServiceToken<VectorInfrastructure>("vector-infrastructure"),
