@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -48,4 +48,13 @@ it("closes the others when one can't be closed, and keeps that one", async () =>
   await expect(manager.closeAll()).rejects.toThrow("busy");
   expect(manager.get("stuck")).toBe(stuck);
   expect(existsSync(other.dbPath)).toBe(false);
+});
+
+it.skipIf(process.platform === "win32")("closes its folder to other users, also one that was open", async () => {
+  const tempDir = join(tempFolder(), "imports");
+  mkdirSync(tempDir, { mode: 0o755 });
+  const manager = new TempDbManager({ tempDir });
+  onTestFinished(() => manager.closeAll());
+  await manager.create("a");
+  expect(statSync(tempDir).mode & 0o777).toBe(0o700);
 });

@@ -1,7 +1,10 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, rm } from "node:fs/promises";
+import { chmod, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { TempDatabase } from "./temp-database.ts";
+
+/** The databases hold all that is imported, and stay until everything has been derived from them. */
+const USER_ONLY = 0o700;
 
 export interface TempDbManagerOptions {
   readonly tempDir: string;
@@ -27,7 +30,9 @@ export class TempDbManager {
     const database = new TempDatabase({ importId, dbPath, debug: this.#debug });
     this.#databases.set(importId, database);
     try {
-      await mkdir(this.#tempDir, { recursive: true, mode: 0o700 });
+      await mkdir(this.#tempDir, { recursive: true, mode: USER_ONLY });
+      // Earlier versions have made a folder that everybody could read.
+      await chmod(this.#tempDir, USER_ONLY);
       await database.initialize();
     } catch (error) {
       this.#databases.delete(importId);
