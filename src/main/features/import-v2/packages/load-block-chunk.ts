@@ -22,9 +22,12 @@ const INSERT_ROWS_OF_EVENT = `
   WHERE EXISTS (SELECT 1 FROM hierarchy WHERE hierarchy.source_uid = diff.source_uid)
   ORDER BY new.id`;
 
+// A block keeps the time at which it was first said to be made, and its further dates, whatever its source says later.
 const SELECT_BLOCKS = `
-  SELECT new.id, new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
-    COALESCE(vault.additional_dates, new.additional_dates) AS additional_dates, new.metadata, new.is_boundary, new.is_entry, diff.diff_type, diff.changes,
+  SELECT new.id, new.source_uid, new.content, COALESCE(vault.ctime, new.ctime) AS ctime, new.mtime,
+    new.structure_type, new.container, new.sequence,
+    COALESCE(vault.additional_dates, new.additional_dates) AS additional_dates, new.metadata, new.is_boundary,
+    new.is_entry, diff.diff_type, diff.changes,
     vault.block_primary_key, vault.block_root_id
   FROM rows_of_event
   CROSS JOIN new_state AS new ON new.id = new_id

@@ -1,5 +1,5 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
-import { csvRowToTempDbBlock } from "../../rehydration/csv-row-to-temp-db-block.ts";
+import { csvRowToTempDbBlock } from "../../pipeline/rehydration/csv-row-to-temp-db-block.ts";
 import type { CsvRecord } from "../../shared/csv.ts";
 import type { BlockDigest } from "./block-digests.ts";
 import type { Cancellation } from "./cancellation.ts";

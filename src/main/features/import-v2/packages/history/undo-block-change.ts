@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PropertyChange } from "../../framework/property-change.ts";
 import type { TempDbStatement } from "../../framework/temp-db-connection.ts";
-import { csvRowToTempDbBlock } from "../../rehydration/csv-row-to-temp-db-block.ts";
+import { csvRowToTempDbBlock } from "../../pipeline/rehydration/csv-row-to-temp-db-block.ts";
 import type { DiffRecord } from "./diff-page.ts";
 import { BackwardDeltaError } from "./reconstruction-errors.ts";
 
