@@ -50,11 +50,14 @@ it("closes the others when one can't be closed, and keeps that one", async () =>
   expect(existsSync(other.dbPath)).toBe(false);
 });
 
-it.skipIf(process.platform === "win32")("closes its folder to other users, also one that was open", async () => {
-  const tempDir = join(tempFolder(), "imports");
-  mkdirSync(tempDir, { mode: 0o755 });
-  const manager = new TempDbManager({ tempDir });
-  onTestFinished(() => manager.closeAll());
-  await manager.create("a");
-  expect(statSync(tempDir).mode & 0o777).toBe(0o700);
-});
+it.skipIf(process.platform === "win32")(
+  "closes its folder to other users, also one that was open",
+  async () => {
+    const tempDir = join(tempFolder(), "imports");
+    mkdirSync(tempDir, { mode: 0o755 });
+    const manager = new TempDbManager({ tempDir });
+    onTestFinished(() => manager.closeAll());
+    await manager.create("a");
+    expect(statSync(tempDir).mode & 0o777).toBe(0o700);
+  },
+);

@@ -58,9 +58,7 @@ it("finds damage within a file of the right form", async () => {
 
 it("keeps to the vault's folder, and waits for it when its drive is away", async () => {
   const folder = tempFolder();
-  expect(() => createJobDb(folder, "abc", "embedding")).toThrow(
-    "Invalid job ID format (expected UUID): abc",
-  );
+  expect(() => createJobDb(folder, "abc", "embedding")).toThrow("Invalid job ID format (expected UUID): abc");
   expect(readdirSync(folder)).toEqual([]);
   await expect(openJobDb(folder, "../other.db", "id", "embedding")).rejects.toThrow("leads out");
   await expect(openJobDb(join(folder, "gone"), "augmentation/a.db", "id", "embedding")).rejects.toThrow(

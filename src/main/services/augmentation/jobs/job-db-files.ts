@@ -20,8 +20,7 @@ import { deleteDatabaseFiles } from "./delete-database-files.ts";
 import { augmentationFolder, jobDbPathOf, resolveJobDbPath } from "./job-db-path.ts";
 
 export type JobDbOpening =
-  | { readonly jobDb: AugmentationJobDb; readonly error?: undefined }
-  | { readonly error: string };
+  { readonly jobDb: AugmentationJobDb; readonly error?: undefined } | { readonly error: string };
 
 /** Files that were found sound in this run: a job that pauses every minute is not to read gigabytes each time. */
 const soundFiles = new Set<string>();

@@ -36,11 +36,7 @@ export function createTempDbCleanupAction(
   };
 }
 
-async function cleanUp({
-  cleanup,
-  getActiveVaultId,
-  logger,
-}: TempDbCleanupParts): Promise<CleanupOutcome> {
+async function cleanUp({ cleanup, getActiveVaultId, logger }: TempDbCleanupParts): Promise<CleanupOutcome> {
   let vaultId: string | null | undefined;
   try {
     vaultId = await getActiveVaultId();
