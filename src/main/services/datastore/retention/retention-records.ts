@@ -19,11 +19,13 @@ const PreviewPruneDatastoreSchema = z.object({
 
 export const PreviewPruneRequestSchema = OfVaultSchema;
 export const PreviewPruneResponseSchema = z.object({ datastores: z.array(PreviewPruneDatastoreSchema) });
+export type PreviewPruneResponse = z.infer<typeof PreviewPruneResponseSchema>;
 
 export const ExecutePruneRequestSchema = OfVaultSchema.extend({
   datastoreGuids: z.array(z.string()).optional(),
   manifestOnlyOptIn: z.boolean().optional(),
 });
+export type ExecutePruneRequest = z.infer<typeof ExecutePruneRequestSchema>;
 const ExecutePruneDatastoreSchema = z.object({
   guid: z.string(),
   prunedCount: Count,
@@ -41,6 +43,7 @@ export type ExecutePruneResponse = z.infer<typeof ExecutePruneResponseSchema>;
 
 /** Names the rewind that is to become permanent by its own event. */
 export const PreviewTailPruneRequestSchema = OfDatastoreGuidSchema.extend({ rewindTipSequence: z.int() });
+export type PreviewTailPruneRequest = z.infer<typeof PreviewTailPruneRequestSchema>;
 const TailPruneEventPreviewSchema = z.object({
   sequence: z.int(),
   pruneSnapshot: z.boolean(),
@@ -65,6 +68,7 @@ export type PreviewTailPruneResponse = z.infer<typeof PreviewTailPruneResponseSc
 export const ExecuteTailPruneRequestSchema = PreviewTailPruneRequestSchema.extend({
   manifestOnlyOptIn: z.boolean().optional(),
 });
+export type ExecuteTailPruneRequest = z.infer<typeof ExecuteTailPruneRequestSchema>;
 export const ExecuteTailPruneResponseSchema = z.object({
   success: z.boolean(),
   refusal: z.string().nullable(),

@@ -1,0 +1,17 @@
+import { reconcilePendingPrunes } from "./reconcile-pending-prunes.ts";
+import { reconcilePendingTailPrunes } from "./reconcile-pending-tail-prunes.ts";
+import type { RetentionTask, TailPruneTask } from "./run-retention-task.ts";
+
+// What is needed to prune is loaded only when somebody does.
+const load = () => import("./run-retention-task.ts");
+
+/** What a thread does to make datastores smaller. */
+export const RETENTION_TASKS = {
+  reconcilePendingPrunes: (datastoreDir: string) => reconcilePendingPrunes(datastoreDir),
+  reconcilePendingTailPrunes: (datastoreDir: string) => reconcilePendingTailPrunes(datastoreDir),
+  previewPrune: async (task: RetentionTask) => (await load()).previewPrune(task),
+  pruneDatastore: async (task: RetentionTask & { readonly signal: SharedArrayBuffer }) =>
+    (await load()).pruneDatastore(task),
+  previewTailPrune: async (task: TailPruneTask) => (await load()).previewTailPrune(task),
+  pruneTail: async (task: TailPruneTask) => (await load()).pruneTail(task),
+};

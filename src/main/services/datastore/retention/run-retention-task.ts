@@ -1,0 +1,97 @@
+import Database from "better-sqlite3";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
+import { readWorkSignal } from "../maintenance/work-signal.ts";
+import { createDatastorePruneDeps, type PruneRunResult, runDatastorePrune } from "./datastore-prune.ts";
+import { assembleOrphanedTailPlanInput } from "./orphaned-tail-plan.ts";
+import { buildPruneLinkInputs, type PrunedDatastore } from "./prune-link-inputs.ts";
+import { evaluatePrunePlan, type PrunePlan } from "./prune-plan.ts";
+import type { PreviewTailPruneResponse } from "./retention-records.ts";
+import { createTailPruneDeps, runTailPrune, type TailPruneRunResult } from "./tail-prune.ts";
+import { buildTailPrunePlan, previewTailPrunePlan } from "./tail-prune-plan.ts";
+
+// A thread's part in making datastores smaller: it reads their files and their history.
+
+/** Names a datastore to a thread, and says how much of it may go. */
+export interface RetentionTask extends Omit<PrunedDatastore, "vaultDb"> {
+  readonly vaultDbPath: string;
+  readonly datasourceName: string;
+  readonly manifestOnlyOptIn: boolean;
+}
+
+export interface TailPruneTask extends RetentionTask {
+  readonly requestedRewindTipSequence: number;
+  readonly rewindDurable: boolean;
+}
+
+export type TailPruneTaskResult = TailPruneRunResult | { readonly refusal: string };
+
+const BUSY_TIMEOUT_MS = 30_000;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.datastore.prune");
+
+export function previewPrune(task: RetentionTask): Promise<PrunePlan> {
+  return withVault(task, async (datastore) =>
+    evaluatePrunePlan(await buildPruneLinkInputs(datastore), optionsOf(task)),
+  );
+}
+
+export function pruneDatastore({
+  signal,
+  ...task
+}: RetentionTask & { readonly signal: SharedArrayBuffer }): Promise<PruneRunResult> {
+  return withVault(task, (datastore) =>
+    runDatastorePrune(
+      createDatastorePruneDeps({ ...datastore, ...readWorkSignal(signal), options: optionsOf(task), logger }),
+    ),
+  );
+}
+
+export function previewTailPrune(task: TailPruneTask): Promise<PreviewTailPruneResponse> {
+  return withVault(task, (datastore) =>
+    previewTailPrunePlan({ ...task, ...datastore, archivePolicy: archivePolicyOf(task) }),
+  );
+}
+
+export function pruneTail(task: TailPruneTask): Promise<TailPruneTaskResult> {
+  return withVault(task, async (datastore) => {
+    const { decisions, plan, prunable, refusal } = await buildTailPrunePlan({
+      ...task,
+      ...datastore,
+      archivePolicy: archivePolicyOf(task),
+    });
+    if (!prunable) return { refusal: refusal ?? "refused" };
+    const { datastoreDir, requestedRewindTipSequence, rewindDurable } = task;
+    return runTailPrune(
+      createTailPruneDeps({
+        datastoreDir,
+        rewindTipSequence: plan.rewindTipSequence ?? requestedRewindTipSequence,
+        decisions,
+        logger,
+        reassemblePlanInput: () => assembleOrphanedTailPlanInput({ ...datastore, rewindDurable }),
+      }),
+    );
+  });
+}
+
+async function withVault<Result>(
+  { vaultDbPath, datastoreGuid, datastoreDir }: RetentionTask,
+  work: (datastore: PrunedDatastore) => Promise<Result>,
+): Promise<Result> {
+  // A missing database must not come into being, and none is changed.
+  const vault = new Database(vaultDbPath, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
+  try {
+    return await work({ vaultDb: new QueryConnection(vault), datastoreGuid, datastoreDir });
+  } finally {
+    vault.close();
+  }
+}
+
+function optionsOf({ manifestOnlyOptIn, ...task }: RetentionTask) {
+  return { manifestOnly: archivePolicyOf(task) === "manifest-only", manifestOnlyOptIn };
+}
+
+function archivePolicyOf({ datasourceName }: Pick<RetentionTask, "datasourceName">) {
+  return resolveDatasourceArchivePolicy(datasourceName);
+}
