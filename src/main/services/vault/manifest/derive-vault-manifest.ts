@@ -24,7 +24,7 @@ export interface VaultManifestOptions {
 }
 
 /** Rewinds are packaged under this name, whatever their datastore's data comes from. */
-const REWIND_PACKAGE = "rewind";
+export const REWIND_PACKAGE = "rewind";
 const FILES_AT_ONCE = 16;
 
 /** Describes a data folder by its event packages and the manifest that lies there. Writes nothing. */

@@ -7,6 +7,7 @@ export const EventPackageMetadataReadSchema = z.object({
   datasourceName: z.string(),
   completedAt: z.string().optional(),
   stats: z.object({ totalBlocks: Count, added: Count }).optional(),
+  files: z.object({ blocks: z.string().optional() }).optional(),
 });
 export type EventPackageMetadata = z.infer<typeof EventPackageMetadataReadSchema>;
 

@@ -1,0 +1,38 @@
+import { closeSync, fsyncSync, openSync } from "node:fs";
+import Database from "better-sqlite3";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
+import { REBUILD_BLOCK_FULL_TEXT } from "../../../database/vault/schema/block-full-text.ts";
+import {
+  createBlockFts,
+  createVaultIndexes,
+  createVaultViews,
+} from "../../../database/vault/schema/create-vault-schema.ts";
+
+/** Gives a database that holds its blocks what makes them quick to find. Takes long, so it is to be called in a thread. */
+export function completeVaultDatabase(path: string): void {
+  const raw = new Database(path);
+  try {
+    raw.pragma("journal_mode = MEMORY");
+    raw.pragma("synchronous = OFF");
+    const connection = new QueryConnection(raw);
+    createVaultIndexes(connection);
+    createVaultViews(connection);
+    createBlockFts(connection);
+    connection.run(REBUILD_BLOCK_FULL_TEXT);
+    setUpConnection(raw);
+  } finally {
+    raw.close();
+  }
+  flushFile(path);
+}
+
+/** Until then, what was written may be in the system's memory only. */
+export function flushFile(path: string): void {
+  const file = openSync(path, "r+");
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}

@@ -1,0 +1,220 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, renameSync, rmSync } from "node:fs";
+import { mkdir, readdir, rm, rmdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
+import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
+import { replaceDatabase } from "../../../database/set-aside-database.ts";
+import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
+import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import type { RehydrateResult } from "../../../features/import-v2/pipeline/rehydration/rehydrate-task.ts";
+import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
+import type { SourceNote, SourceNotes } from "../manifest/source-notes.ts";
+import { flushFile } from "./complete-vault-database.ts";
+import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import type { RehydrationResult } from "./rehydration-result.ts";
+
+/** The rows of a datastore that waits for its blocks. */
+export interface DatastoreRecords {
+  readonly datastoreId: number;
+  readonly datasourceId: number;
+  readonly datasourceName: string;
+  readonly eventId: number;
+}
+
+const NEW_DATABASE = "rehydrate-new.db";
+const UNFINISHED = /^rehydrate-(new|temp-.*)\.db(-wal|-shm|-journal)?$/;
+const LOG_FILES = ["-wal", "-shm", "-journal"];
+
+/**
+ * A vault database that is being built beside the one that is in use, if there is any. Nobody else opens it until it
+ * takes that one's place. Its connections are open for single steps only, so that threads can write meanwhile.
+ */
+export class NewVaultDatabase {
+  readonly path: string;
+  readonly #finalPath: string;
+
+  constructor(finalPath: string) {
+    this.#finalPath = finalPath;
+    this.path = join(dirname(finalPath), NEW_DATABASE);
+  }
+
+  get folder(): string {
+    return dirname(this.path);
+  }
+
+  /** The temporary database of a datastore's load. No two datastores share one. */
+  temporaryPath(datastoreGuid: string): string {
+    return join(this.folder, `rehydrate-temp-${datastoreGuid.slice(0, 8)}.db`);
+  }
+
+  async create(): Promise<void> {
+    await mkdir(this.folder, { recursive: true });
+    await removeUnfinished(this.folder);
+    const raw = new Database(this.path);
+    try {
+      raw.pragma("auto_vacuum = INCREMENTAL");
+      setUpConnection(raw);
+      const connection = new QueryConnection(raw);
+      connection.transaction(() => createVaultTables(connection));
+      raw.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
+    } finally {
+      raw.close();
+    }
+  }
+
+  /** Answers in the order of the datastores. */
+  addRecords(
+    datastores: readonly RehydratableDatastore[],
+    notes: SourceNotes,
+    now = Date.now(),
+  ): DatastoreRecords[] {
+    const namesTaken = new Set<string>();
+    return this.#write((vault) =>
+      datastores.map((datastore) => {
+        const note = notes.datastores.find(({ guid }) => guid === datastore.guid);
+        const datasourceName = DATASOURCE_ALIASES.get(datastore.datasourceName) ?? datastore.datasourceName;
+        const aiAccess = notes.datasourceAiAccess[datasourceName] ?? "allowed";
+        const datasourceId = addDatasource(vault, datasourceName, aiAccess, now);
+        const name = note?.name ?? chooseName(datasourceName, namesTaken);
+        const datastoreId = addDatastore(vault, datastore.guid, {
+          datasourceId,
+          datasourceName,
+          name,
+          note,
+          now,
+        });
+        const eventId = addEvent(vault, randomUUID(), "import", now);
+        return { datastoreId, datasourceId, datasourceName, eventId };
+      }),
+    );
+  }
+
+  /** All of it or nothing: a datastore that counts as failed must not be active. */
+  activate({ datastoreId, eventId }: DatastoreRecords, result: RehydrateResult): void {
+    const { datastoreGuid, blockCount, rootBlockCount, wordCount, charCount } = result;
+    this.#write((vault) => {
+      vault.run("UPDATE datastore SET status = 'active' WHERE _id = ? AND status = 'pending'", datastoreId);
+      vault.run(
+        `INSERT INTO event_import (event_id, datastore, datastore_guid, added_blocks, added_root_blocks, word_count,
+           character_count, no_package)
+         VALUES (?, ?, ?, ?, ?, ?, ?, 1)`,
+        ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount],
+      );
+    });
+  }
+
+  recordRehydration({ vaultId, ...result }: RehydrationResult, vaultName: string, now = Date.now()): void {
+    const { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs, errors } = result;
+    const guid = `rehydration-${vaultId.slice(0, 8)}-${now}`;
+    this.#write((vault) => {
+      const eventId = addEvent(vault, guid, "rehydration", now, JSON.stringify({ ...result, vaultName }));
+      vault.run(
+        `INSERT INTO event_rehydration (event_id, datastores_succeeded, datastores_failed, total_blocks, duration_ms,
+           vault_name, errors)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+        ...[eventId, datastoresSucceeded, datastoresFailed, totalBlocks, durationMs],
+        ...[vaultName, JSON.stringify(errors)],
+      );
+    });
+  }
+
+  /** What none of the vault's datastores owns may be the only copy of something. */
+  keepFolders(names: readonly string[]): void {
+    this.#write((vault) => keepDatastoreFolders(vault, names));
+  }
+
+  /** Takes the place of the old database, whose connections must be closed. Gives the path under which that is kept. */
+  takePlace(): string | undefined {
+    flushFile(this.path);
+    if (existsSync(this.#finalPath)) return replaceDatabase(this.#finalPath, this.path);
+    for (const ending of LOG_FILES) rmSync(this.#finalPath + ending, { force: true });
+    renameSync(this.path, this.#finalPath);
+    return undefined;
+  }
+
+  /** Leaves nothing of a database that has not taken its place. */
+  async discard(): Promise<void> {
+    await removeUnfinished(this.folder);
+    // Only if the vault had no database.
+    await rmdir(this.folder).catch(() => {});
+  }
+
+  #write<Result>(work: (vault: QueryConnection) => Result): Result {
+    const raw = new Database(this.path);
+    try {
+      setUpConnection(raw);
+      const connection = new QueryConnection(raw);
+      return connection.transaction(() => work(connection));
+    } finally {
+      raw.close();
+    }
+  }
+}
+
+/** Removes what a rebuild that came to no end has left beside a vault's database. */
+export async function removeUnfinished(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((each) => UNFINISHED.test(each)))
+    await rm(join(folder, name), { force: true });
+}
+
+function addDatasource(vault: QueryConnection, name: string, aiAccess: string, now: number): number {
+  vault.run(
+    "INSERT INTO datasource (name, ctime, mtime, ai_access) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING",
+    ...[name, now, now, aiAccess],
+  );
+  return vault.get<{ id: number }>("SELECT _id AS id FROM datasource WHERE name = ?", name)!.id;
+}
+
+interface NewDatastore {
+  readonly datasourceId: number;
+  readonly datasourceName: string;
+  readonly name: string;
+  readonly note: SourceNote | undefined;
+  readonly now: number;
+}
+
+/** The next import finds it by its source. */
+function addDatastore(
+  vault: QueryConnection,
+  guid: string,
+  { datasourceId, datasourceName, name, note, now }: NewDatastore,
+): number {
+  const { lastInsertRowid } = vault.run(
+    `INSERT INTO datastore
+       (guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri, ai_access)
+     VALUES (?, ?, ?, 'pending', ?, ?, ?, ?, ?, ?)`,
+    ...[guid, name, note?.description ?? "", note?.ctime ?? now, note?.mtime ?? now, datasourceId],
+    ...[note?.sourceDomain ?? datasourceName, note?.sourceUri ?? "", note?.aiAccess ?? "allowed"],
+  );
+  const id = Number(lastInsertRowid);
+  const metadata = createQueryBuilderDatastoreMetadataKv(vault);
+  for (const [key, value] of Object.entries(note?.settings ?? {})) metadata.write(id, key, value);
+  return id;
+}
+
+function addEvent(
+  vault: QueryConnection,
+  guid: string,
+  type: keyof typeof EVENT_TYPE_IDS,
+  now: number,
+  metadata: string | null = null,
+): number {
+  const sql = "INSERT INTO event (guid, type, ctime, metadata) VALUES (?, ?, ?, ?)";
+  return Number(vault.run(sql, guid, EVENT_TYPE_IDS[type], now, metadata).lastInsertRowid);
+}
+
+/** As the source is called in the window, with a number from the second on. */
+function chooseName(datasourceName: string, taken: Set<string>): string {
+  const label = DATASOURCES.find(({ id }) => id === datasourceName)?.name ?? datasourceName;
+  let name = label;
+  for (let number = 2; taken.has(name); number += 1) name = `${label} ${number}`;
+  taken.add(name);
+  return name;
+}

@@ -1,0 +1,23 @@
+export interface RehydrationError {
+  readonly datastoreGuid: string;
+  readonly error: string;
+}
+
+/** What a rebuild has brought back. */
+export interface RehydrationResult {
+  readonly vaultId: string;
+  readonly datastoresSucceeded: number;
+  readonly datastoresFailed: number;
+  readonly totalBlocks: number;
+  readonly durationMs: number;
+  readonly errors: readonly RehydrationError[];
+}
+
+/** Ends a rebuild that the user has stopped. The vault is as it was before. */
+export class RehydrationCancelledError extends Error {
+  override readonly name = "RehydrationCancelledError";
+
+  constructor() {
+    super("Rehydration cancelled");
+  }
+}

@@ -1,0 +1,3 @@
+import { runRehydrateTask } from "../main/features/import-v2/pipeline/rehydration/run-rehydrate-task.ts";
+
+export default runRehydrateTask;
