@@ -1,4 +1,5 @@
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
+import { RETENTION_TASKS } from "../../../services/datastore/retention/retention-tasks.ts";
 import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
 import { extractReprocessSource } from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
@@ -19,6 +20,7 @@ export const PACKAGE_TASKS = {
   extractReprocessSource,
   ...INSPECTION_TASKS,
   ...REWIND_TASKS,
+  ...RETENTION_TASKS,
 };
 
 export type PackageTaskName = keyof typeof PACKAGE_TASKS;

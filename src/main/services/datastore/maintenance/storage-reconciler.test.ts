@@ -16,7 +16,13 @@ const operation = (correlation: string, data: object | string | null, status = "
 /** A vault with the datastore "mail". Everything else is left over. */
 function reconcile(conditions: Partial<StorageReconcilerDeps> = {}) {
   const vectors = new Map(Object.entries({ mail: 5, old: 3, foreign: 4 }));
-  const deps = {
+  const spies = {
+    deleteDatastoreDir: vi.fn(async (_name: string) => true),
+    closeStaleDeleteOp: vi.fn(),
+    reapStrayAugmentationJobs: vi.fn(async () => 2),
+  };
+  const deps: StorageReconcilerDeps = {
+    ...spies,
     logger: OTelLoggerFactory.getLogger("test"),
     now: () => NOW,
     isBusy: () => false,
@@ -30,7 +36,6 @@ function reconcile(conditions: Partial<StorageReconcilerDeps> = {}) {
       folder("young", DAY_MS - 1),
     ],
     withoutOnlyCopies: async (names) => names.filter((name) => name !== "only-copy"),
-    deleteDatastoreDir: vi.fn(async () => true),
     listDeleteOperations: () => [
       operation("a", { datastoreId: 7, datastoreGuid: "old", datastoreName: "Old" }),
       operation("b", { datastoreId: 1, datastoreGuid: "mail" }),
@@ -43,8 +48,6 @@ function reconcile(conditions: Partial<StorageReconcilerDeps> = {}) {
         { datastoreId: 7 },
       ].map((data) => operation("d", data)),
     ],
-    closeStaleDeleteOp: vi.fn(),
-    reapStrayAugmentationJobs: vi.fn(async () => 2),
     listVectorDatastoreIds: async () => [...vectors.keys()],
     onlyFormerDatastores: async (guids) => guids.filter((guid) => guid !== "foreign"),
     deleteVectorsForDatastore: async (guid) => {
@@ -53,12 +56,12 @@ function reconcile(conditions: Partial<StorageReconcilerDeps> = {}) {
       return count;
     },
     ...conditions,
-  } satisfies StorageReconcilerDeps;
-  return { deps, report: new StorageReconciler(deps).run(), vectors };
+  };
+  return { ...spies, report: new StorageReconciler(deps).run(), vectors };
 }
 
 it("removes what belongs to no datastore any more", async () => {
-  const { deps, report, vectors } = reconcile();
+  const { closeStaleDeleteOp, deleteDatastoreDir, report, vectors } = reconcile();
   expect(await report).toEqual({
     cappedSurfaced: 1,
     orphanDirsDeleted: 1,
@@ -71,8 +74,8 @@ it("removes what belongs to no datastore any more", async () => {
     skippedDestructiveJobsBusy: false,
     skippedShutdown: false,
   });
-  expect(deps.deleteDatastoreDir.mock.calls).toEqual([["old"]]);
-  expect(deps.closeStaleDeleteOp.mock.calls).toMatchObject([[{ correlation: "a", datastoreId: 7 }]]);
+  expect(deleteDatastoreDir.mock.calls).toEqual([["old"]]);
+  expect(closeStaleDeleteOp.mock.calls).toMatchObject([[{ correlation: "a", datastoreId: 7 }]]);
   expect([...vectors.keys()]).toEqual(["mail", "foreign"]);
 });
 
@@ -86,10 +89,10 @@ it.each([
   ["the vault is in use", { isBusy: () => true }, { skippedDestructiveJobsBusy: true }, 1],
   ["nobody knows whether it is", { isBusy: fail }, { skippedDestructiveJobsBusy: true }, 1],
 ])("removes nothing when %s", async (_, conditions, outcome, staleOpsClosed) => {
-  const { deps, report, vectors } = reconcile(conditions);
+  const { deleteDatastoreDir, reapStrayAugmentationJobs, report, vectors } = reconcile(conditions);
   expect(await report).toMatchObject({ ...outcome, cappedSurfaced: 1, staleOpsClosed, orphanDirsDeleted: 0 });
-  expect(deps.deleteDatastoreDir).not.toHaveBeenCalled();
-  expect(deps.reapStrayAugmentationJobs).not.toHaveBeenCalled();
+  expect(deleteDatastoreDir).not.toHaveBeenCalled();
+  expect(reapStrayAugmentationJobs).not.toHaveBeenCalled();
   expect(vectors.size).toBe(3);
 });
 

@@ -150,8 +150,6 @@ describe("a rewind that becomes permanent", () => {
   it("gives up the archives of what was undone, and the snapshots that are proven", async () => {
     const { datastore, task } = await rewound();
     const preview = await previewTailPrune(task);
-    // The proof of event 4 is older than the rewind.
-    datastore.vaultDb.run("UPDATE event_update SET verified_at = 1 WHERE event_sequence = 4");
     const totalReclaimBytes = SNAPSHOT.length + 2 * ARCHIVED.length;
     expect(preview).toMatchObject({ prunable: true, targetSequence: 2, totalReclaimBytes });
     expect(await pruneTail(task)).toMatchObject({

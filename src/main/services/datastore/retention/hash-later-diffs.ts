@@ -1,14 +1,13 @@
-import { createHash } from "node:crypto";
-import { createReadStream, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
-import { pipeline } from "node:stream/promises";
 import { eventPackageDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { BLOCKS_DIFF_CSV_FILENAME } from "../../../features/import-v2/packages/event-package.ts";
+import { hashDiff } from "../../../features/import-v2/packages/history/hash-diff.ts";
 import type { DiffHash } from "../../../features/import-v2/packages/history/verification-marker.ts";
 
 interface HashedFile {
   readonly version: string;
-  readonly hash: string;
+  readonly hash: DiffHash;
 }
 
 const MAX_HASHED_FILES = 10_000;
@@ -23,24 +22,22 @@ const hashedFiles = new Map<string, HashedFile>();
 export async function hashLaterDiffs(datastoreDir: string, sequence: number): Promise<DiffHash[]> {
   const hashes: DiffHash[] = [];
   for (const later of await listEventSequences(datastoreDir)) {
-    if (later <= sequence) continue;
-    const hash = await hashFile(join(eventPackageDir(datastoreDir, later), BLOCKS_DIFF_CSV_FILENAME));
-    if (hash !== null) hashes.push({ sequence: later, hash });
+    const hash = later > sequence && (await hashUnlessKnown(datastoreDir, later));
+    if (hash) hashes.push(hash);
   }
   return hashes;
 }
 
-/** Null for a missing file: an event that was never committed has none. */
-async function hashFile(path: string): Promise<string | null> {
+/** Nothing for a missing file: an import that has failed leaves none. */
+async function hashUnlessKnown(datastoreDir: string, sequence: number): Promise<DiffHash | undefined> {
+  const path = join(eventPackageDir(datastoreDir, sequence), BLOCKS_DIFF_CSV_FILENAME);
   const file = statSync(path, { bigint: true, throwIfNoEntry: false });
-  if (!file) return null;
+  if (!file) return undefined;
   const version = `${file.ino} ${file.size} ${file.mtimeNs} ${file.ctimeNs}`;
   const known = hashedFiles.get(path);
   if (known?.version === version) return known.hash;
-  const hash = createHash("sha256");
-  await pipeline(createReadStream(path), hash);
-  const hashed = { version, hash: hash.digest("hex") };
+  const hash = await hashDiff(datastoreDir, sequence);
   if (hashedFiles.size >= MAX_HASHED_FILES) hashedFiles.clear();
-  hashedFiles.set(path, hashed);
-  return hashed.hash;
+  hashedFiles.set(path, { version, hash });
+  return hash;
 }
