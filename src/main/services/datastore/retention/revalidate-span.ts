@@ -21,9 +21,22 @@ const VerifiedSpanSchema = z.object({
  * in a thread.
  */
 export async function revalidateSpan(datastoreDir: string, sequence: number): Promise<SpanValidation> {
-  const metadata = await readEventMetadata(datastoreDir, sequence);
-  const recorded = VerifiedSpanSchema.safeParse(metadata?.verification).data?.verifiedDiffHashes ?? [];
+  const recorded = await readRecordedHashes(datastoreDir, sequence);
   return compareSpanHashes(recorded, await hashLaterDiffs(datastoreDir, sequence));
+}
+
+/**
+ * The same for an event whose snapshot is gone. Since then others may have followed, each of which has its own proof
+ * that it leads back to the one before.
+ */
+export async function revalidatePrunedSpan(datastoreDir: string, sequence: number): Promise<boolean> {
+  const recorded = await readRecordedHashes(datastoreDir, sequence);
+  const last = recorded.reduce((latest, diff) => Math.max(latest, diff.sequence), sequence);
+  const live = await hashLaterDiffs(datastoreDir, sequence);
+  return compareSpanHashes(
+    recorded,
+    live.filter((diff) => diff.sequence <= last),
+  ).ok;
 }
 
 export function compareSpanHashes(recorded: readonly DiffHash[], live: readonly DiffHash[]): SpanValidation {
@@ -31,6 +44,11 @@ export function compareSpanHashes(recorded: readonly DiffHash[], live: readonly 
   const drifts = [...findMissing(recorded, live), ...findMissing(live, recorded)];
   if (drifts.length === 0) return { ok: true };
   return { ok: false, reason: "hash-drift", sequence: drifts.reduce((a, b) => Math.min(a, b)) };
+}
+
+async function readRecordedHashes(datastoreDir: string, sequence: number): Promise<readonly DiffHash[]> {
+  const metadata = await readEventMetadata(datastoreDir, sequence);
+  return VerifiedSpanSchema.safeParse(metadata?.verification).data?.verifiedDiffHashes ?? [];
 }
 
 /** The sequences of the entries that the other list lacks or tells otherwise. */
