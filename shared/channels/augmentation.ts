@@ -1,0 +1,21 @@
+/** What the window asks of the jobs that derive vectors and relations from a vault's blocks. */
+export const AugmentationIpcChannel = {
+  GET_JOBS: "augmentation:get-jobs",
+  CANCEL_JOB: "augmentation:cancel-job",
+  PAUSE_JOB: "augmentation:pause-job",
+  RESUME_JOB: "augmentation:resume-job",
+} as const;
+
+/** What becomes of them, as the bus tells it. The window hears of jobs under the same names. */
+export const AugmentationEventType = {
+  SERVICE_INITIALIZED: "augmentation:service-initialized",
+  SERVICE_ERROR: "augmentation:service-error",
+  JOB_STARTED: "augmentation:job-started",
+  JOB_PROGRESS: "augmentation:job-progress",
+  JOB_COMPLETED: "augmentation:job-completed",
+  JOB_FAILED: "augmentation:job-failed",
+  JOB_CREATED: "augmentation:job-created",
+  JOB_PAUSED: "augmentation:job-paused",
+  JOB_RESUMED: "augmentation:job-resumed",
+  JOB_CANCELLED: "augmentation:job-cancelled",
+} as const;

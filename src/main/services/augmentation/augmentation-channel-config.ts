@@ -1,0 +1,116 @@
+import { z } from "zod";
+import { AugmentationEventType, AugmentationIpcChannel } from "../../../../shared/channels/augmentation.ts";
+import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+import type { ChannelPriority } from "../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
+import { JobListRequestSchema, JobListResponseSchema } from "./jobs/job-listing.ts";
+
+const JobRequestSchema = z.object({ jobId: z.string(), vaultId: z.string() });
+export type JobRequest = z.infer<typeof JobRequestSchema>;
+
+const JobAnswerSchema = z.object({ success: z.boolean(), jobId: z.string() });
+export type JobAnswer = z.infer<typeof JobAnswerSchema>;
+
+const count = z.int();
+const JobSchema = z.object({ jobId: z.string() });
+const TypedJobSchema = JobSchema.extend({ augmentationType: z.string() });
+
+/** Jobs that have waited, or were interrupted, tell of nothing but their resumption: the window asks for the list. */
+const jobEvent = (event: string, priority: ChannelPriority, description: string, schema = JobSchema) =>
+  [event, { rendererChannel: event, priority, description, schema }] as const;
+
+const jobRequest = <Channel extends string>(channel: Channel, description: string) =>
+  [
+    channel,
+    {
+      eventMap: { request: channel },
+      requestSchema: JobRequestSchema,
+      responseSchema: JobAnswerSchema,
+      description,
+    },
+  ] as const;
+
+export const augmentationChannelConfig = buildChannelConfig((channels) =>
+  channels
+    .withCrossServiceEnabled(true)
+    .withEventChannel(AugmentationEventType.SERVICE_INITIALIZED, {
+      priority: "low",
+      description: "Augmentation service initialized",
+      schema: z.object({ timestamp: z.number() }),
+    })
+    .withEventChannel(AugmentationEventType.SERVICE_ERROR, {
+      priority: "high",
+      description: "Augmentation service error",
+      schema: z.object({ error: z.string(), context: z.string(), timestamp: z.number() }),
+    })
+    .withEventChannel(...jobEvent(AugmentationEventType.JOB_STARTED, "medium", "Augmentation job started"))
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_PROGRESS,
+        "low",
+        "Augmentation job progress update",
+        JobSchema.extend({ actionId: z.string(), processed: count, total: count }),
+      ),
+    )
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_COMPLETED,
+        "medium",
+        "Augmentation job completed successfully",
+        JobSchema.extend({
+          ...{ created: count, updated: count, skipped: count, failed: count },
+          durationMs: z.number(),
+        }),
+      ),
+    )
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_FAILED,
+        "medium",
+        "Augmentation job failed",
+        JobSchema.extend({ error: z.string(), processedBeforeFailure: count }),
+      ),
+    )
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_CREATED,
+        "medium",
+        "Augmentation job created in registry",
+        TypedJobSchema.extend({ actorId: z.string(), datastoreGuid: z.string(), vaultId: z.string() }),
+      ),
+    )
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_PAUSED,
+        "high",
+        "Augmentation job paused (quota, credentials, user)",
+        TypedJobSchema.extend({ reason: z.string(), resumeAfter: z.number().optional() }),
+      ),
+    )
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_RESUMED,
+        "medium",
+        "Augmentation job resumed from pause",
+        TypedJobSchema,
+      ),
+    )
+    .withEventChannel(
+      ...jobEvent(
+        AugmentationEventType.JOB_CANCELLED,
+        "medium",
+        "Augmentation job cancelled",
+        TypedJobSchema,
+      ),
+    )
+    .withDirectResponseChannel(AugmentationIpcChannel.GET_JOBS, {
+      eventMap: { request: AugmentationIpcChannel.GET_JOBS },
+      requestSchema: JobListRequestSchema,
+      responseSchema: JobListResponseSchema,
+      description: "List all augmentation jobs for active vault",
+    })
+    .withDirectResponseChannel(...jobRequest(AugmentationIpcChannel.CANCEL_JOB, "Cancel an augmentation job"))
+    .withDirectResponseChannel(...jobRequest(AugmentationIpcChannel.PAUSE_JOB, "Pause an augmentation job"))
+    .withDirectResponseChannel(
+      ...jobRequest(AugmentationIpcChannel.RESUME_JOB, "Resume a paused augmentation job"),
+    ),
+);
