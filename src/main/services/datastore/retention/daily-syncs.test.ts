@@ -71,6 +71,7 @@ it("keeps one snapshot however often a source is synchronised, and every earlier
   }
   for (const [sequence, state] of history.states) expect(await history.rebuild(sequence)).toEqual(state);
 
+  // The event before it is named, since the way back ends there.
   appendFileSync(join(history.datastoreDir, "events/3/blocks_diff.csv"), "damage");
-  expect(await verify(history)).toMatchObject({ failed: 2, prunedCount: DAYS - 1 });
+  expect(await verify(history)).toMatchObject({ failed: 1, prunedCount: DAYS - 1 });
 });
