@@ -1,0 +1,227 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
+import {
+  createTestVault,
+  importInThread,
+  type TestVault,
+} from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { saveSourceNotes } from "../manifest/source-notes.ts";
+import { findRehydratableDatastores } from "./find-rehydratable-datastores.ts";
+import { type OnRehydrationProgress, rehydrateVault } from "./rehydrate-vault.ts";
+import { dumpVault } from "./testing/vault-dump.ts";
+
+OTelLoggerFactory.setLogLevel("error");
+
+const ID = "vault-1";
+const UNCHANGED = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
+const NOTES = {
+  "Home.md": "---\ndate: 2023-09-12\n---\n# Home\n\nSee [[Kyoto]].\n\n![[sea.png]]",
+  "places/Kyoto.md":
+    '    an indented line\n\n- one\n  - two, "quoted"\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n',
+  "media/sea.png": "\x89PNG\r\n\x1a\n",
+};
+const PAPERS = { "a.txt": "  A  ", "letters/b.txt": "B", "ages.csv": "name,age\nAnn,7" };
+
+/** A vault with notes and a folder of files, each imported. */
+async function importSources() {
+  const vault = await createTestVault();
+  const notes = join(vault.folder, "notes");
+  const papers = join(vault.folder, "papers");
+  writeFiles(notes, NOTES);
+  writeFiles(papers, PAPERS);
+  const { datastoreGuid: notesGuid = "" } = await importInThread(vault, "markdown", notes);
+  const { datastoreGuid: papersGuid = "" } = await importInThread(vault, "filesystem", papers);
+  return { vault, notes, notesGuid, papers, papersGuid };
+}
+
+function rehydrate({ folder }: TestVault, onProgress?: OnRehydrationProgress, signal?: AbortSignal) {
+  const claimVault = vi.fn(async () => ({ id: ID, path: folder, name: "" }));
+  const places = {
+    ...{ vaultsBasePath: join(folder, "config"), vaultsDataPath: "/nowhere", userId: "anna" },
+    vaultService: { getVault: async () => ({ id: ID, path: folder, name: "Mine" }), claimVault },
+  };
+  return rehydrateVault(places, ID, onProgress, signal);
+}
+
+const databaseFolder = ({ folder }: TestVault) => join(folder, "config", ID);
+
+async function openRebuilt(vault: TestVault): Promise<TestVault> {
+  const dbPath = join(databaseFolder(vault), `${ID}.db`);
+  const client = new WorkerDbClient({ dbPath });
+  await client.connect();
+  onTestFinished(() => client.close());
+  return { client, folder: vault.folder, dbPath };
+}
+
+const packageOf = ({ folder }: TestVault, guid: string, sequence: number) =>
+  join(folder, "datastores", guid, "events", String(sequence));
+
+it("gives a vault all that it had, so that the next imports find nothing new", async () => {
+  const { vault, notes, notesGuid, papers, papersGuid } = await importSources();
+  writeFileSync(join(notes, "places/Kyoto.md"), `${NOTES["places/Kyoto.md"]}\n    the last line  \n`);
+  await importInThread(vault, "markdown", notes, notesGuid);
+  vault.client.db.run(
+    "UPDATE datastore SET name = 'My notes', ai_access = 'denied' WHERE guid = ?",
+    notesGuid,
+  );
+  await saveSourceNotes(vault.folder, vault.client.db);
+
+  const result = await rehydrate(vault);
+  expect(result).toMatchObject({ datastoresSucceeded: 2, datastoresFailed: 0, errors: [] });
+  const rebuilt = await openRebuilt(vault);
+  const { schema, ...contents } = dumpVault(rebuilt.client.db);
+  const { schema: oldSchema, version: _, ...oldContents } = dumpVault(vault.client.db);
+  expect(contents).toMatchObject(oldContents);
+  expect(schema).toEqual(expect.arrayContaining(oldSchema));
+  expect(rebuilt.client.db.all("SELECT rowid FROM fts_block('quoted')")).toHaveLength(1);
+  expect(readdirSync(databaseFolder(vault)).filter((name) => name.startsWith("rehydrate"))).toEqual([]);
+
+  const again = await importInThread(rebuilt, "markdown", notes, notesGuid);
+  expect(again.statistics.activity).toMatchObject(UNCHANGED);
+  const papersAgain = await importInThread(rebuilt, "filesystem", papers, papersGuid);
+  expect(papersAgain.statistics.activity).toMatchObject(UNCHANGED);
+});
+
+it("rebuilds a source that was taken back to an earlier state as it was then, under its own name", async () => {
+  const { vault, notes, notesGuid } = await importSources();
+  const before = dumpVault(vault.client.db).blocks;
+  writeFileSync(join(notes, "Home.md"), "Another text");
+  await importInThread(vault, "markdown", notes, notesGuid);
+  const rewound = packageOf(vault, notesGuid, 3);
+  cpSync(packageOf(vault, notesGuid, 1), rewound, { recursive: true });
+  changeMetadata(rewound, { datasourceName: "rewind", sequence: 3 });
+
+  await rehydrate(vault);
+  const rebuilt = await openRebuilt(vault);
+  const { blocks, sources } = dumpVault(rebuilt.client.db);
+  expect(blocks).toEqual(before);
+  expect(sources).toContainEqual(
+    expect.objectContaining({ guid: notesGuid, datasource: "markdown", source_domain: "markdown" }),
+  );
+  writeFiles(notes, NOTES);
+  const again = await importInThread(rebuilt, "markdown", notes, notesGuid);
+  expect(again.statistics.activity).toMatchObject(UNCHANGED);
+});
+
+it("brings back what can be read, and says what can't", async () => {
+  const { vault, notesGuid, papersGuid } = await importSources();
+  writeFileSync(join(packageOf(vault, papersGuid, 1), "blocks.csv"), 'sourceUid,content\n1,"never closed');
+  mkdirSync(join(vault.folder, "datastores", "without-events"));
+  const result = await rehydrate(vault);
+  expect(result).toMatchObject({
+    ...{ datastoresSucceeded: 1, datastoresFailed: 1 },
+    errors: [{ datastoreGuid: papersGuid, error: expect.stringMatching(/^CSV parse error: /) }],
+  });
+  const { client } = await openRebuilt(vault);
+  const states = client.db.all("SELECT guid, status FROM datastore ORDER BY status");
+  expect(states).toEqual([
+    { guid: notesGuid, status: "active" },
+    { guid: papersGuid, status: "pending" },
+  ]);
+  expect(listKeptDatastoreFolders(client.db)).toEqual(["without-events"]);
+  expect(client.db.get("SELECT datastores_succeeded, total_blocks FROM event_rehydration")).toEqual({
+    ...{ datastores_succeeded: 1, total_blocks: result.totalBlocks },
+  });
+  expect(client.db.all("SELECT datastore_guid, added_blocks, no_package FROM event_import")).toEqual([
+    { datastore_guid: notesGuid, added_blocks: result.totalBlocks, no_package: 1 },
+  ]);
+});
+
+describe("the database that the vault has", () => {
+  const placeDatabase = async (vault: TestVault) => {
+    await vault.client.execute("VACUUM INTO ?", [join(makeFolder(databaseFolder(vault)), `${ID}.db`)]);
+    return readFileSync(join(databaseFolder(vault), `${ID}.db`));
+  };
+  const readDatabase = (vault: TestVault) => readFileSync(join(databaseFolder(vault), `${ID}.db`));
+
+  it("stays when a rebuild is cancelled or fails, and is kept when one succeeds", async () => {
+    const { vault, notesGuid, papersGuid } = await importSources();
+    const old = await placeDatabase(vault);
+    for (const stage of ["starting", "completed", "finishing"]) {
+      const cancellation = new AbortController();
+      const cancel: OnRehydrationProgress = (_index, _count, _guid, reached) => {
+        if (reached === stage) cancellation.abort();
+      };
+      await expect(rehydrate(vault, cancel, cancellation.signal)).rejects.toThrow("Rehydration cancelled");
+      expect(readDatabase(vault)).toEqual(old);
+      expect(readdirSync(databaseFolder(vault))).toEqual([`${ID}.db`]);
+    }
+    await rehydrate(vault);
+    const kept = readdirSync(databaseFolder(vault)).filter((name) => name.includes(".damaged-"));
+    expect(kept).toHaveLength(1);
+    expect(readFileSync(join(databaseFolder(vault), kept[0]!))).toEqual(old);
+
+    const rebuilt = readDatabase(vault);
+    for (const guid of [notesGuid, papersGuid])
+      writeFileSync(join(packageOf(vault, guid, 1), "blocks.csv"), "");
+    await expect(rehydrate(vault)).rejects.toThrow("CSV file is empty");
+    for (const guid of [notesGuid, papersGuid])
+      changeMetadata(packageOf(vault, guid, 1), { datasourceName: 1 });
+    await expect(rehydrate(vault)).rejects.toThrow("No datastores found in vault-data directory");
+    expect(readDatabase(vault)).toEqual(rebuilt);
+  });
+
+  it.each(["completed 0", "finishing 1"])(
+    "stays when the process is killed at “%s”, and the next rebuild succeeds",
+    async (step) => {
+      const { vault } = await importSources();
+      const old = await placeDatabase(vault);
+      await killAt(vault, step);
+      expect(readDatabase(vault)).toEqual(old);
+      expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 2 });
+      expect(readdirSync(databaseFolder(vault)).filter((name) => name.startsWith("rehydrate"))).toEqual([]);
+      const { client } = await openRebuilt(vault);
+      expect(dumpVault(client.db).blocks).toEqual(dumpVault(vault.client.db).blocks);
+    },
+  );
+});
+
+it.each<[string, object]>([
+  ["a file outside of its folder", { files: { blocks: "../2/blocks.csv" } }],
+  ["a file that is missing", { files: { blocks: "other.csv" } }],
+  ["no data source", { datasourceName: undefined }],
+])("passes over a package that names %s", async (_, change) => {
+  const folder = tempFolder();
+  const events = join(folder, "datastores", "notes", "events");
+  for (const sequence of [2, 7, 12]) {
+    const metadata = { datasourceName: "markdown" };
+    writeFiles(join(events, String(sequence)), { "blocks.csv": "sourceUid", "metadata.json": metadata });
+  }
+  const find = async () => (await findRehydratableDatastores(folder)).map((found) => found.latestSequence);
+  expect(await find()).toEqual([12]);
+  changeMetadata(join(events, "12"), change);
+  expect(await find()).toEqual([7]);
+});
+
+function changeMetadata(folder: string, change: object): void {
+  const path = join(folder, "metadata.json");
+  writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), ...change }));
+}
+
+function makeFolder(path: string): string {
+  mkdirSync(path, { recursive: true });
+  return path;
+}
+
+/** Has a process of its own rebuild the vault, and ends it as soon as it tells of this step. */
+async function killAt({ folder }: TestVault, step: string): Promise<void> {
+  const script = join(import.meta.dirname, "testing/doomed-rebuild.ts");
+  const child = spawn(process.execPath, [script, folder, join(folder, "config"), ID], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  let output = "";
+  child.stdout.on("data", (text) => {
+    output += text;
+    if (output.includes(`${step}\n`)) child.kill("SIGKILL");
+  });
+  const [code, signal] = await once(child, "exit");
+  if (signal !== "SIGKILL") throw new Error(`The rebuild ended with ${code}: ${output}`);
+}
