@@ -7,6 +7,7 @@ import type { ActionRegistry } from "../../services/action-registry/action-regis
 import type { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
 import type { AgentSubsystem } from "../../services/agent/agent-subsystem.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import type { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
 import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
 import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
 import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
@@ -115,7 +116,7 @@ export const ServiceTokens = {
   EmbeddingSubsystem: new ServiceToken("embedding-subsystem"),
   FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),
   TempDbConsumerRegistry: new ServiceToken<TempDbConsumerRegistry>("temp-db-consumer-registry"),
-  AugmentationSubsystem: new ServiceToken("augmentation-subsystem"),
+  AugmentationSubsystem: new ServiceToken<AugmentationSubsystem>("augmentation-subsystem"),
   GraphSubsystem: new ServiceToken("graph-subsystem"),
   VectorInfrastructure: new ServiceToken<VectorInfrastructure>("vector-infrastructure"),
   QueryEmbeddingService: new ServiceToken("query-embedding-service"),

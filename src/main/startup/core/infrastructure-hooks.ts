@@ -4,6 +4,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { setupIpcInvokeChannels } from "../../window/setup-ipc-invoke-channels.ts";
 import { bootstrapInfrastructure } from "../bootstrap/bootstrap-infrastructure.ts";
 import type { InfrastructureHooks } from "../steps/infrastructure-init-step.ts";
+import { registerAugmentationSubsystem } from "./register-augmentation-subsystem.ts";
 import { setupSubsystemEnvironment } from "./subsystem-environment.ts";
 
 const SINGLETON = { type: "singleton" };
@@ -26,6 +27,7 @@ export const infrastructureHooks: InfrastructureHooks = {
     container.rebind(ServiceTokens.FileSystemInfra, filesystem, SINGLETON);
     container.rebind(ServiceTokens.DatabaseInfra, database, SINGLETON);
     container.rebind(ServiceTokens.ContextInfra, contextInfra, SINGLETON);
+    registerAugmentationSubsystem(database);
   },
 
   async setupDatabases() {

@@ -51,7 +51,7 @@ describe("RuntimeShutdownBarrier", () => {
     bind(ServiceTokens.DatastoreSubsystem, "datastore");
     bind(ServiceTokens.ImportV2Subsystem, "import");
     bind(ServiceTokens.SchedulerSubsystem, "scheduler", fail);
-    container.bind(ServiceTokens.AugmentationSubsystem, {}, { type: "singleton" });
+    container.bind(ServiceTokens.AugmentationSubsystem, {} as never, { type: "singleton" });
     const disconnect = async () => {
       order.push("vectors");
       throw new Error("offline");

@@ -1,0 +1,45 @@
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
+import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
+import { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
+import type { OperationLoader } from "../../services/augmentation/operations/augmentation-operation.ts";
+import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
+
+const SINGLETON = { type: "singleton" };
+
+/** What is derived from each import, in this order. Each imports what it needs when it is called. */
+const OPERATIONS: readonly OperationLoader[] = [];
+
+const logger = OTelLoggerFactory.getLogger("kestrune.startup");
+const container = DIContainer.getInstance();
+
+/** Never fails: without it, the application only derives nothing from what it imports. */
+export function registerAugmentationSubsystem({ connectionManager }: DatabaseInfrastructure): void {
+  try {
+    const tempDbs = new TempDbConsumerRegistry({
+      getVaultDatabase: (vaultId) => connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks),
+      logger: OTelLoggerFactory.getLogger("kestrune.augmentation.temp-dbs"),
+    });
+    container.rebind(ServiceTokens.TempDbConsumerRegistry, tempDbs, SINGLETON);
+    const allowGraphProjectionResume = parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false);
+    const augmentation = new AugmentationSubsystem(container.resolve(ServiceTokens.CentralEventBus), {
+      ...{ connectionManager, tempDbs, operations: OPERATIONS },
+      recovery: { allowGraphProjectionResume },
+      whenReady: () => getMigrationReadinessBarrier().whenReady(),
+    });
+    container.rebind(ServiceTokens.AugmentationSubsystem, augmentation, SINGLETON);
+    augmentation
+      .initialize()
+      .catch((error) =>
+        logger.error("Failed to initialize AugmentationSubsystem", { error: messageOf(error) }),
+      );
+    logger.info("AugmentationSubsystem registered");
+  } catch (error) {
+    logger.error("Failed to register AugmentationSubsystem", { error: messageOf(error) });
+  }
+}
