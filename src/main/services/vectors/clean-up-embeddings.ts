@@ -1,8 +1,8 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { chunksOf } from "../../libs/chunks-of.ts";
+import { listVec0Tables } from "./semantic/vec0-table.ts";
 
 const GUIDS_PER_STATEMENT = 500;
-const VECTOR_TABLE = /^sem_vec_[a-z]+_\d+$/;
 
 /** Takes the texts of removed blocks out of every search. Answers how many entries changed. */
 export function markEmbeddingsStale(connection: QueryConnection, canonicalGuids: readonly string[]): number {
@@ -27,16 +27,14 @@ export function deleteEmbeddingsByGuids(
   canonicalGuids: readonly string[],
 ): number {
   if (canonicalGuids.length === 0) return 0;
-  const vectorTables = connection
-    .all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB 'sem_vec_*'")
-    .filter(({ name }) => VECTOR_TABLE.test(name));
+  const vectorTables = listVec0Tables(connection);
   const { compose } = connection;
   return connection.transaction(() => {
     let deleted = 0;
     for (const guids of chunksOf(canonicalGuids, GUIDS_PER_STATEMENT)) {
       const items = compose.selectFrom("semantic_items").select("id").where("canonical_guid", "in", guids);
-      for (const { name } of vectorTables) {
-        connection.run(compose.deleteFrom(name).where("item_id", "in", items));
+      for (const table of vectorTables) {
+        connection.run(compose.deleteFrom(table).where("item_id", "in", items));
       }
       deleted += connection.run(
         compose.deleteFrom("semantic_items").where("canonical_guid", "in", guids),

@@ -1,21 +1,55 @@
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
+import { CollectionManager } from "./collection-manager.ts";
+import { dropCollectionInWorker } from "./drop-collection-in-worker.ts";
+import { ProviderUnavailableError } from "./vector-errors.ts";
+import { VectorPermissionChecker } from "./vector-permission-checker.ts";
+import type { VectorProviderBase } from "./vector-provider-base.ts";
 
-/** What others need of the vector store. */
+export type VectorProviderState = "uninitialized" | "ready" | "shutdown";
+
+/** The one store of vectors of the process, with what decides about its use. */
 export interface VectorInfrastructure {
-  readonly provider: VectorProvider;
-  /** Names the collection of a vault. */
-  readonly collectionManager: { resolve(vaultId: string, collectionType: string): string };
+  readonly provider: VectorProviderBase;
+  readonly permissionChecker: VectorPermissionChecker;
+  /** Names the collections of vaults. */
+  readonly collectionManager: CollectionManager;
+  readonly eventBus: CentralEventBus;
+  readonly providerState: VectorProviderState;
+  markReady(): void;
   /** Fails while the provider is not ready. */
   assertAvailable(): void;
   /** Removes a collection in a worker's thread and answers whether there was one. */
   dropCollection(workerPool: WorkerPoolSubsystem, vaultId: string, collectionName: string): Promise<boolean>;
-  shutdown(): void | Promise<void>;
+  shutdown(): void;
 }
 
-export interface VectorProvider {
-  readonly name: "lancedb" | "sqlite-vec";
-  disconnect(): Promise<void>;
-  getCollection(name: string): Promise<{ readonly name: string } | null>;
-  /** Answers how many vectors it removed. */
-  deleteByBlockIds(name: string, blockIds: readonly string[]): Promise<number>;
+export function createVectorInfrastructure({
+  provider,
+  eventBus,
+}: Pick<VectorInfrastructure, "provider" | "eventBus">): VectorInfrastructure {
+  const collectionManager = new CollectionManager();
+  let providerState: VectorProviderState = "uninitialized";
+  return {
+    provider,
+    permissionChecker: new VectorPermissionChecker(collectionManager),
+    collectionManager,
+    eventBus,
+    get providerState() {
+      return providerState;
+    },
+    markReady() {
+      providerState = "ready";
+    },
+    assertAvailable() {
+      if (providerState !== "ready") {
+        throw new ProviderUnavailableError(`Vector provider is ${providerState}`);
+      }
+    },
+    dropCollection: (workerPool, vaultId, collectionName) =>
+      dropCollectionInWorker(provider, workerPool, vaultId, collectionName),
+    shutdown() {
+      providerState = "shutdown";
+    },
+  };
 }

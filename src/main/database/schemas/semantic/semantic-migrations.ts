@@ -4,6 +4,7 @@ import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
 import { addMissingColumns } from "../../migration/table-changes.ts";
 import { withMigrationSavepoint } from "../../vault/with-migration-savepoint.ts";
+import { createSemanticTables } from "./create-semantic-schema.ts";
 
 const BACKFILL_CHUNK_ROWS = 5_000;
 const LARGE_BACKFILL_ROWS = 100_000;
@@ -12,69 +13,7 @@ const createSemanticStore: SchemaMigration = {
   version: 1,
   name: "create_semantic_store",
   isTransactional: true,
-  up(connection) {
-    connection.run(`
-      CREATE TABLE IF NOT EXISTS semantic_collections (
-        key TEXT PRIMARY KEY,
-        modality TEXT NOT NULL,
-        representation TEXT NOT NULL,
-        model_key TEXT NOT NULL,
-        embedding_dim INTEGER NOT NULL,
-        distance_metric TEXT NOT NULL DEFAULT 'cosine',
-        schema_version INTEGER NOT NULL DEFAULT 1,
-        created_at INTEGER NOT NULL,
-        updated_at INTEGER NOT NULL
-      )`);
-    connection.run(`
-      CREATE TABLE IF NOT EXISTS semantic_items (
-        id INTEGER PRIMARY KEY AUTOINCREMENT,
-        item_guid TEXT NOT NULL UNIQUE,
-        canonical_guid TEXT NOT NULL,
-        canonical_table TEXT NOT NULL,
-        canonical_subkey TEXT,
-        collection_key TEXT NOT NULL REFERENCES semantic_collections(key),
-        representation TEXT NOT NULL,
-        content_text TEXT,
-        content_hash TEXT NOT NULL,
-        embedding_state TEXT NOT NULL DEFAULT 'pending',
-        created_at INTEGER NOT NULL,
-        updated_at INTEGER NOT NULL
-      )`);
-    connection.run(
-      "CREATE INDEX IF NOT EXISTS idx_semantic_items_canonical ON semantic_items(canonical_guid)",
-    );
-    connection.run(`
-      CREATE INDEX IF NOT EXISTS idx_semantic_items_collection_state
-      ON semantic_items(collection_key, embedding_state)`);
-    connection.run(`
-      CREATE INDEX IF NOT EXISTS idx_semantic_items_lookup ON semantic_items(canonical_table, representation)`);
-    connection.run(`
-      CREATE TABLE IF NOT EXISTS semantic_item_kv (
-        item_id INTEGER NOT NULL REFERENCES semantic_items(id) ON DELETE CASCADE,
-        key TEXT NOT NULL,
-        value_type TEXT NOT NULL,
-        value_text TEXT,
-        value_num REAL,
-        value_bool INTEGER,
-        PRIMARY KEY (item_id, key)
-      )`);
-    connection.run(`
-      CREATE INDEX IF NOT EXISTS idx_semantic_kv_key_text ON semantic_item_kv(key, value_text, item_id)`);
-    connection.run(`
-      CREATE INDEX IF NOT EXISTS idx_semantic_kv_key_num ON semantic_item_kv(key, value_num, item_id)`);
-    connection.run(`
-      CREATE VIRTUAL TABLE IF NOT EXISTS sem_vec_text_768
-      USING vec0(item_id INTEGER PRIMARY KEY, embedding float[768] distance_metric=cosine)`);
-    const now = Date.now();
-    connection.run(
-      `INSERT OR IGNORE INTO semantic_collections (
-         key, modality, representation, model_key, embedding_dim, distance_metric, schema_version, created_at, updated_at
-       )
-       VALUES ('blocks.text.768', 'text', 'raw', 'default', 768, 'cosine', 1, ?, ?)`,
-      now,
-      now,
-    );
-  },
+  up: (connection) => createSemanticTables(connection, { itemsNameTheirModel: false }),
 };
 
 // Each chunk is stored at once, so that nobody waits long to write. A run that was stopped goes on where it ended.

@@ -1,0 +1,161 @@
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type {
+  VectorCollectionInfo,
+  VectorCollectionOptions,
+  VectorOptimizeOptions,
+  VectorOptimizeStats,
+} from "../vector-collection.ts";
+import { VectorProviderBase } from "../vector-provider-base.ts";
+import {
+  DEFAULT_DISTANCE_METRIC,
+  type VectorDistanceMetric,
+  type VectorQueryParams,
+  type VectorQueryResult,
+  type VectorRecord,
+} from "../vector-record.ts";
+import { REGISTER_TABLE } from "./collection-register.ts";
+import { readShape } from "./collection-rows.ts";
+import { LanceCollection } from "./lance-collection.ts";
+import { LanceFolder } from "./lance-folder.ts";
+import { loadLance } from "./lance-library.ts";
+import { searchTable } from "./search-table.ts";
+
+export type LanceDBProviderOptions = { readonly logger?: NamedLogger } & (
+  | {
+      /** The folder of every collection. */
+      readonly rootPath: string;
+    }
+  | { readonly rootPathForCollection: (collectionName: string) => string }
+);
+
+/** Keeps vectors in an embedded vector database, which is loaded with the first use. */
+export class LanceDBProvider extends VectorProviderBase {
+  readonly name = "lancedb";
+  readonly providerType = "local";
+  /** Where a collection is kept. */
+  readonly rootPathForCollection: (collectionName: string) => string;
+  readonly #logger: NamedLogger;
+  readonly #folders = new Map<string, LanceFolder>();
+  readonly #metrics = new Map<string, VectorDistanceMetric>();
+
+  constructor(options: LanceDBProviderOptions) {
+    super();
+    const { logger = OTelLoggerFactory.getLogger("kestrune.api.vector.lancedb-provider") } = options;
+    this.#logger = logger;
+    if ("rootPath" in options) {
+      this.rootPathForCollection = () => options.rootPath;
+      this.#openFolder(options.rootPath);
+    } else this.rootPathForCollection = options.rootPathForCollection;
+  }
+
+  override get maxBatchSize(): number {
+    return 1_000;
+  }
+
+  async connect(): Promise<void> {}
+
+  async disconnect(): Promise<void> {
+    await Promise.all([...this.#folders.values()].map((folder) => folder.close()));
+  }
+
+  async ensureCollection(
+    name: string,
+    { metadata, configuration }: VectorCollectionOptions = {},
+  ): Promise<void> {
+    const metric = configuration?.hnsw?.space ?? DEFAULT_DISTANCE_METRIC;
+    const { embeddingDimension, schemaVersion } = await this.#collection(name).ensure(metadata);
+    this.#metrics.set(name, metric);
+    this.#logger.info("Collection ensured", {
+      collection: name,
+      dimension: embeddingDimension,
+      metric,
+      schemaVersion,
+    });
+  }
+
+  /** Of the folders that were used so far. */
+  async listCollections(): Promise<VectorCollectionInfo[]> {
+    const lists = [...this.#folders.values()].map(async (folder) => {
+      const names = (await folder.listTables()).filter((name) => name !== REGISTER_TABLE);
+      return Promise.all(names.map((name) => new LanceCollection(folder, name, this.#logger).describe()));
+    });
+    return (await Promise.all(lists)).flat().filter((collection) => collection !== null);
+  }
+
+  override getCollection(name: string): Promise<VectorCollectionInfo | null> {
+    return this.#collection(name).describe();
+  }
+
+  async deleteCollection(name: string): Promise<void> {
+    await this.#collection(name).drop();
+    this.#metrics.delete(name);
+  }
+
+  override async deleteByBlockIds(name: string, blockIds: readonly string[]): Promise<number> {
+    return this.#collection(name).deleteRows("blockId", blockIds);
+  }
+
+  override async deleteByDatastoreId(name: string, datastoreId: string): Promise<number | null> {
+    const collection = this.#collection(name);
+    const namesDatastores = await collection.read(
+      true,
+      async (table) => (await readShape(table)).namesDatastores,
+    );
+    return namesDatastores ? collection.deleteRows("datastoreId", [datastoreId]) : null;
+  }
+
+  override listDatastoreIds(name: string): Promise<string[] | null> {
+    return this.#collection(name).read<string[] | null>([], async (table) => {
+      if (!(await readShape(table)).namesDatastores) return null;
+      const ids = new Set<string>();
+      for await (const batch of table.query().select(["datastoreId"])) {
+        for (const id of batch.getChildAt(0) ?? []) if (id) ids.add(id);
+      }
+      return [...ids];
+    });
+  }
+
+  override optimize(name: string, options: VectorOptimizeOptions = {}): Promise<VectorOptimizeStats> {
+    return this.#collection(name).optimize(options);
+  }
+
+  protected async doHealthCheck(): Promise<{ ok: boolean; latencyMs: number }> {
+    const start = performance.now();
+    await loadLance();
+    for (const folder of this.#folders.values()) await folder.listTables();
+    return { ok: true, latencyMs: Math.round(performance.now() - start) };
+  }
+
+  protected async doUpsert(name: string, records: readonly VectorRecord[]): Promise<void> {
+    await this.#collection(name).write(records);
+    this.#logger.debug("Upsert complete", { collection: name, count: records.length });
+  }
+
+  protected async doDelete(name: string, ids: readonly string[]): Promise<void> {
+    await this.#collection(name).deleteRows("id", ids);
+  }
+
+  protected async doQuery(name: string, params: VectorQueryParams): Promise<VectorQueryResult[]> {
+    const metric = this.#metrics.get(name) ?? DEFAULT_DISTANCE_METRIC;
+    const toScore = (distance: number) => this.normalizeScore(distance, metric, true);
+    const hits = await this.#collection(name).read([], (table) =>
+      searchTable(table, metric, params, toScore),
+    );
+    const { nResults } = params;
+    this.#logger.debug("Query complete", { collection: name, results: hits.length, nResults });
+    return hits;
+  }
+
+  #collection(name: string): LanceCollection {
+    const rootPath = this.rootPathForCollection(name);
+    const folder = this.#folders.get(rootPath) ?? this.#openFolder(rootPath);
+    return new LanceCollection(folder, name, this.#logger);
+  }
+
+  #openFolder(rootPath: string): LanceFolder {
+    const folder = new LanceFolder(rootPath);
+    this.#folders.set(rootPath, folder);
+    return folder;
+  }
+}

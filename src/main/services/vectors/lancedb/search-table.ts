@@ -1,0 +1,43 @@
+import type { Table } from "@lancedb/lancedb";
+import type { VectorDistanceMetric, VectorQueryParams, VectorQueryResult } from "../vector-record.ts";
+import { matchValues } from "./match-values.ts";
+
+const DISTANCE_TYPES = { cosine: "cosine", euclidean: "l2", dotproduct: "dot" } as const;
+const FILTER_COLUMNS = new Set(["blockId", "vaultId", "id"]);
+const COLUMNS = ["id", "blockId", "vaultId", "document", "_distance"];
+
+interface Hit {
+  readonly id: string;
+  readonly blockId: string;
+  readonly vaultId: string;
+  readonly document: string | null;
+  readonly _distance?: number;
+  readonly vector?: Iterable<number>;
+}
+
+/** Finds the nearest vectors, the nearest first. */
+export async function searchTable(
+  table: Table,
+  metric: VectorDistanceMetric,
+  { embedding, nResults, where = {}, includeVector }: VectorQueryParams,
+  toScore: (distance: number) => number,
+): Promise<VectorQueryResult[]> {
+  const search = table
+    .vectorSearch(Float32Array.from(embedding))
+    .column("vector")
+    .distanceType(DISTANCE_TYPES[metric])
+    .limit(nResults)
+    .select(includeVector ? [...COLUMNS, "vector"] : COLUMNS);
+  const conditions = Object.entries(where).flatMap(([column, value]) =>
+    FILTER_COLUMNS.has(column) && typeof value === "string" ? [matchValues(column, [value])] : [],
+  );
+  if (conditions.length > 0) search.where(conditions.join(" AND "));
+  const hits: Hit[] = await search.toArray();
+  return hits.map(({ id, blockId, vaultId, document, _distance = 0, vector }) => ({
+    id,
+    score: toScore(_distance),
+    metadata: { blockId, vaultId },
+    ...(document !== null && { document }),
+    ...(includeVector && vector && { vector: [...vector] }),
+  }));
+}

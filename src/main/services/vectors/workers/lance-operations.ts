@@ -1,0 +1,136 @@
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { LanceDBProvider } from "../lancedb/lance-db-provider.ts";
+import type {
+  VectorCollectionInfo,
+  VectorOptimizeOptions,
+  VectorOptimizeStats,
+} from "../vector-collection.ts";
+import type { VectorQueryParams, VectorQueryResult, VectorRecord } from "../vector-record.ts";
+import type { SemanticVectorRecord, VectorWriteCounts } from "./semantic-vector-record.ts";
+import type { VectorStoreTarget } from "./vector-store-target.ts";
+
+/** Which collection of which folder an operation is about. */
+export interface LanceCollection extends Pick<VectorStoreTarget, "rootPath" | "collectionName"> {
+  readonly logger?: NamedLogger;
+}
+
+type LanceUpsert = LanceCollection &
+  Pick<VectorStoreTarget, "vaultId" | "datastoreId"> & {
+    readonly records: readonly SemanticVectorRecord[];
+    readonly modelKey?: string | undefined;
+  };
+
+/** Records whose vector is empty or of another length than the first one count as failed. */
+export async function lanceUpsertRecords(upsert: LanceUpsert): Promise<VectorWriteCounts> {
+  const { collectionName, vaultId, records, modelKey } = upsert;
+  const embeddingDimension = records.find(({ embedding }) => embedding.length > 0)?.embedding.length;
+  if (embeddingDimension === undefined) return { upsertedCount: 0, failedCount: records.length };
+  const complete = records.filter(({ embedding }) => embedding.length === embeddingDimension);
+  await withProvider(upsert, async (provider) => {
+    const metadata = {
+      vaultId,
+      collectionType: "blocks",
+      embeddingModel: modelKey ?? "unknown",
+      embeddingDimension,
+      createdAt: Date.now(),
+      schemaVersion: 2,
+    };
+    await provider.ensureCollection(collectionName, {
+      metadata,
+      configuration: { hnsw: { space: "cosine" } },
+    });
+    await provider.upsert(
+      collectionName,
+      complete.map((record) => toVectorRecord(record, upsert)),
+    );
+  });
+  return { upsertedCount: complete.length, failedCount: records.length - complete.length };
+}
+
+/** Never fails: vectors that stay are found later by their datastore. */
+export async function lanceDeleteByBlockIds(
+  collection: LanceCollection & { readonly blockIds: readonly string[] },
+): Promise<number> {
+  const { collectionName, blockIds, logger } = collection;
+  if (blockIds.length === 0) return 0;
+  try {
+    return await withProvider(collection, (provider) => provider.deleteByBlockIds(collectionName, blockIds));
+  } catch (error) {
+    logger?.warn("Vectors of removed blocks stay for now", { collectionName, count: blockIds.length, error });
+    return 0;
+  }
+}
+
+/** Answers how many vectors went, or null where vectors don't name their datastore. */
+export function lanceDeleteByDatastoreId(
+  collection: LanceCollection & { readonly targetDatastoreId: string },
+): Promise<number | null> {
+  return withProvider(collection, (provider) =>
+    provider.deleteByDatastoreId(collection.collectionName, collection.targetDatastoreId),
+  );
+}
+
+/** Null where vectors don't name their datastore. */
+export function lanceListDatastoreIds(collection: LanceCollection): Promise<string[] | null> {
+  return withProvider(collection, (provider) => provider.listDatastoreIds(collection.collectionName));
+}
+
+export function lanceGetCollection(collection: LanceCollection): Promise<VectorCollectionInfo | null> {
+  return withProvider(collection, (provider) => provider.getCollection(collection.collectionName));
+}
+
+/** Answers whether there was such a collection. */
+export function lanceDeleteCollection(collection: LanceCollection): Promise<boolean> {
+  return withProvider(collection, async (provider) => {
+    const existed = (await provider.getCollection(collection.collectionName)) !== null;
+    await provider.deleteCollection(collection.collectionName);
+    return existed;
+  });
+}
+
+export function lanceQuery(
+  collection: LanceCollection & Omit<VectorQueryParams, "vaultId">,
+): Promise<VectorQueryResult[]> {
+  const { collectionName, embedding, nResults, where, includeVector } = collection;
+  return withProvider(collection, (provider) =>
+    provider.query(collectionName, {
+      vaultId: "",
+      embedding,
+      nResults,
+      ...(where && { where }),
+      ...(includeVector !== undefined && { includeVector }),
+    }),
+  );
+}
+
+export function lanceOptimize(
+  collection: LanceCollection & VectorOptimizeOptions,
+): Promise<VectorOptimizeStats | null> {
+  return withProvider(collection, (provider) => provider.optimize(collection.collectionName, collection));
+}
+
+function toVectorRecord(
+  { itemGuid, canonicalGuid, contentText, embedding }: SemanticVectorRecord,
+  { vaultId, datastoreId }: LanceUpsert,
+): VectorRecord {
+  return {
+    id: itemGuid,
+    embedding,
+    metadata: { blockId: canonicalGuid, vaultId, ...(datastoreId && { datastoreId }) },
+    ...(contentText !== null && { document: contentText }),
+  };
+}
+
+/** No native state outlives the operation. */
+async function withProvider<Result>(
+  { rootPath, logger }: LanceCollection,
+  work: (provider: LanceDBProvider) => Promise<Result>,
+): Promise<Result> {
+  const provider = new LanceDBProvider({ rootPath, ...(logger && { logger }) });
+  try {
+    await provider.connect();
+    return await work(provider);
+  } finally {
+    await provider.disconnect();
+  }
+}
