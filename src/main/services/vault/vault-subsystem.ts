@@ -24,6 +24,8 @@ import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts
 import { VaultManifests } from "./manifest/vault-manifests.ts";
 import { refuseApplicationFolders } from "./refuse-application-folders.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
+import { releaseVaultDatabase } from "./rehydration/release-vault-database.ts";
+import { VaultRebuilds } from "./rehydration/vault-rebuilds.ts";
 import { requireUsableFolder } from "./require-usable-folder.ts";
 import { scanOrphanedVaults } from "./scan/scan-orphaned-vaults.ts";
 import { scanVaultData } from "./scan/scan-vault-data.ts";
@@ -61,6 +63,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #activeVault: ActiveVault;
   readonly #dashboard: VaultDashboard;
   readonly #manifests: VaultManifests;
+  readonly #rebuilds: VaultRebuilds;
 
   constructor(eventBus: CentralEventBus, vaultService: VaultService, appDataPath: string) {
     super(eventBus, {
@@ -89,12 +92,21 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       const vault = await this.#findUsableVault(vaultId);
       return vault && this.#databases.getVaultConnection(vaultId);
     }, this.#logger);
-    this.#manifests = new VaultManifests(vaultService, this.#logger);
+    this.#manifests = new VaultManifests(vaultService, this.#logger, (vaultId) =>
+      this.#databases.getVaultConnection(vaultId),
+    );
+    this.#rebuilds = new VaultRebuilds({
+      places: { ...this.#places, releaseOldDatabase: (vaultId) => this.#releaseDatabase(vaultId) },
+      logger: this.#logger,
+      findObstacle: (vaultId, userId) => this.#findObstacleToRebuild(vaultId, userId),
+      publish: (event, payload) => this.publish(event, payload),
+    });
   }
 
   override async initialize(): Promise<void> {
     await super.initialize();
     await this.#endInterruptedDeletions();
+    await this.#rebuilds.removeUnfinished();
     this.#setupIpcHandlers();
     this.offerActions([
       ...buildVaultManagementActions(this),
@@ -108,6 +120,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     }
     // The start does not wait for it.
     void this.#settleActiveVault().then(() => this.#runVaultManifestBackfill());
+  }
+
+  override async shutdown(): Promise<void> {
+    await this.#rebuilds.shutdown();
+    await super.shutdown();
   }
 
   getVaultService(): VaultService {
@@ -139,6 +156,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   /** From the user's wish on until the vault is gone, or stays after all. */
   isBeingDeleted(vaultId: string): boolean {
     return this.#deletionsInFlight.has(vaultId);
+  }
+
+  /** What is written to its database meanwhile would be lost. */
+  isBeingRebuilt(vaultId: string): boolean {
+    return this.#rebuilds.isRunning(vaultId);
   }
 
   async hasVault(vaultId: string): Promise<boolean> {
@@ -195,6 +217,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#deletionsInFlight.add(vaultId);
     try {
       if (await this.#belongsToOther(vaultId)) return refuse(`Vault not found: ${vaultId}`);
+      await this.#rebuilds.stop(vaultId);
       await Promise.all([this.#activeVault.whenSettled(), this.#manifests.whenSettled()]);
       return await this.#deleteVault(vaultId, deleteFiles);
     } finally {
@@ -214,6 +237,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
         await this.#resolve("ImportV2Subsystem")?.cancelImportsInto(vaultId);
         // One that had just ended is described there.
         await this.#manifests.whenSettled();
+        await this.#resolve("AugmentationSubsystem")?.leaveVault(vaultId);
       },
     });
     const { success, error, warnings, databaseDeleted, metadataDeleted } = result;
@@ -278,16 +302,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       await this.#refuseOtherUser(userId);
       return { orphanedVaultData: await scanVaultData(this.#places, userId) };
     });
-    this.onIpcEvent(VaultIpcChannel.REHYDRATE_START, ({ vaultId }) => ({
-      accepted: false,
-      message: isValidVaultId(vaultId)
-        ? "Vaults cannot be rebuilt from their folders yet"
-        : `Invalid vault ID format: ${vaultId}`,
-    }));
-    this.onIpcEvent(VaultIpcChannel.REHYDRATE_CANCEL, () => ({
-      success: false,
-      message: "No active rehydration for this vault",
-    }));
+    this.onIpcEvent(VaultIpcChannel.REHYDRATE_START, (request) => this.#rebuilds.start(request));
+    this.onIpcEvent(VaultIpcChannel.REHYDRATE_CANCEL, ({ vaultId }) => this.#rebuilds.cancel(vaultId));
     this.onIpcEvent(VaultIpcChannel.REHYDRATE_ACTIVATE, ({ vaultId, userId }) =>
       this.#activateRebuiltVault(vaultId, userId),
     );
@@ -350,6 +366,31 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }
+  }
+
+  async #findObstacleToRebuild(vaultId: string, userId: string): Promise<string | undefined> {
+    await this.#refuseOtherUser(userId);
+    if (this.#deletionsInFlight.has(vaultId) || (await this.#belongsToOther(vaultId))) {
+      return `Vault not found: ${vaultId}`;
+    }
+    this.#refuseDuringImport(vaultId);
+    const isInUse = this.#activeVault.id === vaultId && (await this.#databases.isWhole(vaultId));
+    return isInUse ? "The open vault has all its records. It needs no rebuild." : undefined;
+  }
+
+  /** The new database numbers its rows otherwise, so what was derived from the old ones is derived anew. */
+  async #releaseDatabase(vaultId: string): Promise<void> {
+    await this.#manifests.whenSettled();
+    const services = {
+      vectorInfra: this.#resolve("VectorInfrastructure"),
+      workerPool: this.#resolve("WorkerPoolSubsystem"),
+    };
+    await releaseVaultDatabase(
+      this.#vaultService.getVaultDatabasePath(vaultId),
+      vaultId,
+      services,
+      this.#logger,
+    );
   }
 
   get #places() {
