@@ -154,10 +154,9 @@ export class ChainWalk {
     const tempDb = await reconstructBlockState({ ...this.#chain, targetSequence: this.#tip });
     try {
       const digests = await BlockDigests.create(tempDb, pageSize, signal);
-      const drift = new SnapshotDrift(tempDb);
       const csvPath = join(eventPackageDir(datastoreDir, this.#tip), BLOCKS_CSV_FILENAME);
-      if (await pathExists(csvPath)) await drift.beginWith(csvPath, signal);
-      return { tempDb, digests, drift };
+      const loadedFrom = (await pathExists(csvPath)) ? csvPath : undefined;
+      return { tempDb, digests, drift: await SnapshotDrift.create(tempDb, loadedFrom, signal) };
     } catch (error) {
       await this.#discard(tempDb);
       throw error;

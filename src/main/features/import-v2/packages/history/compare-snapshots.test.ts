@@ -6,12 +6,13 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { toCsvLine } from "../csv-line.ts";
 import { anchorSnapshot, compareSnapshots } from "./compare-snapshots.ts";
 
-const HEADER = ["sourceUid", "content", "diff_type"];
+const HEADER = ["sourceUid", "content", "diff_type", "changes", "is_boundary", "is_entry"];
 
 type Row = readonly [uid: string, content: string, diffType: string];
 
 function writeSnapshot(path: string, rows: readonly Row[]): string {
-  writeFileSync(path, [HEADER, ...rows].map(toCsvLine).join(""));
+  const lines = rows.map((row) => toCsvLine([...row, row[2] === "modified" ? '[{"a":1}]' : "[]", 0, 1]));
+  writeFileSync(path, toCsvLine(HEADER) + lines.join(""));
   return path;
 }
 
@@ -36,7 +37,7 @@ it.each(upTo(12))(
     const length = () => pick([0, 1, 50, 1500]);
     const block = (uid: string): Row => {
       const content = `"${uid}",\n${"é ".repeat(pick([1, 200]))}`;
-      return [uid, content, pick(["added", "unchanged"])];
+      return [uid, content, pick(["added", "modified", "unchanged"])];
     };
     const folder = tempFolder();
     let rows = upTo(4000).map((index) => block(`block-${index}`));

@@ -2,9 +2,13 @@ import type { CsvRecord } from "../../shared/csv.ts";
 import type { Cancellation } from "./cancellation.ts";
 import { SnapshotFile } from "./snapshot-file.ts";
 
-const STEP_BYTES = 64 * 1024;
+const STEP_BYTES = 8 * 1024;
 /** How far a block is looked for when it isn't where it was expected. */
 const REACH_BYTES = 1024 * 1024;
+
+const LAST_COLUMNS = ",diff_type,changes,is_boundary,is_entry";
+const UNCHANGED_FATE = /,(?:added|unchanged),\[\],[01],[01]\n$/;
+const LONGEST_FATE = ",unchanged,[],0,0\n".length;
 
 const CANONICAL_COLUMNS = [
   ...["sourceUid", "content", "ctime", "mtime", "container", "sequence", "structureType", "metadata"],
@@ -70,7 +74,8 @@ async function compareWith(
   { anchors, tell, signal }: { anchors: number[]; tell: TellDifference; signal: Cancellation | undefined },
 ): Promise<void> {
   const newer = await SnapshotFile.open(path);
-  const isComparable = newer.columns.join() === older.columns.join();
+  const columns = newer.columns.join();
+  const isComparable = columns === older.columns.join() && columns.endsWith(LAST_COLUMNS);
   try {
     for (const anchor of newerAnchors) {
       while (newer.position < anchor) {
@@ -101,8 +106,8 @@ function comparePiece(newer: SnapshotFile, older: SnapshotFile, length: number, 
     findCommonEnd(ahead, older.peek(REACH_BYTES)) ?? [ahead, []];
   newer.pass(newerRecords);
   older.pass(olderRecords);
-  // Few records are written in another way, and fewer still tell of another block.
-  const written = withoutCommon(newerRecords, olderRecords, (record) => record);
+  // Few records differ but for what their events did to the block, and fewer still tell of another block.
+  const written = withoutCommon(newerRecords, olderRecords, withoutFate);
   const [onlyNewer, onlyOlder] = withoutCommon(
     written[0].map((record) => newer.parse(record)),
     written[1].map((record) => older.parse(record)),
@@ -119,25 +124,38 @@ function findCommonEnd(newer: readonly string[], older: readonly string[]): [str
   return [newer.slice(0, end + 1), older.slice(0, places.get(beginningOf(newer[end]!))! + 1)];
 }
 
+/** Leaves out that an event added a block or left it alone. The records end with that, and with the block's flags. */
+function withoutFate(record: string): string {
+  const fate = UNCHANGED_FATE.exec(record.slice(-LONGEST_FATE));
+  return fate ? record.slice(0, -fate[0].length) : record;
+}
+
 /** Begins with the name of the block. */
 function beginningOf(record: string): string {
   return record.slice(0, record.indexOf(","));
 }
 
+/** Items count as the same by their names. Most stand in the same place, where they are found at once. */
 function withoutCommon<Item>(
   some: readonly Item[],
   others: readonly Item[],
   nameOf: (item: Item) => string,
 ): [Item[], Item[]] {
+  const [someNames, otherNames] = [some.map(nameOf), others.map(nameOf)];
+  const isInPlace = (_: unknown, index: number) => someNames[index] === otherNames[index];
   const counts = new Map<string, number>();
-  for (const item of others) counts.set(nameOf(item), (counts.get(nameOf(item)) ?? 0) + 1);
-  const take = (item: Item) => {
-    const count = counts.get(nameOf(item)) ?? 0;
-    if (count > 0) counts.set(nameOf(item), count - 1);
+  for (const [index, name] of otherNames.entries()) {
+    if (!isInPlace(name, index)) counts.set(name, (counts.get(name) ?? 0) + 1);
+  }
+  const take = (name: string) => {
+    const count = counts.get(name) ?? 0;
+    if (count > 0) counts.set(name, count - 1);
     return count > 0;
   };
-  const onlySome = some.filter((item) => !take(item));
-  return [onlySome, others.filter(take)];
+  return [
+    some.filter((item, index) => !isInPlace(item, index) && !take(someNames[index]!)),
+    others.filter((item, index) => !isInPlace(item, index) && take(otherNames[index]!)),
+  ];
 }
 
 function takeAll(snapshot: SnapshotFile, length: number): CsvRecord[] {

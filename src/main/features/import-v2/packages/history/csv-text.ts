@@ -11,14 +11,12 @@ export class CsvText {
   readonly #text: string;
   /** Whether the file ends here. Otherwise the last record may still go on. */
   readonly #isLast: boolean;
-  readonly #isAscii: boolean;
+  #isAscii: boolean | undefined;
   #position = 0;
 
   constructor(text: string, isLast: boolean) {
     this.#text = text;
     this.#isLast = isLast;
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: the range of ASCII begins with them.
-    this.#isAscii = !/[^\x00-\x7F]/.test(text);
   }
 
   /** Behind the last record that was read whole. */
@@ -32,6 +30,8 @@ export class CsvText {
     const fields: string[] = [];
     let start = this.#position;
     if (start >= text.length) return undefined;
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: the range of ASCII begins with them.
+    this.#isAscii ??= !/[^\x00-\x7F]/.test(text);
     while (true) {
       const isQuoted = text.charCodeAt(start) === QUOTE;
       const end = isQuoted ? this.#findQuotedEnd(start + 1) : this.#findEnd(start);

@@ -14,13 +14,23 @@ export class SnapshotDrift {
   readonly #tempDb: TempDatabase;
   #snapshot: Snapshot | undefined;
 
-  /** At first there is no snapshot, so that all blocks of the state are missing in it. */
-  constructor(tempDb: TempDatabase) {
+  private constructor(tempDb: TempDatabase) {
     this.#tempDb = tempDb;
     tempDb.run(
       "CREATE TABLE snapshot_drift (digest TEXT PRIMARY KEY, surplus INTEGER NOT NULL) WITHOUT ROWID",
     );
-    this.#forgetSnapshot();
+  }
+
+  /** Takes the snapshot from which the state was loaded, if it was. */
+  static async create(
+    tempDb: TempDatabase,
+    csvPath: string | undefined,
+    signal?: Cancellation,
+  ): Promise<SnapshotDrift> {
+    const drift = new SnapshotDrift(tempDb);
+    if (csvPath) drift.#snapshot = await anchorSnapshot(csvPath, signal);
+    else drift.#forgetSnapshot();
+    return drift;
   }
 
   get isNone(): boolean {
@@ -40,12 +50,6 @@ export class SnapshotDrift {
     );
   }
 
-  /** Takes the snapshot from which the state was loaded. */
-  async beginWith(csvPath: string, signal?: Cancellation): Promise<void> {
-    this.#snapshot = await anchorSnapshot(csvPath, signal);
-    this.#tempDb.run("DELETE FROM snapshot_drift");
-  }
-
   async goTo(csvPath: string, signal?: Cancellation): Promise<void> {
     try {
       this.#snapshot = await compareSnapshots(
@@ -63,6 +67,7 @@ export class SnapshotDrift {
     }
   }
 
+  /** Then all blocks of the state are missing in it. */
   #forgetSnapshot(): void {
     this.#snapshot = undefined;
     this.#tempDb.run("DELETE FROM snapshot_drift");
@@ -70,6 +75,7 @@ export class SnapshotDrift {
   }
 
   #add(digests: readonly string[], surplus: number): void {
+    if (digests.length === 0) return;
     this.#tempDb.transactionSync(() => {
       for (const digest of digests) {
         this.#tempDb.run(

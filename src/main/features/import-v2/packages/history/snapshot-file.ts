@@ -4,9 +4,8 @@ import { CsvText } from "./csv-text.ts";
 import { SNAPSHOT_FAILURES } from "./load-blocks-csv.ts";
 import { nameFields, PackageCsv } from "./package-csv.ts";
 
-const COMPARED_AT_ONCE_BYTES = 1024 * 1024;
-const OWN_BYTES = Buffer.allocUnsafeSlow(COMPARED_AT_ONCE_BYTES);
-const OTHER_BYTES = Buffer.allocUnsafeSlow(COMPARED_AT_ONCE_BYTES);
+/** So little that it is compared before it leaves the processor's own memory. */
+const READ_AT_ONCE_BYTES = 256 * 1024;
 
 /** The `blocks.csv` of an event, whose records are only parsed on demand. It doesn't wait, so it belongs in a thread. */
 export class SnapshotFile {
@@ -16,6 +15,9 @@ export class SnapshotFile {
   /** Where a record begins. */
   position: number;
   readonly #file: number;
+  #buffer = Buffer.allocUnsafeSlow(READ_AT_ONCE_BYTES);
+  #readFrom = 0;
+  #readLength = 0;
 
   private constructor(path: string, { columns, position }: PackageCsv) {
     this.path = path;
@@ -36,11 +38,10 @@ export class SnapshotFile {
 
   /** Whether the next bytes are those that another snapshot has next. */
   continuesLike(other: SnapshotFile, length: number): boolean {
-    for (let compared = 0; compared < length; compared += COMPARED_AT_ONCE_BYTES) {
-      const count = Math.min(length - compared, COMPARED_AT_ONCE_BYTES);
-      if (readSync(this.#file, OWN_BYTES, 0, count, this.position + compared) < count) return false;
-      if (readSync(other.#file, OTHER_BYTES, 0, count, other.position + compared) < count) return false;
-      if (OWN_BYTES.compare(OTHER_BYTES, 0, count, 0, count) !== 0) return false;
+    for (let compared = 0; compared < length; compared += READ_AT_ONCE_BYTES) {
+      const count = Math.min(length - compared, READ_AT_ONCE_BYTES);
+      const own = this.#bytesAt(this.position + compared, count);
+      if (own.length < count || !own.equals(other.#bytesAt(other.position + compared, count))) return false;
     }
     return true;
   }
@@ -49,9 +50,8 @@ export class SnapshotFile {
   peek(length: number): string[] {
     const records: string[] = [];
     for (let read = length; records.length === 0 && this.position < this.size; read *= 2) {
-      const bytes = Buffer.allocUnsafe(Math.min(read, this.size - this.position));
-      const count = readSync(this.#file, bytes, 0, bytes.length, this.position);
-      const text = new CsvText(bytes.toString("latin1", 0, count), this.position + count >= this.size);
+      const bytes = this.#bytesAt(this.position, read);
+      const text = new CsvText(bytes.toString("latin1"), this.position + bytes.length >= this.size);
       for (let raw = text.nextRawRecord(); raw !== undefined; raw = text.nextRawRecord()) records.push(raw);
     }
     return records;
@@ -68,5 +68,16 @@ export class SnapshotFile {
 
   close(): void {
     closeSync(this.#file);
+  }
+
+  /** Good until the next call. Fewer at the end of the file. */
+  #bytesAt(position: number, length: number): Buffer {
+    const end = Math.min(position + length, this.size);
+    if (position < this.#readFrom || end > this.#readFrom + this.#readLength) {
+      if (length > this.#buffer.length) this.#buffer = Buffer.allocUnsafeSlow(length);
+      this.#readLength = readSync(this.#file, this.#buffer, 0, this.#buffer.length, position);
+      this.#readFrom = position;
+    }
+    return this.#buffer.subarray(position - this.#readFrom, end - this.#readFrom);
   }
 }
