@@ -36,3 +36,13 @@ export function listKeptDatastoreFolders(vault: QueryConnection): string[] {
     .all<{ name: string }>("SELECT value AS name FROM vault_settings WHERE key GLOB ?", `${KEY_PREFIX}*`)
     .map(({ name }) => name);
 }
+
+/**
+ * Kept folders whose datastore the vault seems to have lost with an earlier database. Those of deleted datastores, whose
+ * files were to stay, are none of them.
+ */
+export function listLostDatastoreFolders(vault: QueryConnection): string[] {
+  const deleted = vault.all<{ guid: string }>("SELECT datastore_guid AS guid FROM event_delete");
+  const known = new Set(deleted.map(({ guid }) => guid));
+  return listKeptDatastoreFolders(vault).filter((name) => !known.has(name));
+}

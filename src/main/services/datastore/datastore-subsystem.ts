@@ -38,13 +38,7 @@ import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
 import type { RewindAnswer, RewindRequest } from "./inspection/rewind-records.ts";
-import {
-  NO_CHAINS_VERIFIED,
-  NO_TAIL_PRUNED,
-  NO_TAIL_TO_PRUNE,
-  NOTHING_PRUNED,
-  WITHOUT_EVENT_PACKAGES,
-} from "./inspection/without-event-packages.ts";
+import { WITHOUT_EVENT_PACKAGES } from "./inspection/without-event-packages.ts";
 import type { IndexRebuildState } from "./packages/datastore-open-pipeline.ts";
 import { findHighestEventNumber } from "./packages/find-highest-event-number.ts";
 import { getMimeType } from "./packages/resource-mime-type.ts";
@@ -98,6 +92,7 @@ export class DatastoreSubsystem
       this.parts.importDeferral.resetMaintenanceImportDeferWindows();
       void this.#recoverVault(vault.id);
     });
+    await this.parts.upkeep.schedule();
     this.#logger.info("[DatastoreSubsystem] Initialized");
   }
 
@@ -105,6 +100,7 @@ export class DatastoreSubsystem
     this.#logger.info("[DatastoreSubsystem] Shutting down");
     this.#parts?.rewindRecovery.stop();
     this.#parts?.rewindThreads.cancelAll();
+    await this.#parts?.upkeep.shutdown();
     await this.#parts?.deletions.shutdown();
     await this.#parts?.packageWorker.shutdown();
     await super.shutdown();
@@ -182,7 +178,6 @@ export class DatastoreSubsystem
       const renaming = { datastoreId, oldName, newName: name, timestamp: Date.now() };
       this.publish(DatastoreEventType.RENAME_COMPLETED, renaming);
       this.#announceUpdate(vaultId, datastoreId, { name });
-      this.#refreshManifest(vaultId);
     } else {
       const failure = { datastoreId, error: result.error, timestamp: Date.now() };
       this.publish(DatastoreEventType.RENAME_FAILED, failure);
@@ -235,6 +230,7 @@ export class DatastoreSubsystem
     if (result.success) {
       const update = { datasourceId, aiAccess, timestamp: Date.now() };
       this.publish(DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED, update);
+      this.#refreshManifest(vaultId);
     }
     return result;
   }
@@ -247,6 +243,7 @@ export class DatastoreSubsystem
   #announceUpdate(vaultId: string, datastoreId: number, updates: Record<string, unknown>): void {
     this.publish(DatastoreEventType.DATASTORE_UPDATED, { datastoreId, updates, timestamp: Date.now() });
     this.publishCacheInvalidation({ vaultId, ids: [String(datastoreId)], operation: "update" });
+    this.#refreshManifest(vaultId);
   }
 
   #refreshManifest(vaultId: string): void {
@@ -301,15 +298,24 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, (request) =>
       this.parts.inspection.readEvaluationReport(request),
     );
-    this.#answerWithoutEventPackages();
+    this.#answerAboutSpace();
   }
 
-  #answerWithoutEventPackages(): void {
-    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, () => ({ datastores: [] }));
-    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, () => NOTHING_PRUNED);
-    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, () => NO_TAIL_TO_PRUNE);
-    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, () => NO_TAIL_PRUNED);
-    this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, () => NO_CHAINS_VERIFIED);
+  #answerAboutSpace(): void {
+    const { maintenance, snapshotPrunes, tailPrunes } = this.parts.upkeep;
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, ({ vaultId }) =>
+      snapshotPrunes.buildVaultPrunePreview(vaultId),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, (request) =>
+      snapshotPrunes.handlePruneAction(request),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, (request) =>
+      tailPrunes.previewTailPrune(request),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, ({ vaultId, ...options }) =>
+      tailPrunes.executeTailPrune(vaultId, options),
+    );
+    this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, () => maintenance.verifyDatastoreChains({}));
   }
 
   #resolveServices(): DatastoreServices {
@@ -357,5 +363,6 @@ export class DatastoreSubsystem
       handleDatastoreRewind: (request) => this.handleDatastoreRewind(request),
     };
     this.offerActions(buildDatastoreActions(handlers, this.service));
+    this.offerActions(this.parts.upkeep.buildActions());
   }
 }

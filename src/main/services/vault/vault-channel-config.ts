@@ -130,6 +130,7 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       priority: "high",
       rendererChannel: VaultRendererChannel.REHYDRATION_COMPLETED,
       description: "Rehydration completed pushed to renderer",
+      makesStale: ["blocks"],
       schema: RehydrationSchema.extend({
         datastoresSucceeded: z.int(),
         datastoresFailed: z.int(),

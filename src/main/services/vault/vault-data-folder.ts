@@ -10,4 +10,5 @@ export const VAULT_DATA_ENTRIES = {
   linkPreviews: "link-previews",
   inbox: "Inbox",
   manifest: "vault-metadata.json",
+  sources: "vault-sources.json",
 } as const;

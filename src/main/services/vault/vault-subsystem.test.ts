@@ -253,15 +253,4 @@ describe("requests of the window", () => {
     });
     expect(await claim(vaultId)).toMatchObject({ success: true, vault: { id: vaultId, active: false } });
   });
-
-  it("cannot rebuild a vault yet, and say so", async () => {
-    const { ask } = await startVaults();
-    const request = { vaultId: "vault-0", userId: "anna" };
-    expect(await ask(VaultIpcChannel.REHYDRATE_START, request)).toMatchObject({ accepted: false });
-    expect(await ask(VaultIpcChannel.REHYDRATE_CANCEL, request)).toEqual({
-      success: false,
-      message: "No active rehydration for this vault",
-    });
-    expect(await ask(VaultIpcChannel.REHYDRATE_ACTIVATE, request)).toMatchObject({ success: false });
-  });
 });

@@ -24,8 +24,10 @@ export async function openImportVault(vaultId?: string): Promise<ImportVault> {
     throw new Error(`No access to vault "${vaultId}"`, { cause: error });
   });
   await requireVaultFolder(vault);
-  if (findService(ServiceTokens.VaultSubsystem)?.isBeingDeleted(vault.id)) {
-    throw new Error(`The vault "${vault.name}" is being deleted.`);
+  const vaults = findService(ServiceTokens.VaultSubsystem);
+  if (vaults?.isBeingDeleted(vault.id)) throw new Error(`The vault "${vault.name}" is being deleted.`);
+  if (vaults?.isBeingRebuilt(vault.id)) {
+    throw new Error(`The vault "${vault.name}" is being rebuilt. Try again when that is done.`);
   }
   const { id, path, databasePath, connect, user } = vault;
   return { id, path, databasePath, connect, userId: user.actorId };

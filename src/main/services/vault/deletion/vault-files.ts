@@ -33,7 +33,7 @@ interface VaultPlace {
   readonly otherDataPaths: readonly string[];
 }
 
-const { datastores, importStaging, application, augmentation, linkPreviews, inbox, manifest } =
+const { datastores, importStaging, application, augmentation, linkPreviews, inbox, manifest, sources } =
   VAULT_DATA_ENTRIES;
 const AUGMENTATION_FILE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.db(-wal|-shm|-journal)?$/i;
 const LINK_PREVIEW_FILE = /^[0-9a-f]{64}\./i;
@@ -62,7 +62,9 @@ export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
     ...(await find(augmentation, (entry) => entry.isFile() && AUGMENTATION_FILE.test(entry.name))),
     ...(await find(linkPreviews, (entry) => entry.isFile() && LINK_PREVIEW_FILE.test(entry.name))),
   ];
-  if ((await readExistingManifest(dataPath))?.vaultId === vaultId) files.push(join(dataPath, manifest));
+  if ((await readExistingManifest(dataPath))?.vaultId === vaultId) {
+    files.push(join(dataPath, manifest), join(dataPath, sources));
+  }
   return {
     dataPath,
     files,

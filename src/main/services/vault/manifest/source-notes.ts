@@ -1,5 +1,5 @@
-import { mkdir, readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { z } from "zod";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
@@ -39,7 +39,7 @@ const SELECT_DATASTORES = `
      WHERE note.datastore = datastore._id AND typeof(note.value) = 'text') AS settings
   FROM datastore ORDER BY _id`;
 
-const notesPath = (dataFolder: string) => join(dataFolder, VAULT_DATA_ENTRIES.application, "sources.json");
+const notesPath = (dataFolder: string) => join(dataFolder, VAULT_DATA_ENTRIES.sources);
 
 /** What only the database knew of the vault's sources when it was last asked. */
 export async function readSourceNotes(dataFolder: string): Promise<SourceNotes> {
@@ -72,9 +72,7 @@ export async function saveSourceNotes(dataFolder: string, vault: QueryConnection
       ...Object.fromEntries(datasources.map(({ name, ai_access }) => [name, ai_access])),
     },
   };
-  const path = notesPath(dataFolder);
-  await mkdir(dirname(path), { recursive: true });
-  await AtomicOperations.atomicWrite(path, `${JSON.stringify(notes, null, 2)}\n`);
+  await AtomicOperations.atomicWrite(notesPath(dataFolder), `${JSON.stringify(notes, null, 2)}\n`);
 }
 
 function selectKept(settings: Readonly<Record<string, string>>): Record<string, string> {

@@ -1,23 +1,30 @@
 import { access } from "node:fs/promises";
 import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import { backfillMissingVaultManifests } from "./backfill-missing-vault-manifests.ts";
 import { updateVaultManifest } from "./derive-vault-manifest.ts";
+import { saveSourceNotes } from "./source-notes.ts";
+
+/** Gives nothing for a vault whose database can't be used. */
+type VaultConnector = (vaultId: string) => QueryConnection | undefined;
 
 /** Keeps the manifests in the data folders of registered vaults. */
 export class VaultManifests {
   readonly #vaults: VaultService;
   readonly #logger: NamedLogger;
+  readonly #connect: VaultConnector;
   readonly #waiting = new Set<string>();
   #lastRefresh: Promise<void> = Promise.resolve();
 
-  constructor(vaults: VaultService, logger: NamedLogger) {
+  constructor(vaults: VaultService, logger: NamedLogger, connect: VaultConnector) {
     this.#vaults = vaults;
     this.#logger = logger;
+    this.#connect = connect;
   }
 
   /** Describes the vault's folder as it is now. Never fails. */
@@ -30,7 +37,10 @@ export class VaultManifests {
       try {
         const vault = await this.#vaults.getVault(vaultId);
         const dbSchemaVersion = String(CURRENT_VAULT_SCHEMA_VERSION);
-        if (vault) await updateVaultManifest(vault.path, { vaultId, vaultName: vault.name, dbSchemaVersion });
+        if (!vault) return;
+        await updateVaultManifest(vault.path, { vaultId, vaultName: vault.name, dbSchemaVersion });
+        const database = this.#connect(vaultId);
+        if (database) await saveSourceNotes(vault.path, database);
       } catch (error) {
         const details = { vaultId, error: messageOf(error) };
         this.#logger.warn("[VaultSubSystem] Could not update the vault's manifest", details);

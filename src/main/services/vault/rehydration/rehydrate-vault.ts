@@ -23,8 +23,8 @@ export interface RehydrationPlaces {
   readonly vaultsDataPath: string;
   readonly vaultService: Pick<VaultService, "getVault" | "claimVault">;
   readonly userId: string;
-  /** Lets go of the vault's old database before the new one takes its place. */
-  readonly closeConnections?: (databasePath: string) => Promise<void>;
+  /** Lets go of the vault's old database, and of what refers to its rows, before the new one takes its place. */
+  readonly releaseOldDatabase?: (vaultId: string) => Promise<void>;
 }
 
 /** The last of them comes while the database is completed: then all datastores are loaded. */
@@ -65,7 +65,6 @@ class Rehydration {
   readonly #dataFolder: string;
   readonly #onProgress: OnRehydrationProgress;
   readonly #signal: AbortSignal;
-  readonly #databasePath: string;
   readonly #database: NewVaultDatabase;
   readonly #startedAt = performance.now();
   readonly #errors: RehydrationError[] = [];
@@ -84,8 +83,7 @@ class Rehydration {
     this.#dataFolder = dataFolder;
     this.#onProgress = onProgress;
     this.#signal = signal;
-    this.#databasePath = join(places.vaultsBasePath, vaultId, `${vaultId}.db`);
-    this.#database = new NewVaultDatabase(this.#databasePath);
+    this.#database = new NewVaultDatabase(join(places.vaultsBasePath, vaultId, `${vaultId}.db`));
   }
 
   async run(): Promise<RehydrationResult> {
@@ -187,8 +185,8 @@ class Rehydration {
   async #takePlace(rebuilt: ReadonlySet<string>): Promise<void> {
     const folders = await listDatastoreFolders(this.#dataFolder);
     this.#database.keepFolders(folders.filter((name) => !rebuilt.has(name)));
-    await this.#places.closeConnections?.(this.#databasePath);
-    if (this.#signal.aborted) throw new RehydrationCancelledError();
+    this.#throwIfCancelled(rebuilt.size);
+    await this.#places.releaseOldDatabase?.(this.#vaultId);
     const keptPath = this.#database.takePlace();
     if (keptPath) logger.info("The vault's old database is kept", { vaultId: this.#vaultId, keptPath });
   }

@@ -50,6 +50,7 @@ export async function startImports(options: ImportOptions = {}, vaultPath = temp
   bind(ServiceTokens.VaultSubsystem, {
     getActiveVaultId: () => null,
     isBeingDeleted: () => false,
+    isBeingRebuilt: () => false,
     resolveActiveVaultId: async () => VAULT,
   });
   bind(ServiceTokens.DatastoreSubsystem, {

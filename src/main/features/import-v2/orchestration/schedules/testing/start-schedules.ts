@@ -43,6 +43,7 @@ export async function startSchedules() {
     hasVault: async (vaultId: string) => vaultId === VAULT,
     resolveActiveVaultId: async () => activeVault.id,
     isBeingDeleted: () => false,
+    isBeingRebuilt: () => false,
   });
   const registry = { get: () => undefined, register() {}, deregister() {}, discover: () => [], invoke };
   bind(ServiceTokens.ActionRegistry, registry);
