@@ -5,6 +5,7 @@ import { setupIpcInvokeChannels } from "../../window/setup-ipc-invoke-channels.t
 import { bootstrapInfrastructure } from "../bootstrap/bootstrap-infrastructure.ts";
 import type { InfrastructureHooks } from "../steps/infrastructure-init-step.ts";
 import { registerAugmentationSubsystem } from "./register-augmentation-subsystem.ts";
+import { registerVectorInfrastructure } from "./register-vector-infrastructure.ts";
 import { setupSubsystemEnvironment } from "./subsystem-environment.ts";
 
 const SINGLETON = { type: "singleton" };
@@ -27,6 +28,8 @@ export const infrastructureHooks: InfrastructureHooks = {
     container.rebind(ServiceTokens.FileSystemInfra, filesystem, SINGLETON);
     container.rebind(ServiceTokens.DatabaseInfra, database, SINGLETON);
     container.rebind(ServiceTokens.ContextInfra, contextInfra, SINGLETON);
+    const eventBus = container.resolve(ServiceTokens.CentralEventBus);
+    registerVectorInfrastructure(container, database.connectionManager, eventBus);
     registerAugmentationSubsystem(database);
   },
 
