@@ -9,6 +9,7 @@ import {
 } from "../main/database/worker/vault-maintenance.ts";
 import { WorkerDbClient } from "../main/database/worker/worker-db-client.ts";
 import { DATASTORE_DELETION_OPERATIONS } from "../main/services/datastore/deletion/worker-operations.ts";
+import { EMBEDDING_OPERATIONS } from "../main/services/embeddings/embedding-operations.ts";
 
 export interface UtilityTask {
   readonly operation: string;
@@ -18,6 +19,7 @@ export interface UtilityTask {
 const OPERATIONS = {
   ...{ walCheckpoint, compactDatabase, optimizeDatabase },
   ...DATASTORE_DELETION_OPERATIONS,
+  ...EMBEDDING_OPERATIONS,
 };
 const BY_NAME = new Map(Object.entries(OPERATIONS));
 

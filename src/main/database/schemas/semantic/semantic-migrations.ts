@@ -87,7 +87,7 @@ async function renameLocalModels(connection: QueryConnection): Promise<void> {
   connection.run(`UPDATE semantic_collections SET ${renamed} WHERE model_key GLOB 'local:*'`);
 }
 
-const createVaultSwitchHistory: SchemaMigration = {
+export const createVaultSwitchHistory: SchemaMigration = {
   version: 3,
   name: "create_vault_switch_history",
   up(connection) {

@@ -34,7 +34,11 @@ export function parseEmbeddingModelKey(key: string): EmbeddingModelKey {
   return { provider, model: key.slice(colon + 1) };
 }
 
+export function isPlaceholderModelKey(stored: string | null): boolean {
+  return stored === null || PLACEHOLDERS.has(stored);
+}
+
 /** The model key that a collection stands for, by what it holds. */
 export function readStoredModelKey(stored: string | null): string {
-  return stored === null || PLACEHOLDERS.has(stored) ? DEFAULT_EMBEDDING_MODEL_KEY : stored;
+  return stored === null || isPlaceholderModelKey(stored) ? DEFAULT_EMBEDDING_MODEL_KEY : stored;
 }

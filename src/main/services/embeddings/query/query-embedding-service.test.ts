@@ -56,6 +56,7 @@ describe("A search", () => {
     await using services = await startEmbeddingServices();
     const { service, secrets, index } = start();
     secrets.set("api-token:gemini", JSON.stringify({ apiKey: "gemini key" }));
+    index(["bread"], "default");
     const { embedding, modelKey } = await service.embedQuery(VAULT, "bread");
     expect([l2Norm(embedding), modelKey]).toEqual([1, "gemini:gemini-embedding-001"]);
     expect(services.requests[0]!.headers["x-goog-api-key"]).toBe("gemini key");
@@ -68,6 +69,14 @@ describe("A search", () => {
       modelKey: "openai:small",
       dimensions: 768,
     });
+  });
+
+  it("stays on this machine as long as nothing was embedded", async () => {
+    await using services = await startEmbeddingServices();
+    const { service, secrets } = start();
+    secrets.set("api-token:gemini", "gemini key");
+    await expect(service.embedQuery(VAULT, "a")).rejects.toThrow("No collection 'blocks.text.768' found");
+    expect(services.requests).toEqual([]);
   });
 
   it("uses a key as soon as it was corrected, and asks again when the service is busy", async () => {
@@ -112,6 +121,11 @@ describe("A search", () => {
     writeEmbeddingModel(modelPath);
     const { embedding } = await service.embedQuery(VAULT, "bread");
     expect(l2Norm(embedding)).toBeCloseTo(1, 5);
+
+    modelPath = join(folder, "narrow.gguf");
+    writeEmbeddingModel(modelPath, { dimensions: 384 });
+    const mismatch = `The query has 384 dimensions, but vault '${VAULT}' has 768`;
+    await expect(service.embedQuery(VAULT, "bread")).rejects.toThrow(mismatch);
   });
 });
 

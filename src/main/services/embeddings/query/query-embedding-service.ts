@@ -6,7 +6,10 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import type { MigrationManager } from "../../../database/migration/migration-manager.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { findSemanticCollection } from "../../vectors/semantic/semantic-collection.ts";
+import {
+  findSemanticCollection,
+  type SemanticCollection,
+} from "../../vectors/semantic/semantic-collection.ts";
 import type { VectorCollectionInfo } from "../../vectors/vector-collection.ts";
 import { createEmbeddingProvider } from "../providers/create-embedding-provider.ts";
 import type { EmbeddingProvider } from "../providers/embedding-provider.ts";
@@ -18,7 +21,12 @@ import {
   openSemanticDb,
   type SearchedVectorStore,
 } from "./backfill-lance-db-from-semantic-db.ts";
-import { type EmbeddingModelKey, parseEmbeddingModelKey, readStoredModelKey } from "./embedding-model-key.ts";
+import {
+  type EmbeddingModelKey,
+  isPlaceholderModelKey,
+  parseEmbeddingModelKey,
+  readStoredModelKey,
+} from "./embedding-model-key.ts";
 import { getVectorCollectionViaWorker } from "./lance-db-worker-tasks.ts";
 import { type EmbeddingSecretAccess, resolveEmbeddingApiKey } from "./resolve-embedding-api-key.ts";
 
@@ -82,6 +90,9 @@ export class QueryEmbeddingService {
       serviceId: model.provider,
       metadata: { vaultId, modelKey },
     });
+    if (vector.length !== dimensions) {
+      throw new Error(`The query has ${vector.length} dimensions, but vault '${vaultId}' has ${dimensions}`);
+    }
     const embedding = provider.requiresNormalization ? l2Normalize(vector) : vector;
     return { embedding, modelKey, dimensions };
   }
@@ -165,7 +176,7 @@ export class QueryEmbeddingService {
     const collection = withReason(`Failed to read semantic DB for vault '${vaultId}'`, () => {
       const database = openSemanticDb(path);
       try {
-        return findSemanticCollection(new QueryConnection(database), collectionKey);
+        return findSearchedCollection(new QueryConnection(database), collectionKey);
       } finally {
         database.close();
       }
@@ -217,6 +228,23 @@ export class QueryEmbeddingService {
     if (modelPath) return modelPath;
     throw new Error(`LOCAL_LLAMA_NO_MODEL: model path not configured for vault using '${modelKey}'`);
   }
+}
+
+/**
+ * A collection that names no model and holds nothing yet counts as missing: the user may not have chosen a service, and
+ * none must learn what is searched for.
+ */
+function findSearchedCollection(
+  database: QueryConnection,
+  collectionKey: string,
+): SemanticCollection | undefined {
+  const collection = findSemanticCollection(database, collectionKey);
+  if (!collection || !isPlaceholderModelKey(collection.model_key)) return collection;
+  const item = database.get(
+    "SELECT 1 FROM semantic_items WHERE collection_key = ? AND embedding_state = 'ready' LIMIT 1",
+    collectionKey,
+  );
+  return item && collection;
 }
 
 function withReason<Result>(failure: string, work: () => Result): Result {

@@ -1,0 +1,140 @@
+import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { valueAt } from "./describe-value.ts";
+import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";
+
+/** Makes the text from which a block of one data source is embedded: a line on what it is, then what it says. */
+export type DatasourceDescriber = (context: EmbeddingTextContext) => string;
+
+/** By the ids of the data sources. */
+const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
+  telegram(context) {
+    const { blockMeta, boundaryChain } = context;
+    const chat = boundaryChain[0]?.parsedMeta;
+    return withBody(
+      context,
+      joinParts(
+        "Telegram",
+        valueAt(chat, "original", "type"),
+        "message",
+        wrap("from ", valueAt(blockMeta, "original", "from")),
+        wrap("in '", valueAt(chat, "original", "name"), "'"),
+        valueAt(blockMeta, "original", "reply_to_message_id") && "(reply)",
+      ),
+    );
+  },
+
+  imessage(context) {
+    const { blockMeta, boundaryChain } = context;
+    const sent =
+      valueAt(blockMeta, "processed_data", "isFromMe") ?? valueAt(blockMeta, "original", "is_from_me");
+    const reply =
+      valueAt(blockMeta, "original", "reply_to_guid") ??
+      valueAt(blockMeta, "processed_data", "reply_to_guid");
+    return withBody(
+      context,
+      joinParts(
+        "iMessage",
+        wrap("via ", valueAt(blockMeta, "processed_data", "service")),
+        "message",
+        wrap("in '", valueAt(boundaryChain[0]?.parsedMeta, "original", "display_name"), "'"),
+        (sent === "1" || sent === "true") && "(sent by me)",
+        reply && "(reply)",
+      ),
+    );
+  },
+
+  mbox(context) {
+    const mail = context.boundaryChain[0]?.parsedMeta;
+    const property = (name: string) => valueAt(mail, "entity", "properties", name);
+    const parts = ["Email", wrap("from ", property("from")), wrap("to ", property("to"))];
+    return withBody(context, attachSubject(joinParts(...parts, wrap(": ", property("subject")))));
+  },
+
+  "outlook-pst"(context) {
+    const { blockMeta, boundaryChain } = context;
+    const mail = boundaryChain[0]?.parsedMeta;
+    const header = joinParts(
+      "Outlook email",
+      wrap("from ", valueAt(mail, "original", "senderName")),
+      wrap(": ", valueAt(mail, "original", "conversationTopic")),
+      wrap("[folder: ", valueAt(blockMeta, "processed_data", "original_folder_path"), "]"),
+    );
+    return withBody(context, attachSubject(header));
+  },
+
+  readwise(context) {
+    const property = (name: string) => valueAt(context.blockMeta, "processed_data", name);
+    return withBody(
+      context,
+      joinParts(
+        "Highlight",
+        wrap('from "', property("bookTitle"), '"'),
+        wrap("by ", property("bookAuthor")),
+        wrap("(p. ", property("location"), ")"),
+        wrap("[tags: ", property("tags"), "]"),
+      ),
+    );
+  },
+
+  "x-twitter"(context) {
+    const property = (name: string) => valueAt(context.blockMeta, "entity", "properties", name);
+    return withBody(
+      context,
+      joinParts(
+        "Tweet",
+        property("reply_to") && "(reply)",
+        property("repost_of") && "(retweet)",
+        wrap("[", property("hashtags"), "]"),
+      ),
+    );
+  },
+
+  "ics-calendar"({ block, blockMeta }) {
+    const property = (name: string) => valueAt(blockMeta, "processed_data", name);
+    const header = joinParts(
+      "Calendar event:",
+      block.content.trim(),
+      wrap("at ", property("location")),
+      wrap("(", property("recurrence"), ")"),
+    );
+    return joinLines(header, property("description"));
+  },
+
+  "vcf-contacts": describeContact,
+  "apple-contacts-archive": describeContact,
+};
+
+export function findDatasourceDescriber(datasourceName: string): DatasourceDescriber | undefined {
+  const id = DATASOURCE_ALIASES.get(datasourceName) ?? datasourceName;
+  return Object.hasOwn(DESCRIBERS, id) ? DESCRIBERS[id] : undefined;
+}
+
+function describeContact({ block, blockMeta }: EmbeddingTextContext): string {
+  const property = (name: string) => valueAt(blockMeta, "normalized", name);
+  return joinParts(
+    "Contact:",
+    [block.content.trim(), property("organization")].filter(Boolean).join(", "),
+    wrap("(", property("jobTitle") ?? property("titles"), ")"),
+    wrap("[", property("emails"), "]"),
+  );
+}
+
+function joinParts(...parts: readonly (string | false | undefined)[]): string {
+  return parts.filter(Boolean).join(" ");
+}
+
+function wrap(prefix: string, value: string | undefined, suffix = ""): string | undefined {
+  return value && prefix + value + suffix;
+}
+
+function attachSubject(header: string): string {
+  return header.replace(" : ", ": ");
+}
+
+function withBody({ block }: EmbeddingTextContext, header: string): string {
+  return joinLines(header, bodyTextOf(block));
+}
+
+function joinLines(...lines: readonly (string | undefined)[]): string {
+  return lines.filter(Boolean).join("\n");
+}

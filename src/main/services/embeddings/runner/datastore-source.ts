@@ -1,0 +1,57 @@
+import Database from "better-sqlite3";
+import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
+import { bodyTextOf, type EmbeddedBlock } from "./embedding-text-context.ts";
+
+const COLUMNS = `
+  block._id AS rowId, block.source_uid, block.content, block.annotations_text, block.metadata,
+  block.is_boundary, parent.source_uid AS container, block.structure_type, block.id_path`;
+const WITH_PARENT = "LEFT JOIN block AS parent ON parent._id = block.container";
+
+type BlockRow = Omit<SourceBlock, "position"> & { readonly rowId: number };
+
+const PAGE_ROWS = 1000;
+
+/** All that a vault holds of a datastore. */
+export class DatastoreSource implements EmbeddingSource {
+  readonly isWhole = true;
+  readonly #vault: Database.Database;
+  readonly #datastoreId: number;
+  readonly #findBlock: Database.Statement<unknown[], EmbeddedBlock>;
+
+  constructor(vaultDbPath: string, datastoreId: number) {
+    this.#vault = new Database(vaultDbPath, { readonly: true, fileMustExist: true });
+    this.#datastoreId = datastoreId;
+    this.#findBlock = this.#vault.prepare(
+      `SELECT ${COLUMNS} FROM block ${WITH_PARENT} WHERE block.source_uid = ? AND block.datastore = ? LIMIT 1`,
+    );
+  }
+
+  removedBlocks(): Iterable<string> {
+    return [];
+  }
+
+  /** Page by page: an open query would keep the vault's log from being folded. The position is the block's row. */
+  *blocksAfter(position: string | undefined): Iterable<SourceBlock> {
+    const nextPage = this.#vault.prepare<unknown[], BlockRow>(
+      `SELECT ${COLUMNS} FROM block INDEXED BY idx_block_datastore ${WITH_PARENT}
+        WHERE block.datastore = ? AND block._id > ? ORDER BY block._id LIMIT ?`,
+    );
+    let lastRowId = Number(position ?? 0);
+    while (true) {
+      const page = nextPage.all(this.#datastoreId, lastRowId, PAGE_ROWS);
+      for (const { rowId, ...block } of page) {
+        if (bodyTextOf(block)) yield { ...block, position: String(rowId) };
+      }
+      if (page.length < PAGE_ROWS) return;
+      lastRowId = page.at(-1)!.rowId;
+    }
+  }
+
+  findBlock(sourceUid: string): EmbeddedBlock | undefined {
+    return this.#findBlock.get(sourceUid, this.#datastoreId);
+  }
+
+  close(): void {
+    this.#vault.close();
+  }
+}

@@ -1,0 +1,20 @@
+import type { EmbeddedBlock } from "./embedding-text-context.ts";
+
+export interface SourceBlock extends EmbeddedBlock {
+  /** Where to go on after this block. */
+  readonly position: string;
+  /** JSON list of its ancestors, the root first. */
+  readonly id_path: string | null;
+}
+
+/** Where a job finds what is to be embedded. Both lists can be as long as a vault. */
+export interface EmbeddingSource {
+  /** Whether the vector store is to forget all that it has of the datastore first. */
+  readonly isWhole: boolean;
+  /** Blocks that are gone, or have no text any more. */
+  removedBlocks(): Iterable<string>;
+  /** Those with text to embed, from a position on. */
+  blocksAfter(position: string | undefined): Iterable<SourceBlock>;
+  findBlock(sourceUid: string): EmbeddedBlock | undefined;
+  close(): void;
+}

@@ -1,0 +1,38 @@
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+
+/** What is read of a block to embed it. */
+export interface EmbeddedBlock {
+  readonly source_uid: string;
+  readonly content: string;
+  readonly annotations_text: string | null;
+  /** JSON. */
+  readonly metadata: string | null;
+  readonly is_boundary: number;
+  readonly container: string | null;
+  readonly structure_type: string | null;
+}
+
+export interface HierarchyAncestor extends EmbeddedBlock {
+  /** 1 for a root. */
+  readonly level: number;
+  readonly parsedMeta: PlainRecord;
+}
+
+/** Where a block stands, the nearest ancestor first. */
+export interface HierarchyContext {
+  /** Those among the ancestors that are documents, conversations and the like. */
+  readonly boundaryChain: readonly HierarchyAncestor[];
+  readonly idPathAncestors: readonly HierarchyAncestor[];
+}
+
+/** All that the text of a block's vector can be made of. */
+export interface EmbeddingTextContext extends HierarchyContext {
+  readonly block: EmbeddedBlock;
+  readonly blockMeta: PlainRecord;
+  readonly datasourceName: string;
+}
+
+/** The text as a reader sees it, or as the source has it where the two are the same. */
+export function bodyTextOf({ annotations_text, content }: EmbeddedBlock): string {
+  return annotations_text?.trim() || content.trim();
+}

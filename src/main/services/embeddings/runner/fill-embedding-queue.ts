@@ -1,0 +1,168 @@
+import { createHash, randomUUID } from "node:crypto";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import type { AugmentationJobDb, NewTask } from "../../augmentation/jobs/augmentation-job-db.ts";
+import type { SemanticTextRecord } from "../../vectors/workers/semantic-vector-record.ts";
+import { composeEmbeddingText } from "./compose-embedding-text.ts";
+import type { EmbeddingJobConfig } from "./embedding-job-config.ts";
+import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
+import type { EmbeddingTaskPayload } from "./embedding-task-payload.ts";
+import { HierarchyReader } from "./hierarchy-reader.ts";
+
+/** How far a job's queue is filled, and all that is needed to go on. */
+export interface QueueProgress {
+  readonly isComplete: boolean;
+  readonly taskCount: number;
+  readonly recordCount: number;
+  readonly deleteCount: number;
+  /** The last deletions, which the next task takes along. */
+  readonly deleteGuids: readonly string[];
+  /** Nothing until all deletions are read. */
+  readonly position?: string | undefined;
+}
+
+export const EMPTY_QUEUE: QueueProgress = {
+  isComplete: false,
+  taskCount: 0,
+  recordCount: 0,
+  deleteCount: 0,
+  deleteGuids: [],
+};
+
+/** So many tasks are written at once. */
+const TASK_FLUSH_COUNT = 20;
+/** More would make a statement that takes the vector store minutes. */
+const DELETIONS_PER_TASK = 1000;
+
+type JobQueue = Pick<AugmentationJobDb, "insertTasks">;
+
+export function collectionKeyOf({ defaults }: Pick<EmbeddingJobConfig, "defaults">): string {
+  return `blocks.text.${defaults.dimensions}`;
+}
+
+/** Makes tasks of a source until it is at its end, or the time is up. Whatever it has made by then is in the queue. */
+export function fillEmbeddingQueue(
+  config: EmbeddingJobConfig,
+  source: EmbeddingSource,
+  queue: JobQueue,
+  progress: QueueProgress,
+  deadline: number,
+): QueueProgress {
+  return new QueueFiller(config, source, queue, progress).fill(deadline);
+}
+
+class QueueFiller {
+  readonly #config: EmbeddingJobConfig;
+  readonly #source: EmbeddingSource;
+  readonly #queue: JobQueue;
+  readonly #hierarchy: HierarchyReader;
+  readonly #collectionKey: string;
+  #tasks: NewTask[] = [];
+  #records: SemanticTextRecord[] = [];
+  #deleteGuids: string[];
+  #position: string | undefined;
+  #taskCount: number;
+  #recordCount: number;
+  #deleteCount: number;
+
+  constructor(config: EmbeddingJobConfig, source: EmbeddingSource, queue: JobQueue, progress: QueueProgress) {
+    this.#config = config;
+    this.#source = source;
+    this.#queue = queue;
+    this.#hierarchy = new HierarchyReader((sourceUid) => source.findBlock(sourceUid));
+    this.#collectionKey = collectionKeyOf(config);
+    this.#deleteGuids = [...progress.deleteGuids];
+    this.#position = progress.position;
+    this.#taskCount = progress.taskCount;
+    this.#recordCount = progress.recordCount;
+    this.#deleteCount = progress.deleteCount;
+  }
+
+  fill(deadline: number): QueueProgress {
+    if (this.#position === undefined) this.#addRemovals();
+    for (const block of this.#source.blocksAfter(this.#position)) {
+      this.#records.push(this.#toRecord(block));
+      if (this.#records.length < this.#config.defaults.batchSize) continue;
+      this.#closeTask();
+      this.#position = block.position;
+      if (this.#tasks.length < TASK_FLUSH_COUNT) continue;
+      this.#flush();
+      if (performance.now() >= deadline) return this.#describe(false);
+    }
+    if (this.#records.length > 0 || this.#deleteGuids.length > 0) this.#closeTask();
+    this.#flush();
+    return this.#describe(true);
+  }
+
+  #addRemovals(): void {
+    if (this.#source.isWhole) this.#addTask({ records: [], clearDatastore: true });
+    for (const removals of [this.#config.deleteGuids, this.#source.removedBlocks()]) {
+      for (const sourceUid of removals) {
+        if (this.#deleteGuids.length === DELETIONS_PER_TASK) this.#closeTask();
+        if (this.#tasks.length === TASK_FLUSH_COUNT) this.#flush();
+        this.#deleteGuids.push(sourceUid);
+        this.#deleteCount += 1;
+      }
+    }
+  }
+
+  #toRecord(block: SourceBlock): SemanticTextRecord {
+    const { datasourceName } = this.#config;
+    const blockMeta = parseRecord(block.metadata) ?? {};
+    const hierarchy = this.#hierarchy.readHierarchyContext(block.id_path);
+    return {
+      itemGuid: itemGuidOf(block.source_uid, this.#collectionKey),
+      canonicalGuid: block.source_uid,
+      canonicalTable: "blocks",
+      collectionKey: this.#collectionKey,
+      representation: "composed",
+      contentText: composeEmbeddingText({ block, blockMeta, ...hierarchy, datasourceName }),
+    };
+  }
+
+  #closeTask(): void {
+    const records = this.#records;
+    const deleteGuids = this.#deleteGuids;
+    this.#addTask({ records, ...(deleteGuids.length > 0 && { deleteGuids }) });
+    this.#recordCount += records.length;
+    this.#records = [];
+    this.#deleteGuids = [];
+  }
+
+  #addTask(work: Pick<EmbeddingTaskPayload, "records" | "deleteGuids" | "clearDatastore">): void {
+    const { provider, modelKey, modelPath, consumerName, defaults, semanticDbPath, vectorStore } =
+      this.#config;
+    const { model, dimensions, batchSize } = defaults;
+    const payload: EmbeddingTaskPayload = {
+      ...work,
+      ...{ provider, modelKey, modelPath, consumerName, model, dimensions, batchSize },
+      ...{ semanticDbPath, vectorStore },
+    };
+    this.#tasks.push({
+      taskId: randomUUID(),
+      sequence: this.#taskCount,
+      payloadJson: JSON.stringify(payload),
+    });
+    this.#taskCount += 1;
+  }
+
+  #flush(): void {
+    this.#queue.insertTasks(this.#tasks);
+    this.#tasks = [];
+  }
+
+  #describe(isComplete: boolean): QueueProgress {
+    return {
+      isComplete,
+      taskCount: this.#taskCount,
+      recordCount: this.#recordCount,
+      deleteCount: this.#deleteCount,
+      deleteGuids: this.#deleteGuids,
+      position: this.#position,
+    };
+  }
+}
+
+/** The same for the same block, so that its next text takes the place of the last. */
+function itemGuidOf(sourceUid: string, collectionKey: string): string {
+  return createHash("sha256").update(`${collectionKey}\n${sourceUid}`).digest("hex").slice(0, 32);
+}

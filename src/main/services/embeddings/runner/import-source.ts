@@ -1,0 +1,82 @@
+import Database from "better-sqlite3";
+import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
+import type { EmbeddedBlock } from "./embedding-text-context.ts";
+
+const BLOCK = `
+  new.source_uid, new.content, new.annotations_text, new.metadata, new.is_boundary, new.container,
+  new.structure_type`;
+
+// Sources may repeat a block: the one that counts is in the hierarchy.
+const CHANGED = `
+  diff_result AS diff LEFT JOIN hierarchy ON hierarchy.source_uid = diff.source_uid
+  CROSS JOIN new_state AS new ON new.id = coalesce(
+    hierarchy.new_state_id, (SELECT min(id) FROM new_state WHERE source_uid = diff.source_uid))`;
+
+const HAS_TEXT =
+  "(trim(new.content, @blanks) <> '' OR trim(coalesce(new.annotations_text, ''), @blanks) <> '')";
+/** The same as JavaScript trims. */
+const blanks =
+  "\t\n\v\f\r \u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff";
+
+/** What an import has changed, or a datastore's way back to an earlier state. */
+export class ImportSource implements EmbeddingSource {
+  readonly isWhole = false;
+  readonly #tempDb: Database.Database;
+  readonly #findBlock: Database.Statement<[string], EmbeddedBlock>;
+
+  constructor(tempDbPath: string) {
+    this.#tempDb = new Database(tempDbPath, { readonly: true, fileMustExist: true });
+    try {
+      this.#findBlock = this.#tempDb.prepare(
+        `SELECT ${BLOCK} FROM new_state AS new WHERE new.source_uid = ? LIMIT 1`,
+      );
+    } catch (error) {
+      this.#tempDb.close();
+      throw error;
+    }
+  }
+
+  *removedBlocks(): Iterable<string> {
+    const select = (sql: string) => this.#tempDb.prepare<unknown[], string>(sql).pluck();
+    yield* select("SELECT source_uid FROM diff_result WHERE diff_type = 'deleted'").iterate();
+    yield* select(
+      `SELECT diff.source_uid FROM ${CHANGED} WHERE diff.diff_type = 'modified' AND NOT ${HAS_TEXT}`,
+    ).iterate({ blanks });
+    if (this.#hasTable("removed_source_uids")) {
+      yield* select("SELECT source_uid FROM removed_source_uids").iterate();
+    }
+  }
+
+  /** The position is the kind of change, then the block. */
+  *blocksAfter(position: string | undefined): Iterable<SourceBlock> {
+    const statement = this.#tempDb.prepare<unknown[], Omit<SourceBlock, "position">>(
+      `SELECT ${BLOCK}, hierarchy.idPath AS id_path FROM ${CHANGED}
+        WHERE diff.diff_type = @type AND diff.source_uid > @after AND ${HAS_TEXT} ORDER BY diff.source_uid`,
+    );
+    const [lastType, lastUid = ""] = position === undefined ? [] : splitOnce(position);
+    for (const type of ["added", "modified"]) {
+      if (lastType === "modified" && type === "added") continue;
+      const after = type === lastType ? lastUid : "";
+      for (const block of statement.iterate({ blanks, type, after })) {
+        yield { ...block, position: `${type}:${block.source_uid}` };
+      }
+    }
+  }
+
+  findBlock(sourceUid: string): EmbeddedBlock | undefined {
+    return this.#findBlock.get(sourceUid);
+  }
+
+  close(): void {
+    this.#tempDb.close();
+  }
+
+  #hasTable(name: string): boolean {
+    return this.#tempDb.prepare("SELECT 1 FROM sqlite_master WHERE name = ?").get(name) !== undefined;
+  }
+}
+
+function splitOnce(position: string): [string, string] {
+  const colon = position.indexOf(":");
+  return [position.slice(0, colon), position.slice(colon + 1)];
+}
