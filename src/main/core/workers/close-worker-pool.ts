@@ -3,7 +3,7 @@ import { ServiceTokens } from "../container/service-tokens.ts";
 import type { NamedLogger } from "../logging/named-logger.ts";
 import { routeWorkerLogs } from "./route-worker-logs.ts";
 import { withinTime } from "./within-time.ts";
-import { LOCAL_MODEL_POOLS } from "./worker-pool-config.ts";
+import { LOCAL_MODEL_POOLS, stopsByItself } from "./worker-pool-config.ts";
 import { describeTaskFailure, normalizeWorkerResult } from "./worker-result.ts";
 import type { WorkerThreadPool } from "./worker-thread-pool.ts";
 
@@ -18,7 +18,9 @@ const SHUTDOWN_CONTEXT = {
   permissions: ["*"],
 };
 
-/** Ends a pool's threads: gently, and by force when that takes too long. Fails only when even that does. */
+/**
+ * Ends a pool's threads: gently, and by force when that takes too long and they run no native code. Fails when some stay.
+ */
 export async function closeWorkerPool(
   poolType: string,
   pool: WorkerThreadPool,
@@ -32,6 +34,8 @@ export async function closeWorkerPool(
     logger.debug(`[WorkerPoolSubsystem] Closed pool: ${poolType}`);
   } catch (error) {
     logger.error(`[WorkerPoolSubsystem] Error closing pool ${poolType}`, { error });
+    // By force, the application would end with them before its databases are closed.
+    if (stopsByItself(poolType)) throw error;
     await destroyPool(poolType, pool, logger);
   } finally {
     if (poolType === "localEmbed") clearLocalModelStatus(logger);

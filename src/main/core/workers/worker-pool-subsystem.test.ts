@@ -189,18 +189,32 @@ describe("WorkerPoolSubsystem", () => {
       );
     });
 
-    it("says at shutdown which task would not stop, and ends its thread all the same", async () => {
+    it("never cuts them off, however long they take", async () => {
       await start();
-      const stubborn = pool.runTask(order("localGemma", { blockMs: 60_000 }, "stubborn"));
+      const slow = pool.runTask(order("localGemma", { blockMs: 3000 }, "slow"));
       vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
       const shutdown = expect(pool.shutdown()).rejects.toThrow(
-        "Failed to shut down worker pools: Timed out waiting for active worker tasks: stubborn",
+        "active worker tasks: slow; Pool localGemma did not close in time",
       );
       await vi.advanceTimersByTimeAsync(20_000);
       await shutdown;
-      await expect(stubborn).resolves.toMatchObject({ success: false });
-      expect(events).not.toContain(WorkerPoolEventType.SERVICE_SHUTDOWN);
+      await expect(slow).resolves.toMatchObject({ success: true });
     });
+  });
+
+  it("says at shutdown which task would not stop, and ends its thread all the same", async () => {
+    await start();
+    const stubborn = pool.runTask(order("graph", { blockMs: 60_000 }, "stubborn"), {
+      cancellationMode: "cooperative",
+    });
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const shutdown = expect(pool.shutdown()).rejects.toThrow(
+      "Failed to shut down worker pools: Timed out waiting for active worker tasks: stubborn",
+    );
+    await vi.advanceTimersByTimeAsync(20_000);
+    await shutdown;
+    await expect(stubborn).resolves.toMatchObject({ success: false });
+    expect(events).not.toContain(WorkerPoolEventType.SERVICE_SHUTDOWN);
   });
 
   it("answers the window, with a failed task as a successful answer", async () => {
