@@ -5,6 +5,7 @@ import type { DatastoreServices } from "./datastore-services.ts";
 import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
 import { PackageInspection } from "./inspection/package-inspection.ts";
+import { DatastoreUpkeep } from "./maintenance/datastore-upkeep.ts";
 import { ImportDeferral } from "./maintenance/import-deferral.ts";
 import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
@@ -14,6 +15,7 @@ import { DatastoreRewinds } from "./rewind/datastore-rewinds.ts";
 import { RewindCoordinator } from "./rewind/rewind-coordinator.ts";
 import { RewindRecovery } from "./rewind/rewind-recovery.ts";
 import { RewindThreads } from "./rewind/rewind-threads.ts";
+import { CompactionTallies } from "./vectors/compaction-tallies.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
 
 /** What works on the datastores from the start to the end of the application. */
@@ -31,7 +33,7 @@ export interface DatastoreParts {
   readonly resources: StoredResources;
   readonly inspection: PackageInspection;
   readonly importDeferral: ImportDeferral;
-  readonly reconcilerAccess: ReconcilerAccess;
+  readonly upkeep: DatastoreUpkeep;
 }
 
 export function assembleDatastoreParts(
@@ -41,7 +43,10 @@ export function assembleDatastoreParts(
 ): DatastoreParts {
   const service = new DatastoreService(services);
   const worker = new VaultWorker(services);
-  const vectors = new DatastoreVectors(services, worker);
+  const tallies = new CompactionTallies(services);
+  const vectors = new DatastoreVectors(services, worker, (vaultId, deletedCount) =>
+    tallies.recordVectorCompactionDeletions(vaultId, deletedCount),
+  );
   const storage = new VaultStorage(services, worker);
   const packageWorker = new PackageWorker(services.logger);
   const deletions = new DatastoreDeletions({
@@ -54,6 +59,12 @@ export function assembleDatastoreParts(
   });
   const rewindThreads = new RewindThreads(services, packageWorker);
   const rewindRecovery = new RewindRecovery({ ...services, datastores: service, threads: rewindThreads });
+  const importDeferral = new ImportDeferral(services);
+  const upkeep = new DatastoreUpkeep({
+    ...{ ...services, publish: channels.publish, datastores: service, deletions, rewindThreads },
+    ...{ storage, vectors, tallies, importDeferral, access: new ReconcilerAccess(services, toasts) },
+    verifyChains: () => Promise.reject(new Error("Not there yet")),
+  });
   return {
     service,
     deletions,
@@ -67,7 +78,6 @@ export function assembleDatastoreParts(
     packageWorker,
     resources: new StoredResources(services, packageWorker, rewindRecovery.openSteps),
     inspection: new PackageInspection(services, packageWorker),
-    importDeferral: new ImportDeferral(services),
-    reconcilerAccess: new ReconcilerAccess(services, toasts),
+    ...{ importDeferral, upkeep },
   };
 }

@@ -26,6 +26,8 @@ export class StoredResources {
         trimDatastoreEventTrace: (folder) => worker.run("trimDatastoreEventTrace", folder),
         reconcileDatastoreCommitJournals: (folder) => worker.run("reconcileDatastoreCommitJournals", folder),
         processPendingCompactions: (folder) => worker.run("processPendingCompactions", folder),
+        reconcilePendingPrunes: (folder) => worker.run("reconcilePendingPrunes", folder),
+        reconcilePendingTailPrunes: (folder) => worker.run("reconcilePendingTailPrunes", folder),
         ensureResourceIndex: (folder) => worker.run("ensureResourceIndex", folder),
         ...steps,
       },
