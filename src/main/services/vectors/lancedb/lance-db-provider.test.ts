@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -98,6 +98,13 @@ describe("A collection", () => {
     expect(await search([1, 0])).toEqual([]);
     await provider.deleteCollection(BLOCKS);
     expect(existsSync(rootPath)).toBe(false);
+  });
+
+  it("begins anew where its creation was cut off", async () => {
+    mkdirSync(join(rootPath, `${BLOCKS}.lance`, "_versions"), { recursive: true });
+    expect(await provider.getCollection(BLOCKS)).toBeNull();
+    await provider.upsert(BLOCKS, [record("a", [1, 0])]);
+    expect(await search([1, 0])).toEqual(["a"]);
   });
 
   it("keeps working in the layout of older versions", async () => {

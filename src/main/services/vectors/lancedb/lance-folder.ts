@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { Connection, Table } from "@lancedb/lancedb";
 import type { Schema } from "apache-arrow";
+import { messageOf } from "../../../libs/message-of.ts";
 import { loadLance } from "./lance-library.ts";
 
 const MAX_ATTEMPTS = 5;
@@ -30,8 +31,17 @@ export class LanceFolder {
     return existsSync(this.path) ? (await this.connect()).tableNames() : [];
   }
 
+  /** A table whose creation was cut off is listed, but there is nothing to open. */
   async hasTable(name: string): Promise<boolean> {
-    return (await this.listTables()).includes(name);
+    if (!existsSync(this.path)) return false;
+    const connection = await this.connect();
+    try {
+      (await connection.openTable(name)).close();
+      return true;
+    } catch (error) {
+      if (messageOf(error).startsWith(`Table '${name}' was not found`)) return false;
+      throw error;
+    }
   }
 
   /** Leaves a table that exists as it is. */
