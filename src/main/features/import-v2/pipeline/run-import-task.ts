@@ -9,7 +9,6 @@ import { createRawDatastoreMetadataKv } from "../../../services/datastore/datast
 import { CancellationToken } from "../framework/cancellation-token.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import type { StageLogger } from "../framework/stage-logger.ts";
 import { TempDatabase } from "../framework/temp-database.ts";
 import {
   recordLocalAiSyncFailureStatus,
@@ -20,6 +19,7 @@ import { CommitGateAbortedError, waitForCommitGateResponse } from "./commit-gate
 import { claimCommit } from "./commit-race.ts";
 import { ContextPipelineOrchestrator } from "./context-pipeline-orchestrator.ts";
 import { createImportStages } from "./create-import-stages.ts";
+import { createStageLogger } from "./create-stage-logger.ts";
 import { ImportPluginRegistry } from "./import-plugin-registry.ts";
 import type { ImportResult } from "./import-result.ts";
 import type { ImportWorkerFailure, ImportWorkerResult, ImportWorkerSuccess } from "./import-worker-result.ts";
@@ -212,15 +212,6 @@ export function buildImportWorkerEnvelope(
 export function serializeErrorCode(value: unknown): string {
   if (!(value instanceof Error)) return "Error";
   return "code" in value && typeof value.code === "string" ? value.code : value.name;
-}
-
-function createStageLogger(logger: WorkerLoggerAdapter, stage: string): StageLogger {
-  return {
-    debug: (message, attributes) => logger.debug(message, { stage, ...attributes }),
-    info: (message, attributes) => logger.info(message, { stage, ...attributes }),
-    warn: (message, attributes) => logger.warn(message, { stage, ...attributes }),
-    error: (message, error, attributes) => logger.error(message, { stage, ...attributes, error }),
-  };
 }
 
 function toSuccess(result: ImportResult, tempDbPath: string): ImportWorkerSuccess {
