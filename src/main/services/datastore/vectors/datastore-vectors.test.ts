@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
@@ -11,23 +12,39 @@ import { userContext } from "../../../database/testing/test-contexts.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
-import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
+import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
+import {
+  createVectorInfrastructure,
+  type VectorInfrastructure,
+} from "../../vectors/vector-infrastructure.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import { clearBlockVectors, clearSemanticBlockVectors } from "./clear-block-vectors.ts";
 import { BLOCK_GUID_PAGE_ROWS, DatastoreVectors } from "./datastore-vectors.ts";
-import { type StoredVector, VectorWorkers } from "./testing/vector-workers.ts";
+import { LanceWorkers } from "./testing/lance-workers.ts";
+import type { StoredVector } from "./testing/vector-workers.ts";
 
-const VAULT = "vault-1a";
+const VAULT = "vault-550e8400-e29b-41d4-a716-446655440000";
 const MAIL = { id: 1, guid: "mail" };
 const NOTES = { id: 2, guid: "notes" };
 
 let dbInfra: DatabaseInfrastructure;
 let vault: QueryConnection;
+let lanceDb: VectorInfrastructure;
+let workers: LanceWorkers;
 
 beforeEach(() => {
   dbInfra = tempInfrastructure({}, VAULT);
   vault = dbInfra.connectionManager.getConnection(`${VAULT}.db`);
   createVaultTables(vault);
+  const { connectionManager } = dbInfra;
+  const provider = createVectorProvider({ kind: "lancedb", connectionManager });
+  lanceDb = createVectorInfrastructure({ provider, eventBus: new CentralEventBus() });
+  lanceDb.markReady();
+  workers = new LanceWorkers(
+    resolveLanceDbRootPath(connectionManager, VAULT),
+    lanceDb.collectionManager.resolve(VAULT, "blocks"),
+  );
   const datasource = addRow(vault, "datasource", {});
   for (const { id, guid } of [MAIL, NOTES]) addRow(vault, "datastore", { _id: id, guid, datasource });
   DIContainer.getInstance().bind(
@@ -51,17 +68,7 @@ function addBlocks(count: number): StoredVector[] {
   );
 }
 
-const withoutDatastores = (vectors: StoredVector[]) => vectors.map(({ blockId }) => ({ blockId }));
-
-function lanceDb(): VectorInfrastructure {
-  return {
-    provider: { name: "lancedb" },
-    collectionManager: { resolve: () => "v-1a-blocks" },
-    assertAvailable() {},
-  } as unknown as VectorInfrastructure;
-}
-
-function datastoreVectors(vectorInfra?: VectorInfrastructure, workers?: VectorWorkers) {
+function datastoreVectors(vectorInfra?: VectorInfrastructure, pool?: LanceWorkers) {
   const services = {
     logger: OTelLoggerFactory.getLogger("test"),
     dbInfra,
@@ -69,49 +76,52 @@ function datastoreVectors(vectorInfra?: VectorInfrastructure, workers?: VectorWo
     contextService: { getActiveUserContext: async () => userContext(VAULT) },
   } as unknown as DatastoreServices;
   const worker = new VaultWorker(services);
-  vi.spyOn(worker, "resolveWorkerPool").mockReturnValue(workers as unknown as WorkerPoolSubsystem);
+  vi.spyOn(worker, "resolveWorkerPool").mockReturnValue(pool as unknown as WorkerPoolSubsystem);
   const countDeletions = vi.fn(async () => {});
   return { vectors: new DatastoreVectors(services, worker, countDeletions), countDeletions };
 }
 
 it("removes a datastore's vectors at once, and counts them for the next compaction", async () => {
-  const workers = new VectorWorkers(addBlocks(3));
-  const { vectors, countDeletions } = datastoreVectors(lanceDb(), workers);
+  await workers.store(addBlocks(3));
+  const { vectors, countDeletions } = datastoreVectors(lanceDb, workers);
   await vectors.cleanupEmbeddingsForDeletedBlocks(VAULT, MAIL.guid, MAIL.id, 3);
-  expect(workers.vectors.map(({ blockId }) => blockId)).toEqual(["notes-0", "notes-1", "notes-2"]);
+  expect(await workers.listBlocks()).toEqual(["notes-0", "notes-1", "notes-2"]);
   expect(countDeletions.mock.calls).toEqual([[VAULT, 3]]);
 });
 
 it("goes by the blocks where vectors don't name their datastore", async () => {
   const blockCount = 2 * BLOCK_GUID_PAGE_ROWS;
-  const workers = new VectorWorkers(withoutDatastores(addBlocks(blockCount)));
-  const { vectors } = datastoreVectors(lanceDb(), workers);
+  await workers.storeAsBefore(addBlocks(blockCount));
+  const { vectors } = datastoreVectors(lanceDb, workers);
   await vectors.cleanupEmbeddingsForDeletedBlocks(VAULT, MAIL.guid, MAIL.id, blockCount);
-  expect(workers.vectors).toHaveLength(blockCount);
-  expect(workers.vectors.every(({ blockId }) => blockId.startsWith("notes"))).toBe(true);
+  const rest = await workers.listBlocks();
+  expect(rest).toHaveLength(blockCount);
+  expect(rest.every((blockId) => blockId.startsWith("notes"))).toBe(true);
 });
 
 it("lets a deletion go on when vectors can't be removed", async () => {
-  const workers = new VectorWorkers(addBlocks(2));
+  await workers.store(addBlocks(2));
   workers.isBroken = true;
-  const { vectors, countDeletions } = datastoreVectors(lanceDb(), workers);
+  const { vectors, countDeletions } = datastoreVectors(lanceDb, workers);
   await vectors.cleanupEmbeddingsForDeletedBlocks(VAULT, MAIL.guid, MAIL.id, 2);
-  const notReady = { ...lanceDb(), assertAvailable: () => expect.fail("Vector provider is shutdown") };
-  for (const vectorInfra of [lanceDb(), notReady]) {
-    const withoutWorkers = datastoreVectors(vectorInfra).vectors;
-    await withoutWorkers.cleanupEmbeddingsForDeletedBlocks(VAULT, MAIL.guid, MAIL.id, 2);
-  }
+  const cleanUpWithoutWorkers = () =>
+    datastoreVectors(lanceDb).vectors.cleanupEmbeddingsForDeletedBlocks(VAULT, MAIL.guid, MAIL.id, 2);
+  await cleanUpWithoutWorkers();
+  lanceDb.shutdown();
+  await cleanUpWithoutWorkers();
   expect(countDeletions).not.toHaveBeenCalled();
 });
 
 it("finds the vectors of datastores that are gone, and never takes a failure for their absence", async () => {
-  const workers = new VectorWorkers(addBlocks(2));
-  const { vectors } = datastoreVectors(lanceDb(), workers);
-  expect(await vectors.enumerateVectorDatastoreIds(VAULT)).toEqual(["mail", "notes"]);
+  const { vectors } = datastoreVectors(lanceDb, workers);
+  expect(await vectors.enumerateVectorDatastoreIds(VAULT)).toEqual([]);
+  const blocks = addBlocks(2);
+  await workers.store(blocks);
+  expect((await vectors.enumerateVectorDatastoreIds(VAULT))?.toSorted()).toEqual(["mail", "notes"]);
   expect(await vectors.deleteDatastoreVectorsByPredicate(VAULT, "mail")).toBe(2);
   expect(await vectors.enumerateVectorDatastoreIds(VAULT)).toEqual(["notes"]);
 
-  workers.vectors = withoutDatastores(workers.vectors);
+  await workers.storeAsBefore(blocks);
   expect(await vectors.enumerateVectorDatastoreIds(VAULT)).toBeNull();
   await expect(vectors.deleteDatastoreVectorsByPredicate(VAULT, "notes")).rejects.toThrow("unsupported");
 
@@ -163,11 +173,11 @@ it("has nothing to do in a vault without embedded texts", async () => {
 
 it("clears single blocks before it returns, wherever their vectors are", async () => {
   const blocks = addBlocks(2);
-  const workers = new VectorWorkers(blocks);
+  await workers.store(blocks);
   const context = {
     vaultId: VAULT,
     datastoreGuid: MAIL.guid,
-    vectorInfra: lanceDb(),
+    vectorInfra: lanceDb,
     workerPool: workers as unknown as WorkerPoolSubsystem,
     dbInfra,
     executionContext: WorkerPayloadFactory.createForTest("embed", null).executionContext,
@@ -175,7 +185,7 @@ it("clears single blocks before it returns, wherever their vectors are", async (
     deferSemanticHardDelete: false,
   };
   expect(await clearBlockVectors(context, ["mail-0", "unknown"])).toBe(1);
-  expect(workers.vectors).toHaveLength(3);
+  expect(await workers.listBlocks()).toEqual(["mail-1", "notes-0", "notes-1"]);
   expect(await clearBlockVectors({ ...context, workerPool: undefined }, ["mail-1"])).toBe(0);
 
   const readRest = await embedInSemanticDatabase(blocks);
