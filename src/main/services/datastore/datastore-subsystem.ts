@@ -302,20 +302,22 @@ export class DatastoreSubsystem
   }
 
   #answerAboutSpace(): void {
-    const { maintenance, snapshotPrunes, tailPrunes } = this.parts.upkeep;
-    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, ({ vaultId }) =>
-      snapshotPrunes.buildVaultPrunePreview(vaultId),
+    const { upkeep } = this.parts;
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, async ({ vaultId }) =>
+      (await upkeep.load()).snapshotPrunes.buildVaultPrunePreview(vaultId),
     );
-    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, (request) =>
-      snapshotPrunes.handlePruneAction(request),
+    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, async (request) =>
+      (await upkeep.load()).snapshotPrunes.handlePruneAction(request),
     );
-    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, (request) =>
-      tailPrunes.previewTailPrune(request),
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, async (request) =>
+      (await upkeep.load()).tailPrunes.previewTailPrune(request),
     );
-    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, ({ vaultId, ...options }) =>
-      tailPrunes.executeTailPrune(vaultId, options),
+    this.onIpcEvent(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, async ({ vaultId, ...options }) =>
+      (await upkeep.load()).tailPrunes.executeTailPrune(vaultId, options),
     );
-    this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, () => maintenance.verifyDatastoreChains({}));
+    this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, async () =>
+      (await upkeep.load()).maintenance.verifyDatastoreChains({}),
+    );
   }
 
   #resolveServices(): DatastoreServices {

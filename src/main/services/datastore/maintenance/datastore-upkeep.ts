@@ -2,44 +2,45 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
-import { PackageWorker } from "../packages/package-worker.ts";
 import { buildPruneActionDefinitions } from "../retention/prune-action.ts";
-import { SnapshotPrunes, type SnapshotPrunesServices } from "../retention/snapshot-prunes.ts";
-import { TailPrunes, type TailPrunesServices } from "../retention/tail-prunes.ts";
-import { IdleMaintenance, type IdleMaintenanceParts } from "./idle-maintenance.ts";
+import type { Upkeep, UpkeepServices } from "./assemble-upkeep.ts";
 import { buildMaintenanceActions } from "./maintenance-actions.ts";
 import { MaintenanceState } from "./maintenance-state.ts";
 import { registerMaintenanceTasks } from "./maintenance-tasks.ts";
 
-export type DatastoreUpkeepServices = Omit<
-  IdleMaintenanceParts & SnapshotPrunesServices & TailPrunesServices,
-  "state" | "worker"
->;
+export type DatastoreUpkeepServices = Omit<UpkeepServices, "state">;
 
 /** Keeps what the vaults take on the disk in bounds: by itself while nothing else goes on, and when the user asks. */
 export class DatastoreUpkeep {
-  readonly maintenance: IdleMaintenance;
-  readonly snapshotPrunes: SnapshotPrunes;
-  readonly tailPrunes: TailPrunes;
   readonly #services: DatastoreUpkeepServices;
   readonly #state = new MaintenanceState();
-  // Of its own, so that nobody who looks at an attachment waits for it.
-  readonly #worker: PackageWorker;
+  #upkeep: Promise<Upkeep> | undefined;
   #unregisterMaintenanceBusyCheck: (() => void) | undefined;
 
   constructor(services: DatastoreUpkeepServices) {
     this.#services = services;
-    this.#worker = new PackageWorker(services.logger);
-    const parts = { ...services, state: this.#state, worker: this.#worker };
-    this.maintenance = new IdleMaintenance(parts);
-    this.snapshotPrunes = new SnapshotPrunes(parts);
-    this.tailPrunes = new TailPrunes(parts);
+  }
+
+  /** Those who do the work. They are loaded when they are first needed, long after the start. */
+  load(): Promise<Upkeep> {
+    const services = { ...this.#services, state: this.#state };
+    this.#upkeep ??= import("./assemble-upkeep.ts").then(({ assembleUpkeep }) => assembleUpkeep(services));
+    return this.#upkeep;
   }
 
   buildActions(): ActionDefinition[] {
+    const maintenance = async () => (await this.load()).maintenance;
     return [
-      ...buildMaintenanceActions(this.maintenance),
-      ...buildPruneActionDefinitions({ prune: this.snapshotPrunes.handlePruneAction }),
+      ...buildMaintenanceActions({
+        reconcileStorage: async (...call) => (await maintenance()).reconcileStorage(...call),
+        compactVectors: async (...call) => (await maintenance()).compactVectors(...call),
+        reclaimSqliteSpace: async (...call) => (await maintenance()).reclaimSqliteSpace(...call),
+        optimizeStorage: async (...call) => (await maintenance()).optimizeStorage(...call),
+        verifyDatastoreChains: async (...call) => (await maintenance()).verifyDatastoreChains(...call),
+      }),
+      ...buildPruneActionDefinitions({
+        prune: async (...call) => (await this.load()).snapshotPrunes.handlePruneAction(...call),
+      }),
     ];
   }
 
@@ -67,6 +68,6 @@ export class DatastoreUpkeep {
     }
     this.#unregisterMaintenanceBusyCheck = undefined;
     await this.#state.whenSettled();
-    await this.#worker.shutdown();
+    await (await this.#upkeep)?.worker.shutdown();
   }
 }
