@@ -4,6 +4,8 @@ import type { CsvRecord } from "../../shared/csv.ts";
 import { CsvText } from "./csv-text.ts";
 
 const READ_AT_ONCE_BYTES = 1024 * 1024;
+/** Often only the header is wanted. */
+const FIRST_READ_BYTES = 8 * 1024;
 const BYTE_ORDER_MARK = "\uFEFF";
 const COMMENT_PREFIX = "# kestrune.blocks-diff";
 
@@ -111,7 +113,7 @@ export class PackageCsv {
   async #readOn(): Promise<boolean> {
     const start = this.#readTo;
     const { size } = await this.#file.stat();
-    for (let length = READ_AT_ONCE_BYTES; start < size; length *= 2) {
+    for (let length = start === 0 ? FIRST_READ_BYTES : READ_AT_ONCE_BYTES; start < size; length *= 2) {
       const { buffer, bytesRead } = await this.#file
         .read(Buffer.allocUnsafe(length), 0, length, start)
         .catch((error) => fail(this.#failures.reading, this.#path, error));

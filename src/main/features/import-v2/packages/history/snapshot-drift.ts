@@ -6,12 +6,16 @@ import type { Cancellation } from "./cancellation.ts";
 import { anchorSnapshot, compareSnapshots, type Snapshot } from "./compare-snapshots.ts";
 import { digestBlock } from "./digest-block.ts";
 
+const NOTED_AT_ONCE = 10_000;
+
 /**
  * Knows in which blocks a snapshot differs from a state in the same temporary database, while both go from event to event.
  * Each step costs no more than what changes with it.
  */
 export class SnapshotDrift {
   readonly #tempDb: TempDatabase;
+  /** Still to be noted, by how often the snapshot has a block more than the state. */
+  readonly #surplus = new Map<string, number>();
   #snapshot: Snapshot | undefined;
 
   private constructor(tempDb: TempDatabase) {
@@ -34,6 +38,7 @@ export class SnapshotDrift {
   }
 
   get isNone(): boolean {
+    this.#note();
     this.#tempDb.run("DELETE FROM snapshot_drift WHERE surplus = 0");
     return this.#tempDb.get("SELECT 1 FROM snapshot_drift LIMIT 1") === undefined;
   }
@@ -70,14 +75,20 @@ export class SnapshotDrift {
   /** Then all blocks of the state are missing in it. */
   #forgetSnapshot(): void {
     this.#snapshot = undefined;
+    this.#surplus.clear();
     this.#tempDb.run("DELETE FROM snapshot_drift");
     this.#tempDb.run("INSERT INTO snapshot_drift SELECT digest, -COUNT(*) FROM block_digest GROUP BY digest");
   }
 
   #add(digests: readonly string[], surplus: number): void {
-    if (digests.length === 0) return;
+    for (const digest of digests) this.#surplus.set(digest, (this.#surplus.get(digest) ?? 0) + surplus);
+    if (this.#surplus.size > NOTED_AT_ONCE) this.#note();
+  }
+
+  #note(): void {
     this.#tempDb.transactionSync(() => {
-      for (const digest of digests) {
+      for (const [digest, surplus] of this.#surplus) {
+        if (surplus === 0) continue;
         this.#tempDb.run(
           `INSERT INTO snapshot_drift VALUES (?, ?)
            ON CONFLICT DO UPDATE SET surplus = surplus + excluded.surplus`,
@@ -86,6 +97,7 @@ export class SnapshotDrift {
         );
       }
     });
+    this.#surplus.clear();
   }
 }
 
