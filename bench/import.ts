@@ -6,30 +6,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
-import { setUpConnection } from "../src/main/database/connection/set-up-connection.ts";
 import { ImportWorkerExecutor } from "../src/main/features/import-v2/orchestration/import-worker-executor.ts";
+import { insertBare } from "./support/insert-bare.ts";
 import { measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
 import { writeSourceTrees } from "./support/source-trees.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const BLOCKS_PER_TREE = 100;
-const PAGE_ROWS = 500;
 const LIMITS = { ratio: 4, unchangedShare: 1 / 3, grownMb: 1024, pauseMs: 50 };
-
-/** What an import leaves in the vault, each table with the column that names the block. */
-const TABLES = {
-  block: "_id",
-  annotation_block_index: "block",
-  annotation_mark_index: "block",
-  block_dates: "block",
-} as const;
-const LOOKUP_TABLES = [
-  ...["datasource", "datastore"],
-  ...["annotation_block_types", "annotation_mark_types", "block_date_types"],
-];
 
 setFlagsFromString("--expose-gc");
 const collectGarbage: (options: object) => void = runInNewContext("gc");
@@ -50,7 +36,7 @@ try {
   const first = await measureAfresh(() => runImport());
   const second = await measureAfresh(() => runImport(first.result.datastoreGuid));
   await executor.shutdown();
-  const bareMs = insertBare();
+  const bareMs = insertBare(vaultPath);
 
   const { blocksAdded } = first.result.statistics.activity;
   console.log(`${blocksAdded} blocks: import ${seconds(first.ms)}, bare ${seconds(bareMs)}`);
@@ -95,43 +81,6 @@ function measureAfresh<Result>(work: () => Promise<Result>) {
   // What the preparation left in memory would hold up the main thread later.
   collectGarbage({ type: "major", flavor: "last-resort" });
   return measure(work);
-}
-
-/** Only the inserts count, not the reading of the rows. */
-function insertBare(): number {
-  const path = join(folder, "bare.db");
-  createFilledVault(path, 0);
-  const source = new Database(vaultPath);
-  const bare = new Database(path);
-  setUpConnection(bare);
-  bare.prepare("ATTACH ? AS source").run(vaultPath);
-  for (const table of LOOKUP_TABLES)
-    bare.exec(`INSERT OR IGNORE INTO ${table} SELECT * FROM source.${table}`);
-  bare.exec("DETACH source");
-  let lastBlock = bare.prepare<[], number>("SELECT max(_id) FROM block").pluck().get()!;
-  const tables = Object.entries(TABLES).map(([table, blockColumn]) => {
-    const columns = source.pragma(`table_info(${table})`) as unknown[];
-    const insert = `INSERT INTO ${table} VALUES (${columns.map(() => "?").join(", ")})`;
-    const select = `SELECT * FROM ${table} WHERE ${blockColumn} > ? AND ${blockColumn} <= ? ORDER BY ${blockColumn}`;
-    return { insert: bare.prepare(insert), select: source.prepare<number[], unknown[]>(select).raw() };
-  });
-  const insertAll = bare.transaction((pages: readonly (readonly unknown[][])[]) => {
-    for (const [index, rows] of pages.entries()) {
-      const { insert } = tables[index]!;
-      for (const row of rows) insert.run(...row);
-    }
-  });
-  const newest = source.prepare<[], number>("SELECT max(_id) FROM block").pluck().get()!;
-  let ms = 0;
-  for (; lastBlock < newest; lastBlock += PAGE_ROWS) {
-    const pages = tables.map(({ select }) => select.all(lastBlock, lastBlock + PAGE_ROWS));
-    const startedAt = performance.now();
-    insertAll(pages);
-    ms += performance.now() - startedAt;
-  }
-  source.close();
-  bare.close();
-  return ms;
 }
 
 function seconds(ms: number): string {

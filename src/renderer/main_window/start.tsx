@@ -16,6 +16,7 @@ import { followChanges } from "./queries/follow-changes.ts";
 import { queryClient } from "./queries/query-client.ts";
 import { activeVaultQuery } from "./queries/vaults.ts";
 import { followLinks } from "./routing/follow-links.ts";
+import { followRebuilds } from "./vaults/vault-rebuilds.ts";
 import { Welcome } from "./welcome/welcome-part.ts";
 
 followUnhandledErrors();
@@ -26,6 +27,7 @@ followChanges(queryClient);
 followFailures();
 followActivity();
 followImports();
+followRebuilds();
 followLinks();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));

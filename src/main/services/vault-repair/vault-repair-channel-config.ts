@@ -5,8 +5,10 @@ import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/bu
 const VaultRequestSchema = z.object({ vaultId: z.string().min(1) });
 
 export const VaultConditionSchema = z.object({
-  /** "replaced": a new, empty database is in the place of a damaged one. */
-  state: z.enum(["sound", "damaged", "newer", "replaced"]),
+  /**
+   * "replaced": a new, empty database is in the place of a damaged one; "emptied": in the place of one that was gone.
+   */
+  state: z.enum(["sound", "damaged", "newer", "replaced", "emptied"]),
   /** The database's file, or the damaged one that is kept. */
   file: z.string(),
   /** Where the imports are. */
@@ -17,12 +19,28 @@ export const VaultConditionSchema = z.object({
 
 export type VaultCondition = z.infer<typeof VaultConditionSchema>;
 
+export const RebuildableVaultSchema = z.object({
+  /** All that a rebuild brings back. */
+  sources: z.array(
+    z.object({ guid: z.string(), name: z.string(), datasourceName: z.string(), blockCount: z.int() }),
+  ),
+  /** How many of them the vault's database lacks. */
+  missingCount: z.int(),
+});
+
+export type RebuildableVault = z.infer<typeof RebuildableVaultSchema>;
+
 export const vaultRepairChannelConfig = buildChannelConfig((channels) =>
   channels
     .withDirectResponseChannel(VaultRepairIpcChannel.EXAMINE, {
       requestSchema: VaultRequestSchema,
       responseSchema: VaultConditionSchema,
       description: "Find out whether a vault's database is sound",
+    })
+    .withDirectResponseChannel(VaultRepairIpcChannel.LIST_REBUILDABLE, {
+      requestSchema: VaultRequestSchema,
+      responseSchema: RebuildableVaultSchema,
+      description: "Find out what could be rebuilt from a vault's folder",
     })
     .withDirectResponseChannel(VaultRepairIpcChannel.PUT_BACKUP_BACK, {
       requestSchema: VaultRequestSchema,

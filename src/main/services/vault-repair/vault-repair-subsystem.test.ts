@@ -1,4 +1,5 @@
 import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -7,13 +8,17 @@ import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { keepDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { migrationBackupPath } from "../../database/vault/migration-backup-files.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { VaultRepairSubsystem } from "./vault-repair-subsystem.ts";
 
 const VAULT_ID = "vault-1a";
 
 let api: DatabaseAPI;
+let appDataPath: string;
 let databasePath: string;
 let subsystem: VaultRepairSubsystem;
 const application = { relaunch: vi.fn(), quit: vi.fn() };
@@ -36,13 +41,19 @@ function damageInMiddle(): void {
 
 beforeEach(async () => {
   vi.stubEnv("TEST_HARNESS", "true");
+  appDataPath = tempFolder();
   const infrastructure = tempInfrastructure();
   api = new DatabaseAPI(appContext(), infrastructure);
   databasePath = infrastructure.connectionManager.getDatabasePath(`${VAULT_ID}.db`);
   await initializeVaultDatabase(api, VAULT_ID);
   addRow(api.vault(VAULT_ID), "datasource", { name: "a text of the vault" });
   subsystem = new VaultRepairSubsystem(new CentralEventBus(), {
-    vaults: { getVaultInfo: async () => ({ databasePath, dataPath: "/files" }) as never },
+    vaults: {
+      getVaultInfo: async () => ({ databasePath, dataPath: "/files" }) as never,
+      getVault: async () => null,
+      getVaultDatabasePath: () => databasePath,
+      config: { appDataPath },
+    },
     connections: infrastructure.connectionManager,
     application,
   });
@@ -92,4 +103,25 @@ it("puts a sound copy back, keeps the damaged file and starts again", async () =
   expect(api.vault(VAULT_ID).all("SELECT name FROM datasource")).toEqual([{ name: "a text of the vault" }]);
   await vi.waitFor(() => expect(application.quit).toHaveBeenCalledOnce());
   expect(application.relaunch).toHaveBeenCalledOnce();
+});
+
+it("tells what a vault has lost with its database, and what its folder still holds", async () => {
+  for (const [guid, totalBlocks] of Object.entries({ notes: 7, letters: 8 })) {
+    writeFiles(join(appDataPath, "vaults-data", VAULT_ID, "datastores", guid, "events/1"), {
+      "metadata.json": { datasourceName: "markdown", stats: { totalBlocks } },
+      "blocks.csv": "sourceUid",
+    });
+  }
+  const vault = api.vault(VAULT_ID);
+  const datasource = Number(addRow(vault, "datasource", { name: "markdown" }));
+  addRow(vault, "datastore", { guid: "letters", name: "Letters", datasource });
+  keepDatastoreFolders(vault, ["notes"]);
+  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject({ state: "emptied" });
+  expect(await ask(VaultRepairIpcChannel.LIST_REBUILDABLE)).toMatchObject({
+    sources: expect.arrayContaining([expect.objectContaining({ guid: "notes", blockCount: 7 })]),
+    missingCount: 1,
+  });
+  await close();
+  writeFileSync(databasePath, "x".repeat(9000));
+  expect(await ask(VaultRepairIpcChannel.LIST_REBUILDABLE)).toMatchObject({ missingCount: 2 });
 });

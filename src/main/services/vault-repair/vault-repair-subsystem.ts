@@ -1,4 +1,5 @@
 import { existsSync, statSync } from "node:fs";
+import { join } from "node:path";
 import { Piscina } from "piscina";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import type { ShellApplication } from "../../../shell/api/application.ts";
@@ -6,19 +7,28 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { findNewestSetAsideDatabase, setAsideDatabase } from "../../database/set-aside-database.ts";
 import { examineVaultFile, type VaultFileState } from "../../database/vault/examine-vault-file.ts";
-import { forgetDamage } from "../../database/vault/known-damage.ts";
+import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { forgetDamage, isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
-import { type VaultCondition, vaultRepairChannelConfig } from "./vault-repair-channel-config.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { listRebuildableSources } from "../vault/rehydration/list-rebuildable-sources.ts";
+import {
+  type RebuildableVault,
+  type VaultCondition,
+  vaultRepairChannelConfig,
+} from "./vault-repair-channel-config.ts";
 
 export interface VaultRepairParts {
-  readonly vaults: Pick<VaultService, "getVaultInfo">;
-  readonly connections: Pick<ConnectionManager, "closeConnection">;
+  readonly vaults: Pick<VaultService, "getVaultInfo" | "getVault" | "getVaultDatabasePath" | "config">;
+  readonly connections: Pick<ConnectionManager, "closeConnection" | "getConnection">;
   readonly application: Pick<ShellApplication, "relaunch" | "quit">;
 }
 
@@ -45,6 +55,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
   override async initialize(): Promise<void> {
     await super.initialize();
     this.onIpcEvent(VaultRepairIpcChannel.EXAMINE, ({ vaultId }) => this.#examine(vaultId));
+    this.onIpcEvent(VaultRepairIpcChannel.LIST_REBUILDABLE, ({ vaultId }) => this.#listRebuildable(vaultId));
     this.onIpcEvent(VaultRepairIpcChannel.PUT_BACKUP_BACK, ({ vaultId }) => this.#putBackupBack(vaultId));
   }
 
@@ -59,12 +70,48 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     if (state === "sound") {
       forgetDamage(databasePath);
       const file = findNewestSetAsideDatabase(databasePath);
-      return file ? { state: "replaced", file, folder } : { state, file: databasePath, folder };
+      if (file) return { state: "replaced", file, folder };
+      const lost = listLostDatastoreFolders(this.#connect(vaultId));
+      return { state: lost.length > 0 ? "emptied" : state, file: databasePath, folder };
     }
     this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });
     const backupPath = findOldestMigrationBackup(databasePath);
     const backupTime = backupPath && statSync(backupPath).mtimeMs;
     return { state, file: databasePath, folder, ...(backupTime && { backupTime }) };
+  }
+
+  /** Also for a vault of which only the folder is left. */
+  async #listRebuildable(vaultId: string): Promise<RebuildableVault> {
+    const { vaults } = this.#parts;
+    if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
+    const vault = await vaults.getVault(vaultId);
+    const sources = await listRebuildableSources(
+      vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
+    );
+    const known = this.#listKnownDatastores(vaultId);
+    return { sources, missingCount: sources.filter(({ guid }) => !known.has(guid)).length };
+  }
+
+  /** Those that were deleted included. */
+  #listKnownDatastores(vaultId: string): ReadonlySet<string> {
+    const path = this.#parts.vaults.getVaultDatabasePath(vaultId);
+    // Opening a missing database would create an empty file in its place.
+    if (!existsSync(path) || isKnownToBeDamaged(path)) return new Set();
+    try {
+      const sql = "SELECT guid FROM datastore UNION SELECT datastore_guid FROM event_delete";
+      return new Set(
+        this.#connect(vaultId)
+          .all<{ guid: string }>(sql)
+          .map(({ guid }) => guid),
+      );
+    } catch (error) {
+      this.#logger.warn("A vault's database can't tell its sources", { vaultId, error: messageOf(error) });
+      return new Set();
+    }
+  }
+
+  #connect(vaultId: string): QueryConnection {
+    return this.#parts.connections.getConnection(vaultDatabaseNames(vaultId).blocks);
   }
 
   // Whoever opens a new vault should not have to wait for a thread.

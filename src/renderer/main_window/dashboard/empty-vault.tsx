@@ -8,7 +8,7 @@ export function EmptyVault() {
   const { id: vaultId } = useVault();
   const { data: condition, isPending } = useVaultCondition(vaultId);
   if (isPending) return null;
-  const isUsable = !condition || condition.state === "sound" || condition.state === "replaced";
+  const isUsable = !condition || !["damaged", "newer"].includes(condition.state);
   return (
     <>
       {condition && <VaultDamage vaultId={vaultId} condition={condition} />}

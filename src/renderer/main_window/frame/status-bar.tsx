@@ -4,6 +4,7 @@ import { NotificationsButton } from "../notifications/notifications-button.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
 import { UpdateIndicator } from "../updates/update-indicator.tsx";
+import { RebuildIndicator } from "../vaults/rebuild-indicator.tsx";
 
 /** What goes on, whatever screen is shown. */
 export function StatusBar() {
@@ -20,6 +21,7 @@ export function StatusBar() {
         </span>
       </a>
       <div className="flex-1" />
+      <RebuildIndicator />
       <ImportIndicator />
       <UpdateIndicator />
       <NotificationsButton />

@@ -1,6 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
-import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
+import type {
+  RebuildableVault,
+  VaultCondition,
+} from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
@@ -9,6 +12,13 @@ export const useVaultCondition = (vaultId: string) =>
   useQuery({
     queryKey: [QueryFamily.VAULTS, "condition", vaultId],
     queryFn: () => ask<VaultCondition>(VaultRepairIpcChannel.EXAMINE, { vaultId }),
+  });
+
+/** What could be rebuilt from the vault's folder. */
+export const useRebuildableVault = (vaultId: string) =>
+  useQuery({
+    queryKey: [QueryFamily.VAULTS, "rebuildable", vaultId],
+    queryFn: () => ask<RebuildableVault>(VaultRepairIpcChannel.LIST_REBUILDABLE, { vaultId }),
   });
 
 export const putBackupBack = (vaultId: string) => ask(VaultRepairIpcChannel.PUT_BACKUP_BACK, { vaultId });

@@ -19,6 +19,10 @@ const ACCOUNTS: Readonly<Record<Exclude<VaultCondition["state"], "sound">, Accou
     title: "This vault has lost its database",
     text: "The file was damaged, and Kestrune had to begin a new one. The old file is kept, and what you imported is still in the vault’s folder.",
   },
+  emptied: {
+    title: "This vault has lost its database",
+    text: "The file was gone, and Kestrune had to begin a new one. What you imported is still in the vault’s folder.",
+  },
 };
 
 interface VaultDamageProps {
@@ -46,5 +50,5 @@ export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
 
 const adviseOnCopy = ({ backupTime }: VaultCondition): string =>
   backupTime === undefined
-    ? "If you have a copy of the file, close Kestrune and put the copy in its place."
+    ? "Kestrune can rebuild the vault from there. If you have a copy of the database, you can also close Kestrune and put the copy in its place."
     : "Kestrune has a copy from before its last update. To put it back, it closes and opens again, and it keeps the damaged file.";

@@ -1,11 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
+import { Hammer } from "lucide-react";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type {
   OrphanedVaultDatabase,
   OrphanedVaultDataEntry,
 } from "../../../main/services/vault/vault-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
-import { formatBytes } from "../formats/numbers.ts";
+import { countOf, formatBytes } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { useAccount } from "../queries/account.ts";
@@ -16,11 +17,12 @@ import { type FoundVault, openVaultDialog } from "./vault-dialog-state.ts";
 /** Vaults that lie on this computer without being on the user's list. Nothing while there are none. */
 export function FoundVaults() {
   const userId = useAccount().user.id;
-  const { data: found = [] } = useQuery({
+  const { data: found = NOTHING } = useQuery({
     queryKey: [QueryFamily.VAULTS, "found", userId],
     queryFn: () => findVaults(userId),
   });
-  if (found.length === 0) return null;
+  const { databases, folders } = found;
+  if (databases.length + folders.length === 0) return null;
   return (
     <section aria-labelledby="found-vaults" className="mt-10">
       <h2 id="found-vaults" className="font-semibold">
@@ -30,8 +32,11 @@ export function FoundVaults() {
         These vaults were in use before. Add one to see its records again.
       </p>
       <ul className="mt-3 divide-y divide-border-subtle border-y border-border-subtle">
-        {found.map((vault) => (
+        {databases.map((vault) => (
           <FoundVaultRow key={vault.vaultId} vault={vault} />
+        ))}
+        {folders.map((folder) => (
+          <FoundFolderRow key={folder.vaultId} folder={folder} />
         ))}
       </ul>
     </section>
@@ -59,14 +64,51 @@ function FoundVaultRow({ vault }: { vault: FoundVault }) {
   );
 }
 
-/** The databases that are there, with the names that their data folders tell. */
-async function findVaults(userId: string): Promise<FoundVault[]> {
+/** A vault of which only the folder is left. */
+function FoundFolderRow({ folder }: { folder: OrphanedVaultDataEntry }) {
+  const { vaultId, vaultName, datastoreCount } = folder;
+  const name = vaultName || "Unnamed vault";
+  return (
+    <li className="flex items-center justify-between gap-4 py-3">
+      <div className="min-w-0">
+        <p className="truncate font-medium">{name}</p>
+        <p className="text-text-tertiary">
+          {countOf(datastoreCount, "source")} · its database is gone, but it can be rebuilt
+        </p>
+      </div>
+      <Button
+        size="small"
+        icon={Hammer}
+        aria-label={`Rebuild ${name}`}
+        onClick={() => openVaultDialog({ kind: "rebuild", vaultId, name })}
+      >
+        Rebuild
+      </Button>
+    </li>
+  );
+}
+
+interface FoundVaultsAndFolders {
+  readonly databases: readonly FoundVault[];
+  readonly folders: readonly OrphanedVaultDataEntry[];
+}
+
+const NOTHING: FoundVaultsAndFolders = { databases: [], folders: [] };
+
+/** The databases that are there, with the names that their data folders tell, and folders that have none. */
+async function findVaults(userId: string): Promise<FoundVaultsAndFolders> {
   const [{ orphanedVaults }, { orphanedVaultData }] = await Promise.all([
     ask<{ orphanedVaults: OrphanedVaultDatabase[] }>(VaultIpcChannel.SCAN_ORPHANED, { userId }),
     ask<{ orphanedVaultData: OrphanedVaultDataEntry[] }>(VaultIpcChannel.SCAN_ORPHANED_DATA, { userId }),
   ]);
-  return orphanedVaults.map((database) => {
-    const folder = orphanedVaultData.find(({ vaultId }) => vaultId === database.vaultId);
-    return { ...database, name: folder?.vaultName ?? recallVault(database.vaultId)?.name ?? null };
-  });
+  const withDatabase = new Set(orphanedVaults.map(({ vaultId }) => vaultId));
+  return {
+    databases: orphanedVaults.map((database) => {
+      const folder = orphanedVaultData.find(({ vaultId }) => vaultId === database.vaultId);
+      return { ...database, name: folder?.vaultName ?? recallVault(database.vaultId)?.name ?? null };
+    }),
+    folders: orphanedVaultData.filter(
+      ({ vaultId, hasStaleActorsEntry }) => !hasStaleActorsEntry && !withDatabase.has(vaultId),
+    ),
+  };
 }

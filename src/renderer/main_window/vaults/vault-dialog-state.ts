@@ -12,7 +12,8 @@ export type VaultDialog =
   | { readonly kind: "create" }
   | { readonly kind: "rename" | "delete"; readonly vault: VaultInfo }
   | { readonly kind: "folder"; readonly vault: VaultInfo; readonly opens?: boolean }
-  | { readonly kind: "claim"; readonly found: FoundVault };
+  | { readonly kind: "claim"; readonly found: FoundVault }
+  | { readonly kind: "rebuild"; readonly vaultId: string; readonly name?: string };
 
 /** The dialog about a vault that is open. Commands open them from every screen. */
 export const vaultDialog = new Store<VaultDialog | null>(null);

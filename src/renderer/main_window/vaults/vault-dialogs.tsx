@@ -2,6 +2,7 @@ import { useStore } from "../bridge/store.ts";
 import { ClaimVaultDialog } from "./claim-vault-dialog.tsx";
 import { CreateVaultDialog } from "./create-vault-dialog.tsx";
 import { DeleteVaultDialog } from "./delete-vault-dialog.tsx";
+import { RebuildVaultDialog } from "./rebuild-vault-dialog.tsx";
 import { RenameVaultDialog } from "./rename-vault-dialog.tsx";
 import { SwitchProblemDialog } from "./switch-problem-dialog.tsx";
 import { vaultSwitch } from "./switch-vault.ts";
@@ -24,6 +25,8 @@ export function VaultDialogs() {
       return <DeleteVaultDialog vault={dialog.vault} />;
     case "claim":
       return <ClaimVaultDialog found={dialog.found} />;
+    case "rebuild":
+      return <RebuildVaultDialog key={dialog.vaultId} vaultId={dialog.vaultId} name={dialog.name} />;
     case undefined:
       return null;
   }

@@ -1,4 +1,4 @@
-import { Ellipsis, FolderOpen, FolderSymlink, Pencil, Plus, Trash2 } from "lucide-react";
+import { Ellipsis, FolderOpen, FolderSymlink, Hammer, Pencil, Plus, Trash2 } from "lucide-react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -10,6 +10,7 @@ import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { useRebuildableVault } from "../problems/vault-condition.ts";
 import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
@@ -76,6 +77,7 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
         >
           <VaultPlace vault={vault} />
         </button>
+        <MissingSources vaultId={vault.id} />
       </div>
       {!isActive && (
         <Button busy={isOpening} aria-label={`Open ${vault.name}`} onClick={() => switchVault(vault)}>
@@ -106,6 +108,22 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
         <IconButton icon={Ellipsis} label={`More about ${vault.name}`} />
       </Menu>
     </li>
+  );
+}
+
+/** For a vault whose database was lost. Nothing while it has all that its folder holds. */
+function MissingSources({ vaultId }: { vaultId: string }) {
+  const { data: { missingCount } = { missingCount: 0 } } = useRebuildableVault(vaultId);
+  if (missingCount === 0) return null;
+  return (
+    <div className="mt-2 flex flex-wrap items-center gap-2">
+      <span className="text-warning-foreground">
+        {countOf(missingCount, "source")} {missingCount === 1 ? "is" : "are"} missing
+      </span>
+      <Button size="small" icon={Hammer} onClick={() => openVaultDialog({ kind: "rebuild", vaultId })}>
+        Bring back
+      </Button>
+    </div>
   );
 }
 

@@ -5,6 +5,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import { backfillMissingVaultManifests } from "./backfill-missing-vault-manifests.ts";
 import { updateVaultManifest } from "./derive-vault-manifest.ts";
@@ -68,6 +69,9 @@ export class VaultManifests {
         rebuildManifest: ({ id, dataPath }) => updateVaultManifest(dataPath, { vaultId: id }),
         logger: this.#logger,
       });
+      for (const { id, path } of await this.#vaults.getUserVaults(userId)) {
+        if (!(await pathExists(join(path, VAULT_DATA_ENTRIES.sources)))) await this.refresh(id);
+      }
     } catch (error) {
       this.#logger.warn("[VaultSubSystem] Vault manifest backfill pass failed", {
         event: "vault-manifest-backfill-pass-failed",

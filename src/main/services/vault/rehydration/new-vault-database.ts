@@ -3,7 +3,6 @@ import { existsSync, renameSync, rmSync } from "node:fs";
 import { mkdir, readdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
-import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
 import { replaceDatabase } from "../../../database/set-aside-database.ts";
@@ -17,6 +16,7 @@ import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore
 import type { SourceNote, SourceNotes } from "../manifest/source-notes.ts";
 import { flushFile } from "./complete-vault-database.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import { nameDatastores } from "./name-datastores.ts";
 import type { RehydrationResult } from "./rehydration-result.ts";
 
 /** The rows of a datastore that waits for its blocks. */
@@ -74,14 +74,14 @@ export class NewVaultDatabase {
     notes: SourceNotes,
     now = Date.now(),
   ): DatastoreRecords[] {
-    const namesTaken = new Set<string>();
+    const names = nameDatastores(datastores, notes);
     return this.#write((vault) =>
       datastores.map((datastore) => {
         const note = notes.datastores.find(({ guid }) => guid === datastore.guid);
         const datasourceName = DATASOURCE_ALIASES.get(datastore.datasourceName) ?? datastore.datasourceName;
         const aiAccess = notes.datasourceAiAccess[datasourceName] ?? "allowed";
         const datasourceId = addDatasource(vault, datasourceName, aiAccess, now);
-        const name = note?.name ?? chooseName(datasourceName, namesTaken);
+        const name = names.get(datastore.guid)!;
         const datastoreId = addDatastore(vault, datastore.guid, {
           datasourceId,
           datasourceName,
@@ -208,13 +208,4 @@ function addEvent(
 ): number {
   const sql = "INSERT INTO event (guid, type, ctime, metadata) VALUES (?, ?, ?, ?)";
   return Number(vault.run(sql, guid, EVENT_TYPE_IDS[type], now, metadata).lastInsertRowid);
-}
-
-/** As the source is called in the window, with a number from the second on. */
-function chooseName(datasourceName: string, taken: Set<string>): string {
-  const label = DATASOURCES.find(({ id }) => id === datasourceName)?.name ?? datasourceName;
-  let name = label;
-  for (let number = 2; taken.has(name); number += 1) name = `${label} ${number}`;
-  taken.add(name);
-  return name;
 }

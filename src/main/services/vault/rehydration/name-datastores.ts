@@ -1,0 +1,23 @@
+import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import type { SourceNotes } from "../manifest/source-notes.ts";
+import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+
+/** Their own names by their GUIDs. One that is not known is called as its kind, with a number from the second on. */
+export function nameDatastores(
+  datastores: readonly RehydratableDatastore[],
+  notes: SourceNotes,
+): ReadonlyMap<string, string> {
+  const names = new Map(notes.datastores.map(({ guid, name }) => [guid, name]));
+  const taken = new Set(names.values());
+  for (const { guid, datasourceName } of datastores) {
+    if (names.has(guid)) continue;
+    const id = DATASOURCE_ALIASES.get(datasourceName) ?? datasourceName;
+    const kind = DATASOURCES.find((datasource) => datasource.id === id)?.name ?? datasourceName;
+    let name = kind;
+    for (let number = 2; taken.has(name); number += 1) name = `${kind} ${number}`;
+    taken.add(name);
+    names.set(guid, name);
+  }
+  return names;
+}

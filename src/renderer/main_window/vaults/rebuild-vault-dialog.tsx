@@ -1,0 +1,228 @@
+import { useMutation } from "@tanstack/react-query";
+import { Check, Hammer, Minus } from "lucide-react";
+import type { ReactNode } from "react";
+import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
+import { useStore } from "../bridge/store.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
+import { Button } from "../primitives/button.tsx";
+import { Dialog } from "../primitives/dialog.tsx";
+import { Progress } from "../primitives/progress.tsx";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { useRebuildableVault } from "../problems/vault-condition.ts";
+import { useAccount } from "../queries/account.ts";
+import { useActiveVault, useVaults } from "../queries/vaults.ts";
+import { kindOf } from "../sources/datasource-kinds.ts";
+import { switchVault } from "./switch-vault.ts";
+import { closeVaultDialog } from "./vault-dialog-state.ts";
+import {
+  cancelRebuild,
+  forgetRebuild,
+  rebuildStore,
+  startRebuild,
+  type VaultRebuild,
+} from "./vault-rebuilds.ts";
+
+interface RebuildVaultDialogProps {
+  readonly vaultId: string;
+  /** For a vault that is not on the list. */
+  readonly name?: string | undefined;
+}
+
+type Sources = RebuildableVault["sources"];
+
+/** Makes a vault anew from what its folder holds: what will come back, how far it is, and what has come back. */
+export function RebuildVaultDialog({ vaultId, name }: RebuildVaultDialogProps) {
+  const rebuild = useStore(rebuildStore).find((each) => each.vaultId === vaultId);
+  const { data: vaults } = useVaults(useAccount().user.id);
+  const vaultName =
+    vaults?.find(({ id }) => id === vaultId)?.name ?? name ?? rebuild?.name ?? "Unnamed vault";
+  if (rebuild?.state === "running") return <RunningRebuild rebuild={rebuild} />;
+  if (rebuild?.state === "done") return <FinishedRebuild rebuild={rebuild} name={vaultName} />;
+  return <RebuildPlan vaultId={vaultId} name={vaultName} problem={rebuild?.problem} />;
+}
+
+interface RebuildPlanProps {
+  readonly vaultId: string;
+  readonly name: string;
+  /** Why it did not work the last time. */
+  readonly problem: string | undefined;
+}
+
+function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
+  const { user } = useAccount();
+  const { data, error, refetch } = useRebuildableVault(vaultId);
+  const start = useMutation({
+    mutationFn: (sources: Sources) => startRebuild({ vaultId, name, sources }, user.id),
+  });
+  const close = () => {
+    forgetRebuild(vaultId);
+    closeVaultDialog();
+  };
+  const failure = start.error ?? (problem !== undefined ? new Error(problem) : undefined);
+  return (
+    <Dialog
+      title={`Rebuild “${name}”`}
+      description="Kestrune has kept a copy of every import in the vault’s folder. From these it makes a new database. Nothing is deleted: the old one is kept beside it."
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            kind="primary"
+            icon={Hammer}
+            disabled={!data?.sources.length}
+            busy={start.isPending}
+            onClick={() => data && start.mutate(data.sources)}
+          >
+            Rebuild the vault
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-5">
+        {failure && <Problem what="The vault could not be rebuilt. It is as it was." error={failure} />}
+        {error && <Problem what="The vault’s folder could not be read." error={error} onRetry={refetch} />}
+        {!data && !error && <Skeleton className="h-24" />}
+        {data && <ComingBack sources={data.sources} />}
+        {data && (
+          <Part title="This does not come back">
+            <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>
+              Tags, collections and projects
+            </Line>
+            <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>
+              What Activity has listed so far
+            </Line>
+          </Part>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+function ComingBack({ sources }: { sources: Sources }) {
+  if (sources.length === 0) return <p>There is no import in the vault’s folder that could be read.</p>;
+  return (
+    <Part title="This comes back, with its files">
+      {sources.map((source) => (
+        <SourceLine key={source.guid} source={source} />
+      ))}
+    </Part>
+  );
+}
+
+function SourceLine({ source }: { source: Sources[number] }) {
+  const { icon: Icon } = kindOf(source.datasourceName);
+  return (
+    <Line icon={<Icon aria-hidden className="size-4 text-text-secondary" />}>
+      <span className="min-w-0 flex-1 truncate">{source.name}</span>
+      <span className="text-text-tertiary tabular-nums">{formatCount(source.blockCount)}</span>
+    </Line>
+  );
+}
+
+function RunningRebuild({ rebuild }: { rebuild: VaultRebuild }) {
+  const { vaultId, name, sources, current, progress } = rebuild;
+  const source = current === undefined ? undefined : sources[current];
+  const isMakingSearchable = progress > 0 && !source;
+  return (
+    <Dialog
+      title={`Rebuilding “${name}”`}
+      description="You can go on with something else meanwhile. Only imports into this vault have to wait."
+      width="small"
+      onClose={closeVaultDialog}
+      actions={
+        <>
+          <Button onClick={() => void cancelRebuild(vaultId)}>Stop</Button>
+          <Button kind="primary" onClick={closeVaultDialog}>
+            Go on in the background
+          </Button>
+        </>
+      }
+    >
+      <Progress label="Rebuilding" value={progress} />
+      <p role="status" className="mt-2 flex justify-between gap-3 text-text-secondary">
+        <span className="min-w-0 truncate">
+          {source?.name ?? (isMakingSearchable ? "Making everything searchable" : "Getting ready")}
+        </span>
+        {source && sources.length > 1 && (
+          <span className="whitespace-nowrap tabular-nums">
+            {current! + 1} of {sources.length}
+          </span>
+        )}
+      </p>
+    </Dialog>
+  );
+}
+
+function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: string }) {
+  const { vaultId, sources, broughtBack, blockCount = 0 } = rebuild;
+  const isOpen = useActiveVault()?.id === vaultId;
+  const vault = useVaults(useAccount().user.id).data?.find(({ id }) => id === vaultId);
+  const isBack = ({ guid }: Sources[number]) => broughtBack.includes(guid);
+  const lost = sources.filter((source) => !isBack(source));
+  const close = () => {
+    forgetRebuild(vaultId);
+    closeVaultDialog();
+  };
+  const open = async () => {
+    close();
+    if (vault) await switchVault(vault);
+  };
+  return (
+    <Dialog
+      title={lost.length === 0 ? `“${name}” is back` : `Most of “${name}” is back`}
+      description={`${countOf(blockCount, "record")} from ${countOf(broughtBack.length, "source")}.`}
+      width="small"
+      onClose={close}
+      actions={
+        isOpen || !vault ? (
+          <Button kind="primary" onClick={close}>
+            Done
+          </Button>
+        ) : (
+          <>
+            <Button onClick={close}>Close</Button>
+            <Button kind="primary" onClick={open}>
+              Open the vault
+            </Button>
+          </>
+        )
+      }
+    >
+      <div className="flex flex-col gap-5">
+        <ul className="flex flex-col">
+          {sources.filter(isBack).map((source) => (
+            <Line key={source.guid} icon={<Check aria-hidden className="size-4 text-success-foreground" />}>
+              <span className="min-w-0 truncate">{source.name}</span>
+            </Line>
+          ))}
+        </ul>
+        {lost.length > 0 && (
+          <Part title="This could not be read">
+            {lost.map((source) => (
+              <SourceLine key={source.guid} source={source} />
+            ))}
+            <p className="mt-1 text-text-secondary">
+              Its files stay in the vault’s folder. You can import it again from where it came.
+            </p>
+          </Part>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+const Part = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section>
+    <h3 className="mb-1 font-medium">{title}</h3>
+    <ul className="flex flex-col">{children}</ul>
+  </section>
+);
+
+const Line = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
+  <li className="flex items-center gap-2.5 py-1">
+    {icon}
+    {children}
+  </li>
+);
