@@ -1,0 +1,51 @@
+import type Database from "better-sqlite3";
+import { DATASTORES_OPEN_TO_AI } from "../../database/vault/schema/open-to-ai.ts";
+import { vaultDatabaseName } from "../../database/vault-names.ts";
+import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
+import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+
+/** How much of a vault a caller may know of. */
+export interface ReadingScope {
+  /** The only datastores that are there for the caller; all where there is no list. */
+  readonly datastoreIds?: readonly number[];
+  /** Leaves out what the user keeps away from the AI. */
+  readonly isForAi: boolean;
+}
+
+/** What the user's own window sees. */
+export const READS_EVERYTHING: ReadingScope = { isForAi: false };
+
+const HIDDEN_DATASTORES = `
+  SELECT _id FROM datastore AS hidden
+  WHERE status = 'deleting'
+    OR (@datastoreIds IS NOT NULL AND _id NOT IN (SELECT value FROM json_each(@datastoreIds)))
+    -- The documents of a project always belong to its scope.
+    OR (@isForAi = 1 AND _id NOT IN (${DATASTORES_OPEN_TO_AI})
+      AND NOT (@datastoreIds IS NOT NULL AND source_domain IS 'project'))`;
+
+export function readingScopeOf(
+  { ctx, surface }: Pick<ActionInvocationContext, "ctx" | "surface">,
+  vaultId: string,
+): ReadingScope {
+  const isForAi = actsForAnAgent(ctx.type, surface);
+  const { datastoreScope: scope } = ctx.capabilities.data;
+  if (!scope) return { isForAi };
+  // Datastores of different vaults have the same ids.
+  const isOfVault = vaultDatabaseName(scope.vaultId) === vaultDatabaseName(vaultId);
+  return { isForAi, datastoreIds: isOfVault ? scope.datastoreIds.map(Number) : [] };
+}
+
+/**
+ * The datastores that are not there for the caller: those that are being deleted, that the AI may not know of or that
+ * are outside the caller's scope. Whatever is in them has to look exactly as if it didn't exist. Mostly there are none.
+ */
+export function findHiddenDatastores(
+  vault: Database.Database,
+  { datastoreIds, isForAi }: ReadingScope,
+): Set<number> {
+  const ids = vault
+    .prepare<unknown[], number>(HIDDEN_DATASTORES)
+    .pluck()
+    .all({ datastoreIds: datastoreIds ? JSON.stringify(datastoreIds) : null, isForAi: Number(isForAi) });
+  return new Set(ids);
+}
