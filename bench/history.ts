@@ -1,5 +1,5 @@
 // The history of a chat export that was imported fifty times: verifying all of it, against only reading and hashing the
-// same files.
+// same files. Then ten events of another datastore are taken back, against an import that writes the same changes.
 import { createHash } from "node:crypto";
 import { createReadStream, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -8,6 +8,7 @@ import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.
 import { TempDbManager } from "../src/main/features/import-v2/framework/temp-db-manager.ts";
 import { backfillVerifyChain } from "../src/main/features/import-v2/packages/history/backfill-verify-chain.ts";
 import { queryDatastoreHistory } from "../src/main/features/import-v2/packages/history/query-datastore-history.ts";
+import { measureRewind } from "./support/history-rewind.ts";
 import { measure } from "./support/measure.ts";
 import { createPackagedDatastore, type PackagedDatastore } from "./support/packaged-datastore.ts";
 
@@ -19,6 +20,7 @@ OTelLoggerFactory.setLogLevel("error");
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 try {
   await measureVerification();
+  await measureRewind();
 } finally {
   rmSync(folder, { recursive: true });
 }
