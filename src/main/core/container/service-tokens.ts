@@ -12,13 +12,16 @@ import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/te
 import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
 import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
+import type { EmbeddingSubsystem } from "../../services/embeddings/embedding-subsystem.ts";
 import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llama-status-store.ts";
+import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query-embedding.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
 import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
 import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
+import type { HybridSearch } from "../../services/search/hybrid-search.ts";
 import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
 import type { SecretRepository } from "../../services/secrets/secret-repository.ts";
 import type { SecretStore } from "../../services/secrets/secret-store.ts";
@@ -113,14 +116,14 @@ export const ServiceTokens = {
   InboxSubsystem: new ServiceToken("inbox-subsystem"),
   LinkPreviewSubsystem: new ServiceToken<LinkPreviewSubsystem>("link-preview-subsystem"),
   SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
-  EmbeddingSubsystem: new ServiceToken("embedding-subsystem"),
+  EmbeddingSubsystem: new ServiceToken<EmbeddingSubsystem>("embedding-subsystem"),
   FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),
   TempDbConsumerRegistry: new ServiceToken<TempDbConsumerRegistry>("temp-db-consumer-registry"),
   AugmentationSubsystem: new ServiceToken<AugmentationSubsystem>("augmentation-subsystem"),
   GraphSubsystem: new ServiceToken("graph-subsystem"),
   VectorInfrastructure: new ServiceToken<VectorInfrastructure>("vector-infrastructure"),
-  QueryEmbeddingService: new ServiceToken("query-embedding-service"),
-  HybridSearchService: new ServiceToken("hybrid-search-service"),
+  QueryEmbeddingService: new ServiceToken<QueryEmbeddings>("query-embedding-service"),
+  HybridSearchService: new ServiceToken<HybridSearch>("hybrid-search-service"),
   CollectionSubsystem: new ServiceToken("collection-subsystem"),
   ContextPackageSubsystem: new ServiceToken("context-package-subsystem"),
 } as const;

@@ -5,6 +5,7 @@ import { setupIpcInvokeChannels } from "../../window/setup-ipc-invoke-channels.t
 import { bootstrapInfrastructure } from "../bootstrap/bootstrap-infrastructure.ts";
 import type { InfrastructureHooks } from "../steps/infrastructure-init-step.ts";
 import { registerAugmentationSubsystem } from "./register-augmentation-subsystem.ts";
+import { registerEmbeddingServices } from "./register-embedding-services.ts";
 import { registerVectorInfrastructure } from "./register-vector-infrastructure.ts";
 import { setupSubsystemEnvironment } from "./subsystem-environment.ts";
 
@@ -30,6 +31,9 @@ export const infrastructureHooks: InfrastructureHooks = {
     container.rebind(ServiceTokens.ContextInfra, contextInfra, SINGLETON);
     const eventBus = container.resolve(ServiceTokens.CentralEventBus);
     registerVectorInfrastructure(container, database.connectionManager, eventBus);
+    if (container.hasBinding(ServiceTokens.VectorInfrastructure)) {
+      registerEmbeddingServices(container, database);
+    }
     registerAugmentationSubsystem(database);
   },
 

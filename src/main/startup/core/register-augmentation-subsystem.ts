@@ -8,12 +8,20 @@ import { messageOf } from "../../libs/message-of.ts";
 import { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
 import { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
 import type { OperationLoader } from "../../services/augmentation/operations/augmentation-operation.ts";
+import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
 
 const SINGLETON = { type: "singleton" };
 
 /** What is derived from each import, in this order. Each imports what it needs when it is called. */
-const OPERATIONS: readonly OperationLoader[] = [];
+const OPERATIONS: readonly OperationLoader[] = [
+  async (host) => {
+    const { loadEmbeddingOperation } = await import(
+      "../../services/embeddings/operation/load-embedding-operation.ts"
+    );
+    return loadEmbeddingOperation(host, (stop) => getRuntimeShutdownBarrier().stopFirst("embedder", stop));
+  },
+];
 
 const logger = OTelLoggerFactory.getLogger("kestrune.startup");
 const container = DIContainer.getInstance();

@@ -8,6 +8,7 @@ import { verifySqliteVec } from "../../database/connection/verify-sqlite-vec.ts"
 import { createVectorProvider } from "../../services/vectors/create-vector-provider.ts";
 import { createVectorInfrastructure } from "../../services/vectors/vector-infrastructure.ts";
 import { resolveVectorProviderSelection } from "../../services/vectors/vector-provider-selection.ts";
+import { registerEmbeddingFallbackHandlers } from "./register-embedding-services.ts";
 
 const UNSUPPORTED =
   "The sqlite-vec rollback provider is not supported on ARM Windows (Snapdragon). Use the default LanceDB provider for semantic search.";
@@ -43,5 +44,6 @@ function isSqliteVecLoadable(): boolean {
   const { platform, arch } = process;
   const reason = unsupported ? UNSUPPORTED : NOT_LOADABLE;
   logger.error("sqlite-vec extension not loadable, vector search disabled", { platform, arch, reason });
+  registerEmbeddingFallbackHandlers(reason);
   return false;
 }

@@ -35,6 +35,8 @@ export const EmbeddingJobConfigSchema = z
     /** Blocks whose vectors go, besides those that the import has removed. */
     deleteGuids: z.array(z.string()).default([]),
     datasourceName: z.string(),
+    /** Nothing is embedded: the vectors of all that was removed or changed go. */
+    onlyRemovals: z.boolean().default(false),
   })
   .refine(({ tempDbPath, wholeDatastore }) => (tempDbPath === undefined) !== (wholeDatastore === undefined), {
     message: "Either an import or a whole datastore is embedded",

@@ -61,8 +61,8 @@ class WatchedQueue {
   }
 }
 
-function openSource({ tempDbPath, vaultDbPath, wholeDatastore }: EmbeddingJobConfig) {
+function openSource({ tempDbPath, vaultDbPath, wholeDatastore, onlyRemovals }: EmbeddingJobConfig) {
   return wholeDatastore === undefined
-    ? new ImportSource(tempDbPath!)
+    ? new ImportSource(tempDbPath!, onlyRemovals)
     : new DatastoreSource(vaultDbPath, wholeDatastore);
 }

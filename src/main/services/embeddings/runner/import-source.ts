@@ -23,8 +23,11 @@ export class ImportSource implements EmbeddingSource {
   readonly isWhole = false;
   readonly #tempDb: Database.Database;
   readonly #findBlock: Database.Statement<[string], EmbeddedBlock>;
+  readonly #onlyRemovals: boolean;
 
-  constructor(tempDbPath: string) {
+  /** Where nothing is embedded, the vectors of changed blocks go too, since they tell of the old text. */
+  constructor(tempDbPath: string, onlyRemovals: boolean) {
+    this.#onlyRemovals = onlyRemovals;
     this.#tempDb = new Database(tempDbPath, { readonly: true, fileMustExist: true });
     try {
       this.#findBlock = this.#tempDb.prepare(
@@ -40,8 +43,9 @@ export class ImportSource implements EmbeddingSource {
     const select = (sql: string) => this.#tempDb.prepare<unknown[], string>(sql).pluck();
     yield* select("SELECT source_uid FROM diff_result WHERE diff_type = 'deleted'").iterate();
     yield* select(
-      `SELECT diff.source_uid FROM ${CHANGED} WHERE diff.diff_type = 'modified' AND NOT ${HAS_TEXT}`,
-    ).iterate({ blanks });
+      `SELECT diff.source_uid FROM ${CHANGED}
+        WHERE diff.diff_type = 'modified' AND (@onlyRemovals OR NOT ${HAS_TEXT})`,
+    ).iterate({ blanks, onlyRemovals: Number(this.#onlyRemovals) });
     if (this.#hasTable("removed_source_uids")) {
       yield* select("SELECT source_uid FROM removed_source_uids").iterate();
     }
@@ -49,6 +53,7 @@ export class ImportSource implements EmbeddingSource {
 
   /** The position is the kind of change, then the block. */
   *blocksAfter(position: string | undefined): Iterable<SourceBlock> {
+    if (this.#onlyRemovals) return;
     const statement = this.#tempDb.prepare<unknown[], Omit<SourceBlock, "position">>(
       `SELECT ${BLOCK}, hierarchy.idPath AS id_path FROM ${CHANGED}
         WHERE diff.diff_type = @type AND diff.source_uid > @after AND ${HAS_TEXT} ORDER BY diff.source_uid`,

@@ -1,0 +1,22 @@
+/** What the window asks of embeddings and of the search by meaning. */
+export const EmbeddingIpcChannel = {
+  GET_STATUS: "embedding:get-status",
+  GET_STATS: "embedding:get-stats",
+  HYBRID_SEARCH: "embedding:hybrid-search",
+  PUBLISH_CLUSTER_EVENT: "embedding:publish-cluster-event",
+  CHOOSE_SERVICE: "embedding:choose-service",
+} as const;
+
+export const EmbeddingEventType = {
+  SERVICE_INITIALIZED: "embedding:service-initialized",
+  /** The user wants another service or model, or none. */
+  MODEL_CHOSEN: "embedding:model-chosen",
+} as const;
+
+/** What happens to searches, under the names by which it is stored. The window sends the last three. */
+export const HybridSearchEventType = {
+  SEARCH_CLUSTER_DETECTED: "search.cluster.detected",
+  CLUSTER_EXPAND: "search.cluster.expand",
+  CLUSTER_AFFORDANCE_TOGGLE: "search.cluster.affordance-toggle",
+  CLUSTER_DESCENDANT_CLICK: "search.cluster.descendant-click",
+} as const;

@@ -1,0 +1,93 @@
+import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import type {
+  AugmentationHost,
+  JobSourceConfig,
+} from "../../augmentation/operations/augmentation-operation.ts";
+import type { EmbeddingJobConfig } from "../runner/embedding-job-config.ts";
+import type { ChosenEmbeddingModel, EmbeddingModelChoice } from "./embedding-model-choice.ts";
+import type { VaultVectors } from "./vault-vectors.ts";
+
+export interface EmbeddingOrder {
+  readonly vaultId: string;
+  /** Without one, only the vectors go of what was removed or changed. */
+  readonly model?: ChosenEmbeddingModel;
+  /** Whether nothing of the datastore is left to embed afterwards. */
+  readonly isWhole: boolean;
+  readonly source: JobSourceConfig & { readonly datastoreGuid: string } & Pick<
+      EmbeddingJobConfig,
+      "tempDbPath" | "wholeDatastore"
+    >;
+  readonly datasourceName?: string;
+}
+
+/** What the record of a job says, so that it can be told later which texts were embedded with which model. */
+export interface EmbeddingJobRecord {
+  readonly modelKey: string;
+  readonly isWhole: boolean;
+}
+
+export interface EmbeddingJobsParts {
+  readonly host: Pick<AugmentationHost, "createAndRunJob">;
+  readonly choice: EmbeddingModelChoice;
+  readonly vectors: VaultVectors;
+  readonly connectionManager: Pick<ConnectionManager, "getConnection" | "getDatabasePath">;
+  readonly getUserId: () => string | null;
+}
+
+/** Every job names a model. */
+const NO_MODEL: ChosenEmbeddingModel = {
+  ...{ provider: "openai", model: "none", modelKey: "openai:none" },
+  batchSize: 1,
+};
+
+export const EMBEDDING_CONSUMER = "embedding";
+
+/** Has jobs created that embed what an import has changed, or a whole datastore. */
+export class EmbeddingJobs {
+  readonly #parts: EmbeddingJobsParts;
+
+  constructor(parts: EmbeddingJobsParts) {
+    this.#parts = parts;
+  }
+
+  /** Null when no job could be made. Fails where the datastore has one already. */
+  async create({
+    vaultId,
+    isWhole,
+    source,
+    datasourceName,
+    ...order
+  }: EmbeddingOrder): Promise<string | null> {
+    const { host, choice, vectors, connectionManager, getUserId } = this.#parts;
+    const { model = NO_MODEL } = order;
+    const { provider, modelKey, modelPath, batchSize } = model;
+    const { datastoreGuid } = source;
+    const config: EmbeddingJobConfig & JobSourceConfig = {
+      ...source,
+      ...{ provider, modelKey, modelPath, consumerName: EMBEDDING_CONSUMER },
+      defaults: { model: model.model, dimensions: await choice.measure(model), batchSize },
+      semanticDbPath: vectors.semanticDbPath(vaultId),
+      vectorStore: vectors.targetFor(vaultId, datastoreGuid),
+      vaultDbPath: connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks),
+      deleteGuids: [],
+      datasourceName: this.#findDatasource(vaultId, datastoreGuid) ?? datasourceName ?? "",
+      onlyRemovals: model === NO_MODEL,
+    };
+    const record: EmbeddingJobRecord = { modelKey, isWhole };
+    // Jobs of the application itself would not go on after a restart.
+    const actor = { actorType: "user", actorId: getUserId() ?? "unknown", vaultId };
+    return host.createAndRunJob("embedding", config, JSON.stringify(actor), JSON.stringify(record));
+  }
+
+  /** When a datastore goes back to an earlier state, nobody tells where it came from. */
+  #findDatasource(vaultId: string, datastoreGuid: string): string | undefined {
+    const vault: QueryConnection = this.#parts.connectionManager.getConnection(
+      vaultDatabaseNames(vaultId).blocks,
+    );
+    const sql = `SELECT datasource.name FROM datastore
+      JOIN datasource ON datasource._id = datastore.datasource WHERE datastore.guid = ?`;
+    return vault.get<{ name: string }>(sql, datastoreGuid)?.name;
+  }
+}

@@ -1,0 +1,75 @@
+import type {
+  AugmentationHost,
+  AugmentationOperation,
+  OperationGateResult,
+  OperationRunResult,
+} from "../../augmentation/operations/augmentation-operation.ts";
+import type { ImportOperationCompleted } from "../../augmentation/operations/import-operation-completed.ts";
+import type { FlagCache } from "../../settings/flag-cache.ts";
+import { EMBEDDING_CONSUMER, type EmbeddingJobs } from "./embedding-jobs.ts";
+import type { EmbeddingModelChoice } from "./embedding-model-choice.ts";
+import type { VaultVectors } from "./vault-vectors.ts";
+
+export interface EmbeddingOperationParts {
+  readonly host: Pick<AugmentationHost, "isSwitchInProgress">;
+  readonly flags: Pick<FlagCache, "isEnabled">;
+  readonly choice: Pick<EmbeddingModelChoice, "find">;
+  readonly vectors: Pick<VaultVectors, "findModelKey">;
+  readonly jobs: Pick<EmbeddingJobs, "create">;
+  /** Gives the vault to the chosen model. */
+  readonly requestSwitch: () => void;
+}
+
+/** Has everything embedded that an import brings, and forgotten what it removes. */
+export class EmbeddingOperation implements AugmentationOperation {
+  readonly name = "embedding";
+  readonly version = "1";
+  readonly consumerName = EMBEDDING_CONSUMER;
+  readonly requirements = {};
+  readonly sourcePreference = "either";
+  readonly #parts: EmbeddingOperationParts;
+
+  constructor(parts: EmbeddingOperationParts) {
+    this.#parts = parts;
+  }
+
+  async shouldRun({
+    vaultId,
+    tempDbPath,
+    statistics,
+  }: Pick<ImportOperationCompleted, "vaultId" | "tempDbPath" | "statistics">): Promise<OperationGateResult> {
+    if (!this.#parts.flags.isEnabled("embedding-enabled")) return refuse("embedding-disabled");
+    if (this.#parts.host.isSwitchInProgress(vaultId)) return refuse("switch-in-progress");
+    if (!tempDbPath) return refuse("no-tempdb");
+    if (!statistics) return refuse("no-statistics");
+    const { blocksAdded = 0, blocksModified = 0, blocksDeleted = 0 } = statistics;
+    return blocksAdded + blocksModified + blocksDeleted > 0 ? { ok: true } : refuse("no-blocks-changed");
+  }
+
+  async execute(event: ImportOperationCompleted): Promise<OperationRunResult> {
+    const { choice, vectors, jobs, requestSwitch } = this.#parts;
+    const { vaultId, importId, datastoreId: datastoreGuid, tempDbPath, reaugment, isUpdate } = event;
+    try {
+      const model = await choice.find();
+      const modelKey = await vectors.findModelKey(vaultId);
+      // Once the user has chosen one, it gets all that the vault holds by then.
+      if (!model && !modelKey) return { status: "skipped", reason: "no-embedding-model" };
+      if (model && modelKey && modelKey !== model.modelKey) {
+        requestSwitch();
+        return { status: "skipped", reason: "switch-in-progress" };
+      }
+      const jobId = await jobs.create({
+        ...{ vaultId, datasourceName: event.datasourceName, ...(model && { model }) },
+        isWhole: !isUpdate && !reaugment,
+        source: { datastoreGuid, importId, tempDbPath, ...(reaugment && { reaugment }) },
+      });
+      return jobId ? { status: "completed", jobId } : { status: "failed", reason: "no-job-created" };
+    } catch (cause) {
+      return { status: "failed", reason: "preflight-failed", cause };
+    }
+  }
+}
+
+function refuse(reason: string): OperationGateResult {
+  return { ok: false, reason };
+}

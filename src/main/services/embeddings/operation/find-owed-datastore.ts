@@ -1,0 +1,69 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
+
+export interface OwedDatastore {
+  readonly datastoreId: number;
+  readonly datastoreGuid: string;
+}
+
+// A job covers the import that it was made for, or all that came before it if it has embedded the whole datastore.
+const OWED = `
+  WITH job AS MATERIALIZED (
+    SELECT datastore_guid, source_id, created_at,
+      json_extract(config_json, '$.isWhole') AS is_whole,
+      json_extract(config_json, '$.rewindEventSequence') AS rewind_sequence
+    FROM augmentation_jobs
+    WHERE augmentation_type = 'embedding' AND status NOT IN ('failed', 'cancelled')
+      AND json_valid(config_json) AND json_extract(config_json, '$.modelKey') = ?
+  ),
+  covered AS MATERIALIZED (
+    SELECT datastore_guid, max(iif(is_whole, created_at, 0)) AS until FROM job GROUP BY datastore_guid
+  ),
+  changed AS (
+    SELECT event_id, datastore_guid, NULL AS rewind_sequence FROM event_import WHERE added_blocks > 0
+    UNION ALL SELECT event_id, datastore_guid, NULL FROM event_update
+      WHERE added_blocks + changed_blocks + deleted_blocks > 0
+    UNION ALL SELECT event_id, datastore_guid, NULL FROM event_reparse WHERE reparsed_blocks > 0
+    UNION ALL SELECT event_id, datastore_guid, event_sequence FROM event_rewind
+      WHERE added_blocks + changed_blocks + deleted_blocks > 0
+  ),
+  -- These have a job of their own as soon as nothing is in its way.
+  waiting AS MATERIALIZED (
+    SELECT changed.datastore_guid FROM tempdb_consumer_status AS consumer
+    JOIN event ON event.guid = consumer.import_id JOIN changed ON changed.event_id = event._id
+    WHERE consumer.consumer = 'embedding' AND consumer.state = 'registered'
+    UNION ALL
+    SELECT datastore_guid FROM augmentation_jobs
+    WHERE augmentation_type = 'embedding' AND status IN ('pending', 'running', 'paused', 'pending_resume')
+  ),
+  missed AS MATERIALIZED (
+    SELECT DISTINCT changed.datastore_guid FROM changed
+    JOIN event ON event._id = changed.event_id
+    LEFT JOIN covered ON covered.datastore_guid = changed.datastore_guid
+    WHERE event.ctime > coalesce(covered.until, 0)
+      AND event.guid NOT IN (SELECT source_id FROM job WHERE source_id IS NOT NULL)
+      AND NOT EXISTS (
+        SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
+          AND job.rewind_sequence = changed.rewind_sequence)
+  )
+  SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid FROM datastore
+  WHERE datastore.status = 'active'
+    AND (datastore.guid IN (SELECT datastore_guid FROM missed)
+      OR (datastore.guid NOT IN (SELECT datastore_guid FROM covered)
+        AND EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)))
+    AND datastore.guid NOT IN (SELECT datastore_guid FROM waiting)
+    AND datastore.guid NOT IN (SELECT value FROM json_each(?))
+  ORDER BY datastore._id LIMIT 1`;
+
+/**
+ * A datastore of which a part was not embedded with this model: it was imported before the user chose it, while embedding
+ * was switched off, or the vault was built anew.
+ */
+export async function findOwedDatastore(
+  vault: QueryConnection,
+  modelKey: string,
+  excludedGuids: readonly string[],
+): Promise<OwedDatastore | undefined> {
+  const [datastore] = await readInThread<OwedDatastore>(vault, OWED, modelKey, JSON.stringify(excludedGuids));
+  return datastore;
+}

@@ -1,0 +1,73 @@
+import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
+import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
+import { SettingsEventType } from "../../../../../shared/channels/settings.ts";
+import { VaultEventType } from "../../../../../shared/channels/vault.ts";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type {
+  AugmentationHost,
+  OfferedOperation,
+} from "../../augmentation/operations/augmentation-operation.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
+import { embeddingSecretAccess } from "../query/embedding-secret-access.ts";
+import { EmbeddingRunner } from "../runner/embedding-runner.ts";
+import { EmbeddingJobs } from "./embedding-jobs.ts";
+import { EmbeddingModelChoice } from "./embedding-model-choice.ts";
+import { EmbeddingOperation } from "./embedding-operation.ts";
+import { VaultEmbedder } from "./vault-embedder.ts";
+import { VaultVectors } from "./vault-vectors.ts";
+
+/** After any of these, something may be to embed that was not before. */
+const OCCASIONS = [
+  VaultEventType.VAULT_SELECTED,
+  SettingsEventType.FLAGS_CHANGED,
+  SecretEventType.STORED,
+  EmbeddingEventType.MODEL_CHOSEN,
+];
+
+/**
+ * Puts together all that embeds a vault's texts. From then on the open vault is kept up to date with the user's choice of a
+ * model, until `stopAtEnd` has what it is given done.
+ */
+export async function loadEmbeddingOperation(
+  host: AugmentationHost,
+  stopAtEnd: (stop: () => Promise<void>) => void,
+): Promise<OfferedOperation> {
+  const container = DIContainer.getInstance();
+  const workerPool = container.resolve(ServiceTokens.WorkerPoolSubsystem);
+  const { connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);
+  const vectorInfra = container.resolve(ServiceTokens.VectorInfrastructure);
+  const augmentation = container.resolve(ServiceTokens.AugmentationSubsystem);
+  const flags = getFlagCache();
+  const getUserId = () => flags.getCurrentUserId();
+  const getSettingsStorage = () => findService(ServiceTokens.SettingsSubsystem)?.getStorage();
+
+  const secrets = embeddingSecretAccess();
+  const choice = new EmbeddingModelChoice({ getSettingsStorage, flags, workerPool });
+  const vectors = new VaultVectors({ workerPool, connectionManager, vectorInfra });
+  const jobs = new EmbeddingJobs({ host, choice, vectors, connectionManager, getUserId });
+  const embedder = new VaultEmbedder({
+    ...{ augmentation, choice, vectors, jobs, secrets, workerPool, connectionManager },
+    ...{ getSettingsStorage, getUserId },
+    getActiveVaultId: () => findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId(),
+  });
+
+  const eventBus = container.resolve(ServiceTokens.CentralEventBus);
+  const subscriptions = OCCASIONS.map((type) => eventBus.subscribe(type, () => embedder.begin()));
+  stopAtEnd(async () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+    await embedder.stop();
+  });
+  embedder.begin();
+
+  const requestSwitch = () => embedder.begin();
+  return {
+    operation: new EmbeddingOperation({ host, flags, choice, vectors, jobs, requestSwitch }),
+    runner: new EmbeddingRunner({
+      ...{ workerPool, secrets },
+      isWanted: (modelKey) => choice.isWanted(modelKey),
+      onFinalized: (context, outcome) => embedder.onJobFinalized(context, outcome),
+    }),
+  };
+}

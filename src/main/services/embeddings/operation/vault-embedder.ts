@@ -1,0 +1,248 @@
+import { existsSync } from "node:fs";
+import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { type AugmentationJob, AugmentationPauseReason } from "../../augmentation/jobs/augmentation-job.ts";
+import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-job-registry.ts";
+import { type AugmentationJobContext, JobLoopOutcome } from "../../augmentation/jobs/augmentation-runner.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
+import { listOwedRewindEntries, markOwedColumnDone } from "../../datastore/rewind/owed-ledger.ts";
+import { type EmbeddingSecretAccess, resolveEmbeddingApiKey } from "../query/resolve-embedding-api-key.ts";
+import { clearSwitchMarker, readSwitchMarker } from "../switch/embedding-switch-marker.ts";
+import { reconcileInterruptedSwitches } from "../switch/reconcile-interrupted-switches.ts";
+import { switchVaultEmbeddingProvider } from "../switch/switch-vault-embedding-provider.ts";
+import type { EmbeddingJobs } from "./embedding-jobs.ts";
+import type { ChosenEmbeddingModel, EmbeddingModelChoice } from "./embedding-model-choice.ts";
+import { findOwedDatastore } from "./find-owed-datastore.ts";
+import type { VaultVectors } from "./vault-vectors.ts";
+
+export interface VaultEmbedderParts {
+  readonly augmentation: Pick<
+    AugmentationSubsystem,
+    "acquireSwitchLock" | "releaseSwitchLock" | "handleIpcRequest"
+  >;
+  readonly choice: EmbeddingModelChoice;
+  readonly vectors: VaultVectors;
+  readonly jobs: EmbeddingJobs;
+  readonly secrets: EmbeddingSecretAccess;
+  readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
+  readonly connectionManager: ConnectionManager;
+  readonly getSettingsStorage: () => SettingsStorage | undefined;
+  readonly getUserId: () => string | null;
+  readonly getActiveVaultId: () => string | null | undefined;
+}
+
+/** Changes come in groups. */
+const SETTLE_MS = 200;
+const RETRY_MS = 60_000;
+/** A job that has just ended is still to be recorded as such. */
+const AFTER_JOB_MS = 1000;
+
+/**
+ * Sees to it that all of the open vault is embedded with the model that the user has chosen. Imports take care of
+ * themselves; this is for what the vault held before, for a change of the model, and for whatever was missed.
+ */
+export class VaultEmbedder {
+  readonly #parts: VaultEmbedderParts;
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.vault-embedder");
+  /** Tried since the last change of the circumstances: what fails is not tried for ever. */
+  readonly #attempted = new Set<string>();
+  #running: Promise<void> = Promise.resolve();
+  /** Vaults whose unfinished changes of the model are known by now. */
+  readonly #reconciled = new Set<string>();
+  #timer: NodeJS.Timeout | undefined;
+  #wakesAt = 0;
+  #isStopped = false;
+
+  constructor(parts: VaultEmbedderParts) {
+    this.#parts = parts;
+  }
+
+  /** To be called when the user has changed something, or has opened a vault. */
+  begin(): void {
+    this.#attempted.clear();
+    this.#wakeIn(SETTLE_MS);
+  }
+
+  /** To be called after each run of an embedding job. */
+  async onJobFinalized({ jobId, registry }: AugmentationJobContext, outcome: JobLoopOutcome): Promise<void> {
+    this.#wakeIn(AFTER_JOB_MS);
+    const job = registry.getJob(jobId);
+    if (job && outcome === JobLoopOutcome.COMPLETED) await this.#settleRewinds(job);
+  }
+
+  /** Jobs go on without it. */
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    clearTimeout(this.#timer);
+    await this.#running;
+  }
+
+  /** An earlier waking stays. */
+  #wakeIn(delayMs: number): void {
+    const wakesAt = Date.now() + delayMs;
+    if (this.#isStopped || (this.#timer && this.#wakesAt <= wakesAt)) return;
+    clearTimeout(this.#timer);
+    this.#wakesAt = wakesAt;
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      this.#running = this.#running.then(() => this.#work());
+    }, delayMs);
+    this.#timer.unref();
+  }
+
+  async #work(): Promise<void> {
+    const vaultId = this.#parts.getActiveVaultId();
+    if (!vaultId || this.#isStopped) return;
+    try {
+      this.#reconcileSwitches(vaultId);
+      const model = await this.#parts.choice.find();
+      if (!model) return;
+      await this.#adoptModel(vaultId, model);
+      await this.#resumeWithKey(vaultId, model);
+      await this.#embedNextDatastore(vaultId, model);
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#logger.warn("A vault could not be brought up to date with its embedding model", details);
+      this.#wakeIn(RETRY_MS);
+    }
+  }
+
+  #reconcileSwitches(vaultId: string): void {
+    const path = this.#parts.vectors.semanticDbPath(vaultId);
+    if (this.#reconciled.has(vaultId) || !existsSync(path)) return;
+    this.#reconciled.add(vaultId);
+    reconcileInterruptedSwitches(path);
+  }
+
+  /** Also finishes what an earlier process has begun. */
+  async #adoptModel(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
+    const { vectors, augmentation, workerPool, connectionManager, getSettingsStorage, getUserId } =
+      this.#parts;
+    const settingsStorage = getSettingsStorage();
+    const userId = getUserId();
+    if (!settingsStorage || !userId) return;
+    const fromModelKey = await vectors.findModelKey(vaultId);
+    if (fromModelKey === undefined || fromModelKey === modelKey) {
+      const marker = await readSwitchMarker(settingsStorage, userId, vaultId);
+      if (marker) await clearSwitchMarker(settingsStorage, userId, vaultId);
+      return;
+    }
+    // Their texts are embedded anew with all the others.
+    await this.#cancelJobs(vaultId);
+    await switchVaultEmbeddingProvider({
+      ...{ vaultId, fromModelKey, toModelKey: modelKey, userId, settingsStorage, workerPool },
+      ...{ connectionManager, augmentationLock: augmentation },
+      semanticDbPath: vectors.semanticDbPath(vaultId),
+      dropVectorCollection: async () => {
+        await vectors.dropCollection(vaultId);
+        vectors.forgetModelKey(vaultId);
+      },
+    });
+  }
+
+  async #cancelJobs(vaultId: string): Promise<void> {
+    for (const { jobId } of this.#listJobs(vaultId)) {
+      await this.#parts.augmentation.handleIpcRequest(AugmentationIpcChannel.CANCEL_JOB, { jobId, vaultId });
+    }
+  }
+
+  /** Jobs that wait for a key wait for the user, who may have entered it just now. */
+  async #resumeWithKey(vaultId: string, { provider }: ChosenEmbeddingModel): Promise<void> {
+    const waiting = this.#listJobs(vaultId).filter(
+      ({ pauseReason }) => pauseReason === AugmentationPauseReason.CREDENTIALS_EXPIRED,
+    );
+    if (waiting.length === 0 || !this.#hasKey(provider)) return;
+    for (const { jobId } of waiting) {
+      if (this.#attempted.has(jobId)) continue;
+      this.#attempted.add(jobId);
+      await this.#parts.augmentation.handleIpcRequest(AugmentationIpcChannel.RESUME_JOB, { jobId, vaultId });
+    }
+  }
+
+  /** One after the other: a job keeps a copy of all texts of its datastore. */
+  async #embedNextDatastore(vaultId: string, model: ChosenEmbeddingModel): Promise<void> {
+    const isBusy = this.#listJobs(vaultId).some(({ sourceType }) => sourceType === "manual");
+    if (isBusy) {
+      this.#wakeIn(RETRY_MS);
+      return;
+    }
+    const next = await findOwedDatastore(this.#connect(vaultId), model.modelKey, [...this.#attempted]);
+    if (!next) return;
+    const { datastoreId: wholeDatastore, datastoreGuid } = next;
+    this.#attempted.add(datastoreGuid);
+    const source = { datastoreGuid, wholeDatastore };
+    const jobId = await this.#parts.jobs.create({ vaultId, model, isWhole: true, source });
+    this.#logger.info("A datastore is embedded whole", { vaultId, datastoreGuid, jobId });
+    this.#wakeIn(AFTER_JOB_MS);
+  }
+
+  /** All that ways back to earlier states owed is in a datastore that was embedded whole since. */
+  async #settleRewinds({
+    vaultId,
+    datastoreGuid,
+    createdAt,
+    sourceType,
+    configJson,
+  }: AugmentationJob): Promise<void> {
+    if (sourceType !== "manual" || parseRecord(configJson)?.isWhole !== true) return;
+    try {
+      await writeWithoutStalling(
+        () => this.#connect(vaultId),
+        (vault) => {
+          for (const { datastoreId, sequence } of findRewindsBefore(vault, datastoreGuid, createdAt)) {
+            const kv = createQueryBuilderDatastoreMetadataKv(vault);
+            markOwedColumnDone(kv, datastoreId, sequence, "embedding");
+          }
+        },
+      );
+    } catch (error) {
+      const details = { vaultId, datastoreGuid, error: messageOf(error) };
+      this.#logger.warn("What a datastore owes since it went back could not be settled", details);
+    }
+  }
+
+  #hasKey(provider: ChosenEmbeddingModel["provider"]): boolean {
+    try {
+      return (
+        provider === "local-llama" || resolveEmbeddingApiKey(provider, this.#parts.secrets) !== undefined
+      );
+    } catch {
+      return false;
+    }
+  }
+
+  /** Those that have not ended. */
+  #listJobs(vaultId: string): AugmentationJob[] {
+    const registry = new AugmentationJobRegistry(() => this.#connect(vaultId));
+    return registry
+      .findActiveJobs(vaultId)
+      .filter(({ augmentationType }) => augmentationType === "embedding");
+  }
+
+  #connect(vaultId: string): QueryConnection {
+    return this.#parts.connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+  }
+}
+
+function findRewindsBefore(vault: QueryConnection, datastoreGuid: string, time: number) {
+  const datastore = vault.get<{ _id: number }>("SELECT _id FROM datastore WHERE guid = ?", datastoreGuid);
+  if (!datastore) return [];
+  const earlier = vault.all<{ sequence: number }>(
+    `SELECT event_sequence AS sequence FROM event_rewind JOIN event ON event._id = event_id
+      WHERE datastore_guid = ? AND event.ctime <= ?`,
+    ...[datastoreGuid, time],
+  );
+  const sequences = new Set(earlier.map(({ sequence }) => sequence));
+  return listOwedRewindEntries(vault.raw, datastore._id)
+    .filter(({ eventSequence, embedding }) => embedding === "owed" && sequences.has(eventSequence))
+    .map(({ eventSequence }) => ({ datastoreId: datastore._id, sequence: eventSequence }));
+}

@@ -1,0 +1,90 @@
+import { existsSync } from "node:fs";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
+import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
+import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import type { VectorStoreTarget } from "../../vectors/workers/vector-store-target.ts";
+import { DEFAULT_COLLECTION_KEY } from "../query/backfill-lance-db-from-semantic-db.ts";
+import { readStoredModelKey } from "../query/embedding-model-key.ts";
+import { getVectorCollectionViaWorker } from "../query/lance-db-worker-tasks.ts";
+import { peekCollectionState } from "../switch/peek-collection-state.ts";
+
+export interface VaultVectorsParts {
+  readonly workerPool: WorkerPoolSubsystem;
+  readonly connectionManager: ConnectionManager;
+  readonly vectorInfra: VectorInfrastructure;
+}
+
+/** Where the vectors of vaults lie, and which model has made them. */
+export class VaultVectors {
+  readonly #parts: VaultVectorsParts;
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.embedding-model");
+  /** Of vaults that have vectors: only a change of the model changes it. */
+  readonly #modelKeys = new Map<string, string>();
+
+  constructor(parts: VaultVectorsParts) {
+    this.#parts = parts;
+  }
+
+  semanticDbPath(vaultId: string): string {
+    return this.#parts.connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).semantic);
+  }
+
+  /** For the vectors of one datastore. Nothing where they lie in the semantic database. */
+  targetFor(vaultId: string, datastoreId: string): VectorStoreTarget | undefined {
+    if (!this.#isLanceDb) return undefined;
+    return {
+      provider: "lancedb",
+      rootPath: resolveLanceDbRootPath(this.#parts.connectionManager, vaultId),
+      collectionName: this.#collectionNameOf(vaultId),
+      vaultId: stripVaultPrefix(vaultId).toLowerCase(),
+      datastoreId,
+    };
+  }
+
+  /** Nothing for a vault without vectors: any model will do. */
+  async findModelKey(vaultId: string): Promise<string | undefined> {
+    const id = toVaultId(vaultId);
+    const modelKey = this.#modelKeys.get(id) ?? (await this.#readModelKey(id));
+    if (modelKey) this.#modelKeys.set(id, modelKey);
+    return modelKey;
+  }
+
+  forgetModelKey(vaultId: string): void {
+    this.#modelKeys.delete(toVaultId(vaultId));
+  }
+
+  async dropCollection(vaultId: string): Promise<void> {
+    const { vectorInfra, workerPool } = this.#parts;
+    if (this.#isLanceDb) {
+      await vectorInfra.dropCollection(workerPool, vaultId, this.#collectionNameOf(vaultId));
+    }
+  }
+
+  get #isLanceDb(): boolean {
+    return this.#parts.vectorInfra.provider.name === "lancedb";
+  }
+
+  #collectionNameOf(vaultId: string): string {
+    return this.#parts.vectorInfra.collectionManager.resolve(vaultId, "blocks");
+  }
+
+  /** Vectors of the semantic database count in any case: searches copy them when there are no others. */
+  async #readModelKey(vaultId: string): Promise<string | undefined> {
+    const { connectionManager } = this.#parts;
+    if (this.#isLanceDb && existsSync(resolveLanceDbRootPath(connectionManager, vaultId))) {
+      const name = this.#collectionNameOf(vaultId);
+      const collection = await getVectorCollectionViaWorker(this.#parts, vaultId, name);
+      if (collection && collection.count > 0) return readStoredModelKey(collection.metadata.embeddingModel);
+    }
+    const path = this.semanticDbPath(vaultId);
+    if (!existsSync(path)) return undefined;
+    const state = peekCollectionState(path, DEFAULT_COLLECTION_KEY, this.#logger);
+    if (!state) return undefined;
+    // The database refuses other models as soon as it names one.
+    const isTaken = state.hasReadyRows || (!this.#isLanceDb && state.modelKey?.includes(":") === true);
+    return isTaken ? readStoredModelKey(state.modelKey) : undefined;
+  }
+}

@@ -1,0 +1,63 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
+import type { QueryEmbeddingService, QueryEmbeddingServices } from "./query-embedding-service.ts";
+
+export type QueryEmbeddings = Pick<QueryEmbeddingService, "embedQuery" | "resolveCollectionInfo">;
+
+export interface LazyQueryEmbeddingParts
+  extends Pick<
+    QueryEmbeddingServices,
+    "connectionManager" | "migrationManager" | "vectorInfra" | "workerPool"
+  > {
+  readonly settingsStorage: SettingsStorage;
+}
+
+const RETRIES = {
+  maxRetries: 3,
+  strategy: "exponential",
+  baseDelayMs: 500,
+  maxDelayMs: 10_000,
+  jitter: 0.25,
+} as const;
+
+/** Embeds searches. What it takes for that is loaded with the first one. */
+export class LazyQueryEmbedding implements QueryEmbeddings {
+  readonly #parts: LazyQueryEmbeddingParts;
+  #service: Promise<QueryEmbeddingService> | undefined;
+
+  constructor(parts: LazyQueryEmbeddingParts) {
+    this.#parts = parts;
+  }
+
+  async embedQuery(...request: Parameters<QueryEmbeddings["embedQuery"]>) {
+    return (await this.#load()).embedQuery(...request);
+  }
+
+  async resolveCollectionInfo(...request: Parameters<QueryEmbeddings["resolveCollectionInfo"]>) {
+    return (await this.#load()).resolveCollectionInfo(...request);
+  }
+
+  #load(): Promise<QueryEmbeddingService> {
+    this.#service ??= this.#create();
+    return this.#service;
+  }
+
+  async #create(): Promise<QueryEmbeddingService> {
+    const { settingsStorage, ...parts } = this.#parts;
+    const [{ QueryEmbeddingService }, { RetryHandler }, { embeddingSecretAccess }, local, flags] =
+      await Promise.all([
+        import("./query-embedding-service.ts"),
+        import("../../../core/errors/retry-handler.ts"),
+        import("./embedding-secret-access.ts"),
+        import("../operation/resolve-local-embedding-model-path.ts"),
+        import("../../settings/flag-cache.ts"),
+      ]);
+    return new QueryEmbeddingService({
+      ...parts,
+      ...embeddingSecretAccess(),
+      retryHandler: new RetryHandler(RETRIES, OTelLoggerFactory.getLogger("kestrune.startup")),
+      resolveLocalLlamaModelPath: () =>
+        local.resolveLocalEmbeddingModelPath(settingsStorage, flags.getFlagCache().getCurrentUserId()),
+    });
+  }
+}

@@ -1,0 +1,39 @@
+import { z } from "zod";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+
+export const HybridSearchRequestSchema = z.object({
+  /** With or without its prefix. */
+  vaultId: z.string().min(1),
+  query: z.string().trim().min(1).max(10_000),
+  /** How many results are wanted. */
+  limit: z.int().min(1).max(200).default(20),
+  /** 1 goes by meaning alone, 0 by words alone. */
+  semanticWeight: z.number().min(0).max(1).default(0.5),
+});
+export type HybridSearchRequest = z.output<typeof HybridSearchRequestSchema>;
+
+const ClusterSchema = z.looseObject({});
+const count = z.int().nonnegative();
+
+export const HybridSearchResponseSchema = z.object({
+  /** Blocks as the window shows them, the best first. */
+  data: z.array(z.looseObject({})),
+  meta: z.object({
+    totalResults: count,
+    ftsResultCount: count,
+    vectorResultCount: count,
+    candidatePool: count,
+    searchDurationMs: z.number(),
+    modelKey: z.string().nullable(),
+    clusters: z.array(ClusterSchema).optional(),
+    permissiveClusters: z.array(ClusterSchema).optional(),
+    ambiguousMiddle: z.boolean().optional(),
+    limitations: z.array(z.string()).optional(),
+  }),
+});
+export type HybridSearchResponse = z.output<typeof HybridSearchResponseSchema>;
+
+/** Finds blocks by words and by meaning at once. */
+export interface HybridSearch {
+  search(context: ExecutionContext, request: HybridSearchRequest): Promise<HybridSearchResponse>;
+}
