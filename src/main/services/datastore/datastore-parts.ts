@@ -63,7 +63,6 @@ export function assembleDatastoreParts(
   const upkeep = new DatastoreUpkeep({
     ...{ ...services, publish: channels.publish, datastores: service, deletions, rewindThreads },
     ...{ storage, vectors, tallies, importDeferral, access: new ReconcilerAccess(services, toasts) },
-    verifyChains: () => Promise.reject(new Error("Not there yet")),
   });
   return {
     service,

@@ -1,6 +1,7 @@
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
 import { RETENTION_TASKS } from "../../../services/datastore/retention/retention-tasks.ts";
 import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
+import { VERIFICATION_TASKS } from "../../../services/datastore/verification/verification-tasks.ts";
 import { extractReprocessSource } from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
 import { reconcileDatastoreCommitJournals } from "./commit-journal-reconcile.ts";
@@ -21,6 +22,7 @@ export const PACKAGE_TASKS = {
   ...INSPECTION_TASKS,
   ...REWIND_TASKS,
   ...RETENTION_TASKS,
+  ...VERIFICATION_TASKS,
 };
 
 export type PackageTaskName = keyof typeof PACKAGE_TASKS;

@@ -1,12 +1,13 @@
 import { PackageWorker } from "../packages/package-worker.ts";
 import { SnapshotPrunes, type SnapshotPrunesServices } from "../retention/snapshot-prunes.ts";
 import { TailPrunes, type TailPrunesServices } from "../retention/tail-prunes.ts";
+import { verifyVaultChains } from "../verification/verify-vault-chains.ts";
 import { IdleMaintenance, type IdleMaintenanceParts } from "./idle-maintenance.ts";
 import type { MaintenanceHandlers } from "./maintenance-actions.ts";
 
 export type UpkeepServices = Omit<
   IdleMaintenanceParts & SnapshotPrunesServices & TailPrunesServices,
-  "worker"
+  "verifyChains" | "worker"
 >;
 
 export interface Upkeep {
@@ -21,7 +22,10 @@ export function assembleUpkeep(services: UpkeepServices): Upkeep {
   const worker = new PackageWorker(services.logger);
   const parts = { ...services, worker };
   return {
-    maintenance: new IdleMaintenance(parts),
+    maintenance: new IdleMaintenance({
+      ...parts,
+      verifyChains: (vaultId, conditions) => verifyVaultChains(parts, vaultId, conditions),
+    }),
     snapshotPrunes: new SnapshotPrunes(parts),
     tailPrunes: new TailPrunes(parts),
     worker,
