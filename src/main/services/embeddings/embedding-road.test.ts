@@ -1,25 +1,107 @@
-import { expect, it } from "vitest";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
 import { startEmbeddingServices } from "./testing/embedding-services.ts";
-import { openEmbeddedVault, waitForJobs } from "./testing/open-embedded-vault.ts";
+import { openEmbeddedVault } from "./testing/open-embedded-vault.ts";
 
-const CLOUD = { "embedding-enabled": true };
+const ON = { "embedding-enabled": true };
 const OPENAI = { "embedding-service": "openai" };
+const GEMINI = { "embedding-service": "gemini" };
+const NOTES = { bread: "# Bread\n\nIt rises in a warm kitchen.", train: "It leaves at noon." };
 
 it("embeds what an import brings, follows its updates, and forgets what is gone", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  const first = await vault.readVectors();
+  expect(first).toMatchObject({ blocks: vault.blocks(), model: "openai:text-embedding-3-small" });
+  expect(first.text).toContain("warm kitchen");
+
+  // Without a key nothing new is embedded, but what was deleted goes at once.
+  vault.application.key = null;
+  await vault.importNotes({ bread: "# Bread\n\nIt rises in a cold kitchen.", train: null });
+  await vault.waitForJobs("completed", "paused");
+  expect((await vault.readVectors()).text).not.toContain("noon");
+  vault.enterKey("another");
+  await vault.waitForJobs("completed", "completed");
+  const second = await vault.readVectors();
+  expect(second.blocks).toEqual(vault.blocks());
+  expect(second.text).toContain("cold kitchen");
+  expect(second.text).not.toContain("warm");
+});
+
+it("sends nothing to anyone before the user has chosen, then embeds all, and again with the next choice", async () => {
   await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
-  await vault.choose(CLOUD, OPENAI);
-  await vault.start();
-  await vault.importNotes({ bread: "# Bread\n\nIt rises in a warm kitchen.", train: "Leaves at noon." });
-  await waitForJobs(vault, 1);
-  const first = await vault.readVectors();
-  expect([...first.keys()]).toEqual(vault.blocksWithText());
-  expect([...first.values()].join()).toContain("warm kitchen");
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.choose(ON);
+  await vault.importNotes({ more: "A third note." });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(services.requests).toEqual([]);
 
-  await vault.importNotes({ bread: "# Bread\n\nIt rises in a cold kitchen." });
-  await waitForJobs(vault, 2);
-  const second = await vault.readVectors();
-  expect([...second.keys()]).toEqual(vault.blocksWithText());
-  expect([...second.values()].join()).not.toContain("warm");
-  expect(services.requests.length).toBeGreaterThan(1);
+  await vault.choose(ON, OPENAI);
+  await vault.waitForJobs("completed");
+  expect(await vault.readVectors()).toMatchObject({ blocks: vault.blocks(), model: /^openai:/ });
+
+  await vault.choose(ON, GEMINI);
+  await vault.waitForJobs("completed", "completed");
+  expect(await vault.readVectors()).toMatchObject({ blocks: vault.blocks(), model: /^gemini:/ });
+});
+
+it("embeds with a model on this computer", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  const modelPath = join(vault.folder, "tiny.gguf");
+  writeEmbeddingModel(modelPath);
+  const flags = { ...ON, "local-embedding-enabled": true };
+  await vault.choose(flags, { ...OPENAI, "local-embedding-model-path": modelPath });
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  expect(await vault.readVectors()).toMatchObject({
+    blocks: vault.blocks(),
+    model: "local-llama:tiny.gguf",
+  });
+  expect(services.requests).toEqual([]);
+});
+
+it("waits for the keyring, and goes on after the process was killed", async () => {
+  const paragraphs = (count: number) =>
+    Array.from({ length: count }, (_, index) => `Paragraph ${index}`).join("\n\n");
+  const killed = Promise.withResolvers<void>();
+  await using services = await startEmbeddingServices(({ texts }) => {
+    if (texts.length > 1 && services.requests.length === 3) killed.resolve();
+    return undefined;
+  });
+  const vault = await openEmbeddedVault();
+  vault.application.isKeyringOpen = false;
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes({ long: paragraphs(2500) });
+  await vault.waitForJobs("paused");
+  expect(services.requests).toEqual([]);
+  await vault.application.stop();
+
+  const run = () => {
+    const script = join(import.meta.dirname, "testing/doomed-embedding.ts");
+    const paths = [vault.folder, vault.vaultId, vault.dataPath];
+    return spawn(process.execPath, [script, ...paths], { stdio: "inherit" });
+  };
+  const first = run();
+  await killed.promise;
+  first.kill("SIGKILL");
+  await once(first, "exit");
+  const [code] = await once(run(), "exit");
+  expect(code).toBe(0);
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+  const sent = services.requests.flatMap(({ texts }) => texts).filter((text) => text !== "test");
+  // At most the batch that was under way when the process ended is sent twice.
+  expect(sent.length).toBeLessThanOrEqual(vault.blocks().length + 1000);
+  vi.unstubAllEnvs();
 });

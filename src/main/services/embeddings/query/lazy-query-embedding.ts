@@ -1,5 +1,6 @@
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
 import type { QueryEmbeddingService, QueryEmbeddingServices } from "./query-embedding-service.ts";
 
 export type QueryEmbeddings = Pick<QueryEmbeddingService, "embedQuery" | "resolveCollectionInfo">;
@@ -44,20 +45,20 @@ export class LazyQueryEmbedding implements QueryEmbeddings {
 
   async #create(): Promise<QueryEmbeddingService> {
     const { settingsStorage, ...parts } = this.#parts;
-    const [{ QueryEmbeddingService }, { RetryHandler }, { embeddingSecretAccess }, local, flags] =
-      await Promise.all([
+    const [{ QueryEmbeddingService }, { RetryHandler }, { embeddingSecretAccess }, local] = await Promise.all(
+      [
         import("./query-embedding-service.ts"),
         import("../../../core/errors/retry-handler.ts"),
         import("./embedding-secret-access.ts"),
         import("../operation/resolve-local-embedding-model-path.ts"),
-        import("../../settings/flag-cache.ts"),
-      ]);
+      ],
+    );
     return new QueryEmbeddingService({
       ...parts,
       ...embeddingSecretAccess(),
       retryHandler: new RetryHandler(RETRIES, OTelLoggerFactory.getLogger("kestrune.startup")),
       resolveLocalLlamaModelPath: () =>
-        local.resolveLocalEmbeddingModelPath(settingsStorage, flags.getFlagCache().getCurrentUserId()),
+        local.resolveLocalEmbeddingModelPath(settingsStorage, getFlagCache().getCurrentUserId()),
     });
   }
 }

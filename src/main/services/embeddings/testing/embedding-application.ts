@@ -1,0 +1,93 @@
+// Also used by processes that tests kill, which can't load the test runner.
+import type { Shell } from "../../../../shell/api/shell.ts";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import type { ServiceToken } from "../../../core/container/service-token.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
+import { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import { initializeDatabaseInfrastructure } from "../../../database/initialize-database-infrastructure.ts";
+import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-request-hub.ts";
+import { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer-registry.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
+import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
+import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import { loadEmbeddingOperation } from "../operation/load-embedding-operation.ts";
+
+export const USER_ID = "ada";
+
+const SINGLETON = { type: "singleton" };
+const silent = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} };
+
+/** What embeds texts, put together as the application does it, over the databases of a folder. */
+export class EmbeddingApplication {
+  readonly eventBus = new CentralEventBus();
+  readonly database;
+  readonly vectorInfra;
+  readonly settings: SettingsStorage;
+  readonly augmentation: AugmentationSubsystem;
+  /** Of whichever service. */
+  key: string | null = "secret";
+  isKeyringOpen = true;
+  readonly #workerPool: WorkerPoolSubsystem;
+  readonly #stops: (() => Promise<void>)[] = [];
+
+  constructor(folder: string, vaultId: string, dataPath: string) {
+    providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
+    OTelLoggerFactory.setLogLevel("error");
+    this.database = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
+    this.settings = new SettingsStorage(this.database);
+    const { connectionManager } = this.database;
+    const { eventBus } = this;
+    const logger = OTelLoggerFactory.getLogger("kestrune.test.worker-pool");
+    this.#workerPool = new WorkerPoolSubsystem(eventBus, { logger });
+    const provider = createVectorProvider({ kind: "lancedb", connectionManager });
+    this.vectorInfra = createVectorInfrastructure({ provider, eventBus });
+    this.vectorInfra.markReady();
+    const getVaultDatabase = () => connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+    this.augmentation = new AugmentationSubsystem(eventBus, {
+      ...{ connectionManager, tempDbs: new TempDbConsumerRegistry({ getVaultDatabase, logger: silent }) },
+      operations: [(host) => loadEmbeddingOperation(host, (stop) => this.#stops.push(stop))],
+      whenReady: async () => {},
+    });
+    DIContainer.getInstance().reset();
+    bind(ServiceTokens.CentralEventBus, eventBus);
+    bind(ServiceTokens.DatabaseInfra, this.database);
+    bind(ServiceTokens.WorkerPoolSubsystem, this.#workerPool);
+    bind(ServiceTokens.VectorInfrastructure, this.vectorInfra);
+    bind(ServiceTokens.AugmentationSubsystem, this.augmentation);
+    bind(ServiceTokens.SettingsSubsystem, { getStorage: () => this.settings });
+    bind(ServiceTokens.SecretStore, { retrieveSecret: () => this.key });
+    bind(ServiceTokens.EncryptionService, { isEncryptionAvailable: () => this.isKeyringOpen });
+    bind(ServiceTokens.VaultSubsystem, {
+      getActiveVaultId: () => vaultId,
+      isBeingDeleted: () => false,
+      getVaultService: () => ({ getVaultInfo: async () => ({ id: vaultId, dataPath }) }),
+    });
+  }
+
+  async start(): Promise<void> {
+    await this.#workerPool.initialize();
+    await getFlagCache().prefetch(USER_ID, this.settings);
+    await this.augmentation.initialize();
+  }
+
+  async stop(): Promise<void> {
+    for (const stop of this.#stops.splice(0)) await stop();
+    await this.augmentation.shutdown();
+    await this.#workerPool.shutdown();
+    await this.database.connectionManager.closeAllConnections();
+    this.database.quotaEnforcer.destroy();
+    DIContainer.getInstance().reset();
+    providePlatformShell(undefined);
+  }
+}
+
+/** Of some services, only what is asked of them here. */
+function bind(token: ServiceToken, service: object): void {
+  DIContainer.getInstance().rebind(token, service, SINGLETON);
+}
