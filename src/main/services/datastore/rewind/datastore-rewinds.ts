@@ -6,7 +6,6 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
@@ -107,9 +106,7 @@ export class DatastoreRewinds {
   ): Promise<void> {
     if (!plan?.reaugmentImportId) return;
     const { logger } = this.#services;
-    const augmentation = findService(ServiceTokens.AugmentationSubsystem) as
-      | AugmentationSubsystem
-      | undefined;
+    const augmentation = findService(ServiceTokens.AugmentationSubsystem);
     if (!augmentation) {
       logger.info(
         "[DatastoreService] AugmentationSubsystem unbound; rewind re-augmentation deferred to owed-ledger reconcile",

@@ -4,10 +4,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { listOwedRewindEntries } from "./owed-ledger.ts";
-import { removeRewindSidecar } from "./rewind-sidecar.ts";
+import { removeRewindSidecar, SIDECAR_PATH } from "./rewind-sidecar.ts";
 import { type DatastoreLocation, datastoreDirOf } from "./rewind-task.ts";
-
-const SIDECAR_NAME = /^\.rewind-reaugment-.+\.sqlite$/;
 
 /**
  * Removes what rewinds have left that were killed before they changed anything. To be called when none is at work and
@@ -17,7 +15,8 @@ export async function discardAbandonedRewinds(
   location: DatastoreLocation,
   vault: QueryConnection,
 ): Promise<void> {
-  const stagingDir = join(location.vaultPath, ".import-staging", location.datastoreGuid);
+  const datastoreDir = datastoreDirOf(location);
+  const stagingDir = join(location.vaultPath, ".import-staging", basename(datastoreDir));
   for (const name of await listFolder(stagingDir)) {
     const metadata = await readFile(join(stagingDir, name, "metadata.json"), "utf8").catch(() => undefined);
     if (parseRecord(metadata)?.datasourceName !== "rewind") continue;
@@ -25,12 +24,11 @@ export async function discardAbandonedRewinds(
   }
   await rmdir(stagingDir).catch(() => {});
 
-  const datastoreDir = datastoreDirOf(location);
   const sql = "SELECT _id FROM datastore WHERE guid = ?";
   const datastore = vault.get<{ _id: number }>(sql, location.datastoreGuid);
   const owed = datastore ? listOwedRewindEntries(vault.raw, datastore._id) : [];
   const needed = new Set(owed.map(({ reaugmentTempDbPath }) => basename(reaugmentTempDbPath)));
   for (const name of await listFolder(datastoreDir)) {
-    if (SIDECAR_NAME.test(name) && !needed.has(name)) await removeRewindSidecar(join(datastoreDir, name));
+    if (SIDECAR_PATH.test(name) && !needed.has(name)) await removeRewindSidecar(join(datastoreDir, name));
   }
 }

@@ -1,5 +1,5 @@
 import { readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
@@ -48,7 +48,7 @@ export async function readAllRewindCommitMarkers(datastoreDir: string): Promise<
     if (!MARKER_NAME.test(file)) continue;
     try {
       const marker = parseRewindCommitMarker(await readFile(join(datastoreDir, file), "utf8"));
-      if (marker) markers.push(marker);
+      if (marker?.datastoreGuid === basename(datastoreDir)) markers.push(locate(marker, datastoreDir));
       else log.warn("Rewind commit marker file malformed; skipping", { file });
     } catch (error) {
       log.warn("Failed to read rewind commit marker file; skipping", { file, error: messageOf(error) });
@@ -59,6 +59,14 @@ export async function readAllRewindCommitMarkers(datastoreDir: string): Promise<
 
 export async function deleteRewindCommitMarker(datastoreDir: string, importId: string): Promise<void> {
   await rm(markerPath(datastoreDir, importId), { force: true });
+}
+
+/** The vault may have been moved since, or come from elsewhere. */
+function locate(marker: RewindCommitMarker, datastoreDir: string): RewindCommitMarker {
+  const { derivedStateClearPlan: plan } = marker;
+  if (!plan) return marker;
+  const reaugmentTempDbPath = join(datastoreDir, basename(plan.reaugmentTempDbPath));
+  return { ...marker, derivedStateClearPlan: { ...plan, reaugmentTempDbPath } };
 }
 
 function markerPath(datastoreDir: string, importId: string): string {

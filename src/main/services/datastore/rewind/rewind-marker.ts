@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { RewindEventRow } from "../../../database/vault/events/event-rows.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import { SIDECAR_PATH } from "./rewind-sidecar.ts";
 
 export const REWIND_JOURNAL_SCHEMA_VERSION = "kestrune.rewind-journal.v1";
 
@@ -14,6 +15,7 @@ export const RewindCommitPhaseSchema = z.enum([
 export type RewindCommitPhase = z.infer<typeof RewindCommitPhaseSchema>;
 
 const Count = z.number();
+const Sequence = z.int().min(1);
 
 const RewindEventDataSchema = z.object({
   datastoreId: z.number().nullable(),
@@ -78,7 +80,7 @@ export type PreMutationFingerprint = z.infer<typeof PreMutationFingerprintSchema
 const DerivedStateClearPlanSchema = z.object({
   vaultId: z.string(),
   removedBlockCount: Count,
-  reaugmentTempDbPath: z.string(),
+  reaugmentTempDbPath: z.string().regex(SIDECAR_PATH),
   reaugmentImportId: z.string().optional(),
   blocksAdded: Count.default(0),
   blocksModified: Count.default(0),
@@ -91,9 +93,9 @@ const RewindCommitMarkerSchema = z.object({
   schemaVersion: z.literal(REWIND_JOURNAL_SCHEMA_VERSION),
   importId: z.string().min(1),
   datastoreGuid: z.string().min(1),
-  targetSequence: Count,
-  sourceTipSequence: Count,
-  newEventSequence: Count,
+  targetSequence: Sequence,
+  sourceTipSequence: Sequence,
+  newEventSequence: Sequence,
   eventGuid: z.string().min(1),
   phase: RewindCommitPhaseSchema,
   startedAt: z.string(),

@@ -3,7 +3,7 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DatastoreListRow } from "../datastore-records.ts";
 import type { DatastoreService } from "../datastore-service.ts";
@@ -32,6 +32,8 @@ export class RewindRecovery {
   readonly openSteps = {
     reconcileRewindJournalsOnDatastoreOpen: (datastoreDir: string, datastoreGuid: string) =>
       this.#attempt("Rewind reconcile on datastore open failed", { datastoreGuid }, async () => {
+        // Without a rewind, nobody waits for an import that may be at work.
+        if ((await readAllRewindCommitMarkers(datastoreDir)).length === 0) return;
         const vault = await this.#findVaultOf(datastoreDir);
         if (vault) await this.reconcileRewindJournalsForDatastore(vault, datastoreGuid);
       }),
@@ -63,7 +65,12 @@ export class RewindRecovery {
   async reconcileRewindJournalsForVault(vault: UserVault, datastores: readonly Datastore[]): Promise<void> {
     for (const { guid } of datastores) {
       if (this.#isStopped) return;
-      await this.reconcileRewindJournalsForDatastore(vault, guid);
+      await this.#attempt("Rewind reconcile scan failed", { datastoreGuid: guid }, async () => {
+        const markers = await readAllRewindCommitMarkers(join(vault.path, "datastores", guid));
+        // A rewind that was killed early has left nothing else.
+        const isStaged = await pathExists(join(vault.path, ".import-staging", guid));
+        if (isStaged || markers.length > 0) await this.reconcileRewindJournalsForDatastore(vault, guid);
+      });
     }
   }
 
@@ -82,9 +89,6 @@ export class RewindRecovery {
     const { id: vaultId, path: vaultPath, databasePath: vaultDbPath } = vault;
     const { logger, threads } = this.#services;
     return this.#attempt("Rewind reconcile failed for datastore", { vaultId, datastoreGuid }, async () => {
-      // Without a rewind, nobody waits for an import that may be at work.
-      const markers = await readAllRewindCommitMarkers(join(vaultPath, "datastores", datastoreGuid));
-      if (markers.length === 0) return;
       const gate = getVaultCommitGate();
       await gate.acquire(vaultId, "manual");
       try {
@@ -98,9 +102,7 @@ export class RewindRecovery {
   }
 
   async #reaugment(vault: UserVault, { _id: datastoreId, guid: datastoreGuid }: Datastore): Promise<void> {
-    const augmentation = findService(ServiceTokens.AugmentationSubsystem) as
-      | AugmentationSubsystem
-      | undefined;
+    const augmentation = findService(ServiceTokens.AugmentationSubsystem);
     const target = { vaultId: vault.id, datastoreGuid, datastoreId };
     const summary = await augmentation?.reaugmentOwedRewinds(target);
     if (!summary || summary.reenqueued + summary.sweptSidecar === 0) return;

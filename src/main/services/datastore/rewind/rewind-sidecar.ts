@@ -1,6 +1,8 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 
+export const SIDECAR_PATH = /(?:^|[\\/])\.rewind-reaugment-[^\\/]+\.sqlite$/;
+
 /** The database that tells, after a rewind, what it has changed. */
 export function rewindSidecarPath(datastoreDir: string, reaugmentImportId: string): string {
   return join(datastoreDir, `.rewind-reaugment-${reaugmentImportId}.sqlite`);

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { MessagePort } from "node:worker_threads";
 import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
 import type { RewindConfirmation } from "./mass-deletion-consent.ts";
@@ -39,5 +39,8 @@ export interface VectorClearRequest {
 export type RewindPortAnswer = "vectors-cleared" | "cancel";
 
 export function datastoreDirOf({ vaultPath, datastoreGuid }: DatastoreLocation): string {
-  return join(vaultPath, "datastores", datastoreGuid);
+  const folder = join(vaultPath, "datastores", datastoreGuid);
+  // The GUID stands in the vault's file, which may come from elsewhere.
+  if (basename(folder) !== datastoreGuid) throw new Error(`Not a datastore's folder: ${datastoreGuid}`);
+  return folder;
 }
