@@ -7,6 +7,7 @@ import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../core/platform/common-user-path.ts";
 import { getPlatformShell } from "../core/platform/platform-shell.ts";
 import { removeForgottenFiles } from "../core/platform/remove-forgotten-files.ts";
+import { createTempDbGuard } from "../database/vault/awaited-temp-dbs.ts";
 import { messageOf } from "../libs/message-of.ts";
 import { wait } from "../libs/wait.ts";
 import { ExternalServiceHandlers } from "../window/handlers/external-services/external-service-handlers.ts";
@@ -211,7 +212,10 @@ export class ApplicationStartup {
       {
         name: "Forgotten temporary files",
         delayMs: 5_000,
-        run: () => void removeForgottenFiles(getCommonUserPath("temp")),
+        run: () => {
+          const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
+          void removeForgottenFiles(getCommonUserPath("temp"), createTempDbGuard(connectionManager));
+        },
       },
     ];
   }

@@ -11,16 +11,20 @@ const LIFETIME_MS = 7 * 24 * 60 * 60_000;
 
 /**
  * Deletes the temporary files that a crash has kept earlier runs from deleting. They can be as large as the user's
- * archives. The folders stay, since somebody may be about to write into them. Never fails.
+ * archives. The folders stay, since somebody may be about to write into them, and so does what somebody still awaits. Never fails.
  */
-export async function removeForgottenFiles(folder: string): Promise<void> {
+export async function removeForgottenFiles(
+  folder: string,
+  isAwaited: (path: string) => boolean = () => false,
+): Promise<void> {
   const unlessGone = (error: unknown) => {
     if (hasErrorCode(error, "ENOENT")) return;
     logger.warn("Old temporary files could not be deleted", { folder, error: messageOf(error) });
   };
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(unlessGone);
   for (const entry of entries ?? []) {
-    if (!entry.isDirectory()) await removeIfForgotten(join(entry.parentPath, entry.name)).catch(unlessGone);
+    const path = join(entry.parentPath, entry.name);
+    if (!entry.isDirectory() && !isAwaited(path)) await removeIfForgotten(path).catch(unlessGone);
   }
 }
 

@@ -2,6 +2,7 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { removeForgottenFiles } from "../../../core/platform/remove-forgotten-files.ts";
+import { createTempDbGuard } from "../../../database/vault/awaited-temp-dbs.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { ImportFolders } from "../framework/import-folders.ts";
 import { TempDbManager } from "../framework/temp-db-manager.ts";
@@ -55,7 +56,7 @@ export function assembleImportParts({
   const executor = new ImportWorkerExecutor(limits.maxConcurrentImports, workerScript);
   followWorkers(executor, imports, logger);
   const folders = new ImportFolders(tempDir);
-  void removeLeftovers(folders, logger).then(() => removeForgottenFiles(tempDir));
+  void removeLeftovers(folders, logger).then(() => removeForgottenFiles(tempDir, findTempDbGuard()));
   const pipeline = new ImportPipeline({
     ...{ logger, imports, announcer, executor, tempDbs, folders },
     isTempDbNeeded: () => findService(ServiceTokens.AugmentationSubsystem) !== undefined,
@@ -108,6 +109,11 @@ export function assembleImportParts({
       await tempDbs.closeAll();
     },
   };
+}
+
+function findTempDbGuard(): ((path: string) => boolean) | undefined {
+  const connectionManager = findService(ServiceTokens.DatabaseInfra)?.connectionManager;
+  return connectionManager && createTempDbGuard(connectionManager);
 }
 
 function announceChange(vaultId: string, datastoreId: number): void {
