@@ -1,9 +1,9 @@
 import { sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
+import { allOf, isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
 import type { BlockSearch, RankedBlock } from "./search-matches.ts";
-import { allOf, isAmong } from "./ui-filters.ts";
 
 interface FoundText {
   readonly _id: number;

@@ -3,11 +3,16 @@ import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DatabaseAPIError } from "../../../database/database-errors.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { readSummary } from "../../data-grid/queries/read-summary.ts";
+import { selectBlockIds } from "../../data-grid/queries/select-block-ids.ts";
+import {
+  allOf,
+  isAmong,
+  type MaybeCondition,
+  type SqlCondition,
+} from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
-import { readSummary } from "./read-summary.ts";
-import { selectBlockIds } from "./select-block-ids.ts";
-import { allOf, isAmong, type MaybeCondition, type SqlCondition } from "./ui-filters.ts";
 
 export interface BlockSearch {
   /** What to look up in the full-text index. */

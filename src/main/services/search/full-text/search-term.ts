@@ -1,0 +1,33 @@
+const SHORTEST_INDEXED_TEXT = 3;
+
+/**
+ * Letters and digits of the writings that set words apart, up to those of Ethiopia and Cambodia. Chinese, Japanese and
+ * Korean ones have their places further on.
+ */
+const LETTERS_OF_SPACED_WORDS = "0-9A-Z_a-z\\u00aa\\u00b5\\u00ba\\u00c0-\\u0e00\\u1200-\\u1fff";
+const BEGINS_WITH_LETTER = new RegExp(`^[${LETTERS_OF_SPACED_WORDS}]`);
+const ENDS_WITH_LETTER = new RegExp(`[${LETTERS_OF_SPACED_WORDS}]$`);
+
+/** The index finds any three characters or more. What is shorter has to be looked for in the texts. */
+export function isIndexed(term: string): boolean {
+  return [...term.normalize("NFC")].length >= SHORTEST_INDEXED_TEXT;
+}
+
+/** An accent may be stored with its letter or behind it: the same to whoever reads it. */
+export function formsOf(term: string): string[] {
+  return [...new Set([term, term.normalize("NFC"), term.normalize("NFD")])];
+}
+
+/** Whether a term is only found as a word of its own: "AI" not in "said". */
+export function isWholeWord(term: string): boolean {
+  return !isIndexed(term) && (BEGINS_WITH_LETTER.test(term) || ENDS_WITH_LETTER.test(term));
+}
+
+/** Finds the term in composed texts, whatever the case, and also where two finds overlap. */
+export function patternOf(term: string): RegExp {
+  const text = term.normalize("NFC").replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  if (isIndexed(term)) return new RegExp(`(?=(${text}))`, "giu");
+  const before = BEGINS_WITH_LETTER.test(term) ? `(?<![${LETTERS_OF_SPACED_WORDS}])` : "";
+  const after = ENDS_WITH_LETTER.test(term) ? `(?![${LETTERS_OF_SPACED_WORDS}])` : "";
+  return new RegExp(`${before}(?=(${text})${after})`, "giu");
+}

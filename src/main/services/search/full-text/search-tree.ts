@@ -1,0 +1,59 @@
+export type SearchTree =
+  | SearchTerm
+  | { readonly kind: "all" | "any"; readonly parts: readonly SearchTree[] }
+  | { readonly kind: "without"; readonly wanted: SearchTree; readonly unwanted: SearchTree };
+
+export interface SearchTerm {
+  readonly kind: "term";
+  readonly text: string;
+}
+
+const TOKEN = /"(?<quoted>(?:[^"]|"")*)"\*?|(?<operator>AND|OR|NOT)/g;
+
+/** What an expression of quoted words with AND, OR and NOT between them looks for. It is read as FTS5 reads it. */
+export function readSearchTree(expression: string): SearchTree {
+  const tokens = Array.from(expression.matchAll(TOKEN), ({ groups }) => groups!);
+  let next = 0;
+  const isNext = (operator?: string) => next < tokens.length && tokens[next]!.operator === operator;
+
+  // Words without an operator between them belong together more closely than any others.
+  const readWords = (): SearchTree => {
+    const parts: SearchTree[] = [];
+    while (isNext()) parts.push({ kind: "term", text: tokens[next++]!.quoted!.replaceAll('""', '"') });
+    return join("all", parts);
+  };
+  const readExclusions = (): SearchTree => {
+    let wanted = readWords();
+    while (isNext("NOT")) {
+      next += 1;
+      wanted = { kind: "without", wanted, unwanted: readWords() };
+    }
+    return wanted;
+  };
+  const readList = (kind: "all" | "any", operator: string, readPart: () => SearchTree): SearchTree => {
+    const parts = [readPart()];
+    while (isNext(operator)) {
+      next += 1;
+      parts.push(readPart());
+    }
+    return join(kind, parts);
+  };
+  return readList("any", "OR", () => readList("all", "AND", readExclusions));
+}
+
+/** What a found text holds, or some of it. */
+export function wantedTermsOf(tree: SearchTree): string[] {
+  switch (tree.kind) {
+    case "term":
+      return tree.text ? [tree.text] : [];
+    case "without":
+      return wantedTermsOf(tree.wanted);
+    default:
+      return [...new Set(tree.parts.flatMap(wantedTermsOf))];
+  }
+}
+
+function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchTree {
+  const flat = parts.flatMap((part) => (part.kind === kind ? part.parts : [part]));
+  return flat.length === 1 ? flat[0]! : { kind, parts: flat };
+}
