@@ -4,6 +4,7 @@ import { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import { HistoryInspection } from "./inspection/history-inspection.ts";
 import { PackageInspection } from "./inspection/package-inspection.ts";
 import { DatastoreUpkeep } from "./maintenance/datastore-upkeep.ts";
 import { ImportDeferral } from "./maintenance/import-deferral.ts";
@@ -32,6 +33,7 @@ export interface DatastoreParts {
   readonly packageWorker: PackageWorker;
   readonly resources: StoredResources;
   readonly inspection: PackageInspection;
+  readonly history: HistoryInspection;
   readonly importDeferral: ImportDeferral;
   readonly upkeep: DatastoreUpkeep;
 }
@@ -77,6 +79,7 @@ export function assembleDatastoreParts(
     packageWorker,
     resources: new StoredResources(services, packageWorker, rewindRecovery.openSteps),
     inspection: new PackageInspection(services, packageWorker),
+    history: new HistoryInspection(services, service, packageWorker),
     ...{ importDeferral, upkeep },
   };
 }

@@ -37,8 +37,8 @@ import type {
 import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import type { HistoryHandlers } from "./inspection/history-inspection.ts";
 import type { RewindAnswer, RewindRequest } from "./inspection/rewind-records.ts";
-import { WITHOUT_EVENT_PACKAGES } from "./inspection/without-event-packages.ts";
 import type { IndexRebuildState } from "./packages/datastore-open-pipeline.ts";
 import { findHighestEventNumber } from "./packages/find-highest-event-number.ts";
 import { getMimeType } from "./packages/resource-mime-type.ts";
@@ -50,7 +50,7 @@ export interface CacheInvalidation {
   readonly operation: "update" | "delete";
 }
 
-type OwnHandlers = Omit<DatastoreHandlers, keyof typeof WITHOUT_EVENT_PACKAGES>;
+type OwnHandlers = Omit<DatastoreHandlers, keyof HistoryHandlers>;
 
 const SUBSYSTEM_NAME = "datastore-subsystem";
 
@@ -354,7 +354,7 @@ export class DatastoreSubsystem
 
   #registerActions(): void {
     const handlers: DatastoreHandlers = {
-      ...WITHOUT_EVENT_PACKAGES,
+      ...this.parts.history,
       handleDeleteDatastore: (request) => this.handleDeleteDatastore(request),
       handleRenameDatastore: (request) => this.handleRenameDatastore(request),
       handleUpdateDatastoreDescription: (request) => this.handleUpdateDatastoreDescription(request),

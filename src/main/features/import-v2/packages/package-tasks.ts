@@ -1,3 +1,4 @@
+import { HISTORY_TASKS } from "../../../services/datastore/inspection/history-tasks.ts";
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
 import { RETENTION_TASKS } from "../../../services/datastore/retention/retention-tasks.ts";
 import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
@@ -20,6 +21,7 @@ export const PACKAGE_TASKS = {
   recoverDatastore,
   extractReprocessSource,
   ...INSPECTION_TASKS,
+  ...HISTORY_TASKS,
   ...REWIND_TASKS,
   ...RETENTION_TASKS,
   ...VERIFICATION_TASKS,

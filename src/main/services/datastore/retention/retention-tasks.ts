@@ -12,6 +12,7 @@ export const RETENTION_TASKS = {
   previewPrune: async (task: RetentionTask) => (await load()).previewPrune(task),
   pruneDatastore: async (task: RetentionTask & { readonly signal: SharedArrayBuffer }) =>
     (await load()).pruneDatastore(task),
+  reportReclaim: async (task: RetentionTask) => (await load()).reportReclaim(task),
   previewTailPrune: async (task: TailPruneTask) => (await load()).previewTailPrune(task),
   pruneTail: async (task: TailPruneTask) => (await load()).pruneTail(task),
 };

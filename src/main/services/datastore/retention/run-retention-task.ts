@@ -2,11 +2,13 @@ import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
+import type { ReclaimReportAnswer } from "../inspection/inspection-records.ts";
 import { readWorkSignal } from "../maintenance/work-signal.ts";
 import { createDatastorePruneDeps, type PruneRunResult, runDatastorePrune } from "./datastore-prune.ts";
 import { assembleOrphanedTailPlanInput } from "./orphaned-tail-plan.ts";
 import { buildPruneLinkInputs, type PrunedDatastore } from "./prune-link-inputs.ts";
 import { evaluatePrunePlan, type PrunePlan } from "./prune-plan.ts";
+import { buildDatastoreReclaimReport } from "./reclaim-report.ts";
 import type { PreviewTailPruneResponse } from "./retention-records.ts";
 import { createTailPruneDeps, runTailPrune, type TailPruneRunResult } from "./tail-prune.ts";
 import { buildTailPrunePlan, previewTailPrunePlan } from "./tail-prune-plan.ts";
@@ -34,6 +36,12 @@ const logger = OTelLoggerFactory.getLogger("kestrune.datastore.prune");
 export function previewPrune(task: RetentionTask): Promise<PrunePlan> {
   return withVault(task, async (datastore) =>
     evaluatePrunePlan(await buildPruneLinkInputs(datastore), optionsOf(task)),
+  );
+}
+
+export function reportReclaim(task: RetentionTask): Promise<ReclaimReportAnswer> {
+  return withVault(task, (datastore) =>
+    buildDatastoreReclaimReport({ ...datastore, options: optionsOf(task) }),
   );
 }
 
