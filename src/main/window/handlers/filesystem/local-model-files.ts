@@ -1,7 +1,9 @@
 import { z } from "zod";
+import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import type { ModelFileAnswer } from "../../../../../shared/channels/filesystem.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -64,8 +66,10 @@ export class LocalModelFiles {
     this.#logger = logger;
   }
 
-  selectAndSaveEmbeddingFile(payload: unknown): Promise<ModelFileAnswer> {
-    return this.#selectAndSave(EMBEDDING, payload);
+  async selectAndSaveEmbeddingFile(payload: unknown): Promise<ModelFileAnswer> {
+    const answer = await this.#selectAndSave(EMBEDDING, payload);
+    if (answer.ok) this.#announceEmbeddingModel();
+    return answer;
   }
 
   async selectAndSaveGemmaFile(payload: unknown): Promise<ModelFileAnswer> {
@@ -110,6 +114,19 @@ export class LocalModelFiles {
     } catch (error) {
       this.#logger.warn("Failed to refresh agent providers after Gemma model change", { reason, error });
     }
+  }
+
+  /** The open vault is embedded anew with it. */
+  #announceEmbeddingModel(): void {
+    if (!this.#container.hasBinding(ServiceTokens.CentralEventBus)) return;
+    this.#container.resolve(ServiceTokens.CentralEventBus).publish(
+      createBusEvent({
+        type: EmbeddingEventType.MODEL_CHOSEN,
+        category: "SYSTEM",
+        severity: "info",
+        data: { timestamp: Date.now() },
+      }),
+    );
   }
 
   async #selectAndSave(runtime: ModelRuntime, payload: unknown): Promise<ModelFileAnswer> {

@@ -1,0 +1,81 @@
+import { expect, it } from "vitest";
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+import { composeEmbeddingText } from "./compose-embedding-text.ts";
+import type { EmbeddedBlock } from "./embedding-text-context.ts";
+
+function compose(
+  datasourceName: string,
+  blockMeta: PlainRecord,
+  parsedMeta?: PlainRecord,
+  title = "",
+): string {
+  const block: EmbeddedBlock = {
+    ...{ source_uid: "a", content: "**Hello**", annotations_text: "Hello", metadata: null },
+    ...{ is_boundary: 0, container: null, structure_type: "sequence" },
+  };
+  const boundary = { ...block, content: title, annotations_text: "", is_boundary: 1, level: 1 };
+  const idPathAncestors = parsedMeta ? [{ ...boundary, parsedMeta }] : [];
+  return composeEmbeddingText({
+    ...{ block, blockMeta, datasourceName, idPathAncestors },
+    boundaryChain: idPathAncestors,
+  });
+}
+
+const mail = (properties: PlainRecord) => ({ entity: { properties } });
+
+it.each([
+  [
+    "telegram",
+    { original: { from: "Ann", reply_to_message_id: 7 } },
+    { original: { type: "personal_chat", name: "Ann" } },
+    "Telegram personal_chat message from Ann in 'Ann' (reply)\nHello",
+  ],
+  [
+    "imessage",
+    { original: { is_from_me: 1 }, processed_data: { service: "SMS" } },
+    { original: { display_name: "Family" } },
+    "iMessage via SMS message in 'Family' (sent by me)\nHello",
+  ],
+  ["imessage", { processed_data: { isFromMe: false } }, undefined, "iMessage message\nHello"],
+  ["mbox", {}, mail({ subject: "Bread : a plan" }), "Email: Bread : a plan\nHello"],
+  [
+    "mbox",
+    {},
+    mail({ from: "ann@a", to: [{ name: "Ben", address: "ben@b" }, { address: "cy@c" }], subject: "Hi" }),
+    "Email from ann@a to Ben, cy@c: Hi\nHello",
+  ],
+  [
+    "outlook-pst",
+    { processed_data: { original_folder_path: "Inbox" } },
+    { original: { senderName: "Ann", conversationTopic: "Hi" } },
+    "Outlook email from Ann: Hi [folder: Inbox]\nHello",
+  ],
+  [
+    "readwise-highlights-remote",
+    { processed_data: { bookTitle: "Emma", bookAuthor: "Jane Austen", location: 12, tags: ["love", "wit"] } },
+    undefined,
+    'Highlight from "Emma" by Jane Austen (p. 12) [tags: love, wit]\nHello',
+  ],
+  ["x-twitter", mail({ reply_to: "1", hashtags: ["a", "b"] }), undefined, "Tweet (reply) [a, b]\nHello"],
+  [
+    "ics-calendar",
+    { processed_data: { location: "Vienna", recurrence: "weekly", description: "Bring bread" } },
+    undefined,
+    "Calendar event: **Hello** at Vienna (weekly)\nBring bread",
+  ],
+  ["ics-calendar", {}, undefined, "Calendar event: **Hello**"],
+  [
+    "vcf-contacts",
+    { normalized: { organization: "Mill", titles: ["Baker"], emails: [{ value: "ann@a" }] } },
+    undefined,
+    "Contact: **Hello**, Mill (Baker) [ann@a]",
+  ],
+])("says what a block of %s is: %j", (datasourceName, blockMeta, boundaryMeta, text) => {
+  expect(compose(datasourceName, blockMeta, boundaryMeta)).toBe(text);
+});
+
+it("puts the title of its document before any other block", () => {
+  expect(compose("markdown", {}, {}, "Recipes\nold and new")).toBe("Recipes\nHello");
+  expect(compose("markdown", {}, {}, "Hello")).toBe("Hello");
+  expect(compose("markdown", {})).toBe("Hello");
+});
