@@ -32,6 +32,6 @@ function adviseUser({ outcome, reason, dbPath, dataPath }: VaultLoss): string {
     "",
     "If you have a copy of the database, quit Kestrune and put the copy in the place of this file:",
     dbPath,
-    "Otherwise the vault can be rebuilt from its folder.",
+    "Otherwise let Kestrune rebuild the vault from its folder: it offers that when the vault is open.",
   ].join("\n");
 }

@@ -1,4 +1,4 @@
-import { useVaultCondition } from "../problems/vault-condition.ts";
+import { useRebuildableVault, useVaultCondition } from "../problems/vault-condition.ts";
 import { VaultDamage } from "../problems/vault-damage.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { FirstStep } from "./first-step.tsx";
@@ -7,12 +7,14 @@ import { FirstStep } from "./first-step.tsx";
 export function EmptyVault() {
   const { id: vaultId } = useVault();
   const { data: condition, isPending } = useVaultCondition(vaultId);
+  const { data: rebuildable } = useRebuildableVault(vaultId);
   if (isPending) return null;
   const isUsable = !condition || !["damaged", "newer"].includes(condition.state);
+  const hasLostSources = rebuildable !== undefined && rebuildable.missingCount > 0;
   return (
     <>
       {condition && <VaultDamage vaultId={vaultId} condition={condition} />}
-      {isUsable && <FirstStep />}
+      {isUsable && !hasLostSources && <FirstStep />}
     </>
   );
 }

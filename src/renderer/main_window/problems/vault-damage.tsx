@@ -1,4 +1,5 @@
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
+import { useRebuildableVault } from "./vault-condition.ts";
 import { VaultWaysBack } from "./vault-ways-back.tsx";
 
 interface Account {
@@ -32,6 +33,7 @@ interface VaultDamageProps {
 
 /** Says what is wrong with a vault's database, and offers the ways back. */
 export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
+  const { data: rebuildable } = useRebuildableVault(vaultId);
   if (condition.state === "sound") return null;
   const { title, text } = ACCOUNTS[condition.state];
   return (
@@ -40,7 +42,10 @@ export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
       <p className="mt-2 text-base text-text-secondary">{text}</p>
       {condition.state !== "newer" && (
         <>
-          <p className="mt-2 mb-6 text-base text-text-secondary">{adviseOnCopy(condition)}</p>
+          <p className="mt-2 mb-6 text-base text-text-secondary">
+            {rebuildable && rebuildable.sources.length > 0 && "Kestrune can rebuild the vault from there. "}
+            {adviseOnCopy(condition)}
+          </p>
           <VaultWaysBack vaultId={vaultId} condition={condition} />
         </>
       )}
@@ -50,5 +55,5 @@ export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
 
 const adviseOnCopy = ({ backupTime }: VaultCondition): string =>
   backupTime === undefined
-    ? "Kestrune can rebuild the vault from there. If you have a copy of the database, you can also close Kestrune and put the copy in its place."
+    ? "If you have a copy of the database, close Kestrune and put the copy in its place."
     : "Kestrune has a copy from before its last update. To put it back, it closes and opens again, and it keeps the damaged file.";

@@ -3,7 +3,7 @@ import { Check, Hammer, Minus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { useStore } from "../bridge/store.ts";
-import { countOf, formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { Progress } from "../primitives/progress.tsx";
@@ -116,7 +116,7 @@ function SourceLine({ source }: { source: Sources[number] }) {
   return (
     <Line icon={<Icon aria-hidden className="size-4 text-text-secondary" />}>
       <span className="min-w-0 flex-1 truncate">{source.name}</span>
-      <span className="text-text-tertiary tabular-nums">{formatCount(source.blockCount)}</span>
+      <span className="shrink-0 text-text-tertiary tabular-nums">{countOf(source.blockCount, "record")}</span>
     </Line>
   );
 }
@@ -143,7 +143,11 @@ function RunningRebuild({ rebuild }: { rebuild: VaultRebuild }) {
       <Progress label="Rebuilding" value={progress} />
       <p role="status" className="mt-2 flex justify-between gap-3 text-text-secondary">
         <span className="min-w-0 truncate">
-          {source?.name ?? (isMakingSearchable ? "Making everything searchable" : "Getting ready")}
+          {source
+            ? `Reading ${source.name}`
+            : isMakingSearchable
+              ? "Making everything searchable"
+              : "Getting ready"}
         </span>
         {source && sources.length > 1 && (
           <span className="whitespace-nowrap tabular-nums">
