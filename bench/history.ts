@@ -8,6 +8,7 @@ import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.
 import { TempDbManager } from "../src/main/features/import-v2/framework/temp-db-manager.ts";
 import { backfillVerifyChain } from "../src/main/features/import-v2/packages/history/backfill-verify-chain.ts";
 import { queryDatastoreHistory } from "../src/main/features/import-v2/packages/history/query-datastore-history.ts";
+import { measureRebuild } from "./support/history-rebuild.ts";
 import { measureRewind } from "./support/history-rewind.ts";
 import { measure } from "./support/measure.ts";
 import { createPackagedDatastore, type PackagedDatastore } from "./support/packaged-datastore.ts";
@@ -21,6 +22,7 @@ const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 try {
   await measureVerification();
   await measureRewind();
+  await measureRebuild();
 } finally {
   rmSync(folder, { recursive: true });
 }

@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync } from "node:fs";
+import { open } from "node:fs/promises";
 import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
@@ -10,7 +10,7 @@ import {
 } from "../../../database/vault/schema/create-vault-schema.ts";
 
 /** Gives a database that holds its blocks what makes them quick to find. Takes long, so it is to be called in a thread. */
-export function completeVaultDatabase(path: string): void {
+export async function completeVaultDatabase(path: string): Promise<void> {
   const raw = new Database(path);
   try {
     raw.pragma("journal_mode = MEMORY");
@@ -24,15 +24,15 @@ export function completeVaultDatabase(path: string): void {
   } finally {
     raw.close();
   }
-  flushFile(path);
+  await flushFile(path);
 }
 
 /** Until then, what was written may be in the system's memory only. */
-export function flushFile(path: string): void {
-  const file = openSync(path, "r+");
+export async function flushFile(path: string): Promise<void> {
+  const file = await open(path, "r+");
   try {
-    fsyncSync(file);
+    await file.sync();
   } finally {
-    closeSync(file);
+    await file.close();
   }
 }

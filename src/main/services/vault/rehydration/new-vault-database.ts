@@ -131,11 +131,15 @@ export class NewVaultDatabase {
 
   /** Takes the place of the old database, whose connections must be closed. Gives the path under which that is kept. */
   takePlace(): string | undefined {
-    flushFile(this.path);
     if (existsSync(this.#finalPath)) return replaceDatabase(this.#finalPath, this.path);
     for (const ending of LOG_FILES) rmSync(this.#finalPath + ending, { force: true });
     renameSync(this.path, this.#finalPath);
     return undefined;
+  }
+
+  /** To be awaited before it takes its place. */
+  flush(): Promise<void> {
+    return flushFile(this.path);
   }
 
   /** Leaves nothing of a database that has not taken its place. */

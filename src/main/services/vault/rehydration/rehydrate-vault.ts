@@ -185,6 +185,7 @@ class Rehydration {
   async #takePlace(rebuilt: ReadonlySet<string>): Promise<void> {
     const folders = await listDatastoreFolders(this.#dataFolder);
     this.#database.keepFolders(folders.filter((name) => !rebuilt.has(name)));
+    await this.#database.flush();
     this.#throwIfCancelled(rebuilt.size);
     await this.#places.releaseOldDatabase?.(this.#vaultId);
     const keptPath = this.#database.takePlace();
