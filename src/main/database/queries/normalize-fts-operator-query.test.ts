@@ -9,8 +9,11 @@ it.each([
   ["cats AND kitten*", '"cats" AND "kitten"*'],
   ["cats AND", '"cats"'],
   ["ann@example.com O’Neill semi-detached", '"ann@example.com" "O’Neill" "semi-detached"'],
+  ["C++ or 100% of €1,234, AT&T", '"C++" OR "100%" "of" "€1,234" "AT&T"', "query-normalized:token-sanitized"],
+  ["α+β 🥖 👩‍👧 24/7 +49 a+b=c", '"α+β" "🥖" "👩‍👧" "24/7" "+49" "a+b=c"'],
   // What is left out
   ["  ", '""', "empty-query"],
+  ["“cats” + – dogs", '"cats" "dogs"', "query-normalized:token-sanitized"],
   ["cats!", '"cats"', "query-normalized:token-sanitized"],
   ["cats. dogs", '"cats" "dogs"', "query-normalized:token-sanitized"],
   // What can only be searched as it stands

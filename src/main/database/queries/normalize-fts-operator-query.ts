@@ -36,8 +36,13 @@ const UNSUPPORTED_SYNTAX = [
 ] as const;
 
 const PHRASE = `"[^"]*(?:""[^"]*)*"(?!")`;
-// A word may hold the marks of names and addresses, but does not end in the punctuation of a sentence.
-const WORD = String.raw`[\p{L}\p{N}_](?:[\p{L}\p{M}\p{N}_@.'’\-]*[\p{L}\p{M}\p{N}_@])?`;
+// Signs of their own, such as those of currencies, emoji and arrows.
+const SIGN = String.raw`(?!\p{ASCII})\p{S}`;
+// A word may hold the marks of names, numbers and addresses, but does not end in the punctuation of a sentence.
+const WORD_START = String.raw`(?:[\p{L}\p{N}_]|${SIGN}|[$+](?=\p{N}))`;
+const WORD_INSIDE = String.raw`(?:[\p{L}\p{M}\p{N}_@.'’\-/&#%+$=\u200d]|${SIGN}|(?<=\p{N})[,:](?=\p{N}))`;
+const WORD_END = String.raw`(?:[\p{L}\p{M}\p{N}_@#%+$]|${SIGN})`;
+const WORD = `${WORD_START}(?:${WORD_INSIDE}*${WORD_END})?`;
 const TOKEN = new RegExp(`(?<phrase>${PHRASE})|(?<word>${WORD})(?<star>\\*)?|(?<other>\\S)`, "gu");
 
 /**

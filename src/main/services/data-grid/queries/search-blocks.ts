@@ -5,16 +5,15 @@ import type {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { checkFtsSorts } from "../../../database/queries/check-fts-sorts.ts";
-import { extractFtsSearchTerms } from "../../../database/queries/extract-fts-search-terms.ts";
-import { findFtsMatches } from "../../../database/queries/find-fts-matches.ts";
-import { buildFtsExpression } from "../../../database/queries/fts-query.ts";
-import { findMatches, type RankedBlock } from "../../search/full-text/search-matches.ts";
+import { findMatchedPlaces } from "../../search/full-text/find-matched-places.ts";
+import { findTexts } from "../../search/full-text/find-texts.ts";
+import { type SnippetStyle, takeSnippet } from "../../search/full-text/take-snippet.ts";
+import type { RankedBlock } from "../../search/full-text/text-ranking.ts";
 import { toBlockColumn } from "./block-entity.ts";
 import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { buildSearchScope } from "./search-scope.ts";
-import { createSnippets, type SnippetStyle } from "./search-snippets.ts";
 import { toUiBlockBatch } from "./ui-block.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
@@ -27,13 +26,15 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   const scope = buildSearchScope(db, filters);
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
   checkFtsSorts(columnSorts);
-  const { expression, normalizations } = buildFtsExpression(query, "operator");
-  const inDeletion = findDatastoresInDeletion(db);
-  const search = { expression, scope, isByDatastore: !filters.timeRange, inDeletion };
-  const { ranked, totalCount } = findMatches(db, search, columnSorts, pagination);
+  const search = {
+    ...{ query, scope, isByDatastore: !filters.timeRange },
+    inDeletion: findDatastoresInDeletion(db),
+  };
+  const found = findTexts(db, search, columnSorts, pagination);
+  const { ranked, totalCount, terms, normalizations } = found;
   const hasMore = pagination.offset + ranked.length < totalCount;
   return {
-    data: toHits(db, ranked, expression, { snippetColumn, snippetTokens, highlightStart, highlightEnd }),
+    data: toHits(db, ranked, terms, snippetColumn, { snippetTokens, highlightStart, highlightEnd }),
     totalCount,
     hasMore,
     ...(hasMore && { nextOffset: pagination.offset + pagination.limit }),
@@ -44,26 +45,26 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
 function toHits(
   db: QueryConnection,
   ranked: readonly RankedBlock[],
-  expression: string,
+  terms: readonly string[],
+  snippetColumn: number,
   style: SnippetStyle,
 ): FtsSearchResponse["data"] {
   if (ranked.length === 0) return [];
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const stored = loadBlocks(db, [...ranks.keys()]);
   const storedById = new Map(stored.map((block) => [block._id, block]));
-  const snippets = createSnippets(stored, expression, style);
-  const terms = extractFtsSearchTerms(expression).positive;
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   if (invalid.length > 0) {
     logger.warn("[FTS] Some rows failed storageToUi transform", { count: invalid.length });
   }
   return valid.map((row) => {
-    const { matchedColumns, propertyMatches } = findFtsMatches({ ...storedById.get(row._id)! }, terms);
+    const block = storedById.get(row._id)!;
+    const { matchedColumns, propertyMatches } = findMatchedPlaces(block, terms);
     return {
       row,
-      snippet: snippets.get(row._id) ?? "",
+      snippet: takeSnippet(snippetColumn === 1 ? block.property_text : block.content, terms, style),
       rank: ranks.get(row._id)!,
-      snippetColumn: style.snippetColumn,
+      snippetColumn,
       matchedColumns: [...matchedColumns],
       propertyMatches: [...propertyMatches],
     };

@@ -6,7 +6,7 @@ import type { BlockSearch } from "./search-matches.ts";
 
 /** Whether any search may find the block. The id is that of a block or of its row in the full-text index. */
 export function isFindable(
-  { inDeletion = [] }: BlockSearch,
+  { inDeletion = [] }: Pick<BlockSearch, "inDeletion">,
   id: RawBuilder<unknown> = sql.ref("block._id"),
 ): MaybeCondition {
   return allOf([excludeProjectInternalRows(id), isOutside(inDeletion, id)]);

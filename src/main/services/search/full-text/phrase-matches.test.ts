@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
-import type { RankedBlock } from "./search-matches.ts";
+import type { RankedBlock } from "./text-ranking.ts";
 
 const TEXTS = [
   ["The harbour, the old HARBOUR and the new harbour", ""],

@@ -1,8 +1,7 @@
 import { sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { DatabaseAPIError } from "../../../database/database-errors.ts";
-import { messageOf } from "../../../libs/message-of.ts";
+import { countRows } from "../../data-grid/queries/count-rows.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { selectBlockIds } from "../../data-grid/queries/select-block-ids.ts";
 import {
@@ -11,8 +10,10 @@ import {
   type MaybeCondition,
   type SqlCondition,
 } from "../../data-grid/queries/ui-filters.ts";
+import { explainFailure } from "./explain-failure.ts";
 import { isFindable } from "./is-findable.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
+import type { RankedBlock } from "./text-ranking.ts";
 
 export interface BlockSearch {
   /** What to look up in the full-text index. */
@@ -25,12 +26,6 @@ export interface BlockSearch {
   readonly inDeletion?: readonly number[];
 }
 
-export interface RankedBlock {
-  readonly _id: number;
-  /** The lower, the better the match. */
-  readonly rank: number;
-}
-
 export interface MatchPage {
   readonly ranked: readonly RankedBlock[];
   readonly totalCount: number;
@@ -41,7 +36,7 @@ interface FoundBlock {
   readonly passes: number;
 }
 
-interface PageRange {
+export interface PageRange {
   readonly limit: number;
   readonly offset: number;
 }
@@ -97,6 +92,20 @@ function findSorted(
   return { ranked, totalCount };
 }
 
+/** A page of the sorted blocks that pass the scope, where the index has nothing to look up. */
+export function findSortedTexts(
+  db: QueryConnection,
+  search: Omit<BlockSearch, "expression">,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): MatchPage {
+  const condition = allOf([search.scope, isFindable(search)]);
+  const totalCount = countRows(db, "block", condition);
+  const blocks = { condition, search: condition, isList: false, index: undefined, orderedBy: [] };
+  const ids = selectBlockIds(db, blocks, totalCount, sorts, { ...page, start: undefined });
+  return { ranked: ids.map((_id) => ({ _id, rank: 0 })), totalCount };
+}
+
 /** What the index finds, unless it is much, and whether it passes the scope. */
 function findFew(db: QueryConnection, search: BlockSearch): readonly FoundBlock[] | undefined {
   const query = sql<FoundBlock>`
@@ -147,7 +156,7 @@ function isMatch({ expression }: BlockSearch): SqlCondition {
 }
 
 /** For a row of the index. */
-function isInScope(search: BlockSearch): MaybeCondition {
+export function isInScope(search: Omit<BlockSearch, "expression">): MaybeCondition {
   const { scope, isByDatastore } = search;
   // The index spares a look at each block.
   const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
@@ -159,13 +168,4 @@ function isInScope(search: BlockSearch): MaybeCondition {
 
 function idsOf(blocks: readonly { readonly _id: number }[]): number[] {
   return blocks.map(({ _id }) => _id);
-}
-
-function explainFailure<Result>(task: "search" | "count", work: () => Result): Result {
-  try {
-    return work();
-  } catch (error) {
-    const code = task === "search" ? "FTS_SEARCH_ERROR" : "FTS_COUNT_ERROR";
-    throw new DatabaseAPIError(`FTS5 ${task} failed: ${messageOf(error)}`, code, error);
-  }
 }

@@ -1,0 +1,23 @@
+import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
+import { findPropertyMatches } from "../../../database/queries/find-property-matches.ts";
+import { formsOf, patternOf } from "./search-term.ts";
+
+interface FoundBlock {
+  readonly content: string;
+  readonly property_text: string;
+  readonly metadata: string | null;
+}
+
+/** Where a found block holds one of the terms. */
+export function findMatchedPlaces(block: FoundBlock, terms: readonly string[]): FtsMatches {
+  const matchedColumns = (["content", "property_text"] as const).filter((column) => {
+    const text = block[column].normalize("NFC");
+    return terms.some((term) => text.search(patternOf(term)) >= 0);
+  });
+  const hasPropertyMatch = matchedColumns.includes("property_text");
+  const texts = terms.flatMap((term) => formsOf(term.toLowerCase()));
+  return {
+    matchedColumns,
+    propertyMatches: hasPropertyMatch ? findPropertyMatches(block.metadata, texts) : [],
+  };
+}

@@ -1,0 +1,97 @@
+import { describe, expect, it } from "vitest";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { findTexts } from "./find-texts.ts";
+import { findInPortions } from "./portioned-matches.ts";
+import { readSearchTree } from "./search-tree.ts";
+
+function vaultWith(texts: readonly string[]): QueryConnection {
+  const vault = tempVault();
+  addRow(vault, "datasource", { _id: 1 });
+  addRow(vault, "datastore", { _id: 1, datasource: 1 });
+  vault.run(
+    `INSERT INTO block (_id, source_uid, content, sequence, ctime, mtime, datastore, annotations_text,
+       annotations_blocks, annotations_marks, id_path)
+     SELECT key + 1, key, value, 1, 1, key, 1, '', '', '', '' FROM json_each(?)`,
+    JSON.stringify(texts),
+  );
+  return vault;
+}
+
+const PAGE = { limit: 10, offset: 0 };
+
+describe("a search for what people type", () => {
+  const TEXTS = [
+    "AI",
+    "She said it again: the ethics of AI",
+    "使用AI技术。今天天气",
+    "오늘 날씨가 좋다",
+    "A baguette 🥖 for 100% of €1,234",
+    "Cafe\u0301 and re\u0301sume\u0301",
+    "A café in C++ and α+β",
+    "Vitamin C",
+    "Ethics without it",
+    "É, ça va",
+  ];
+
+  it.each([
+    ["AI", [1, 2, 3]],
+    ["ai", [1, 2, 3]],
+    ["天气", [3]],
+    ["날씨", [4]],
+    ["🥖", [5]],
+    ["100%", [5]],
+    ["€1,234", [5]],
+    ["α+β", [7]],
+    ["C++", [7]],
+    ["c", [7, 8]],
+    ["café", [6, 7]],
+    ["Cafe\u0301", [6, 7]],
+    ["é", [10]],
+    ["E\u0301", [10]],
+    ["AI ethics", [2]],
+    ["ethics NOT AI", [9]],
+    ["AI NOT ethics", [1, 3]],
+    ["AI OR vitamin", [1, 2, 3, 8]],
+    ["it AND (ethics)", []],
+    ['"it again"', [2]],
+    ['"of AI" OR "C', []],
+    ["_", []],
+    ["%", [5]],
+    ["", []],
+    ['"', []],
+    ["\0", []],
+    ["NOT", []],
+    [TEXTS.join(" ").repeat(200), []],
+  ])("finds %s", (query, ids) => {
+    const vault = vaultWith(TEXTS);
+    const best = findTexts(vault, { query, scope: undefined }, [], PAGE);
+    expect(best.ranked.map(({ _id }) => _id).toSorted((a, b) => a - b)).toEqual(ids);
+    expect(best.totalCount).toBe(ids.length);
+    const latest = findTexts(
+      vault,
+      { query, scope: undefined },
+      [{ field: "mtime", direction: "desc" }],
+      PAGE,
+    );
+    expect(latest.ranked.map(({ _id }) => _id)).toEqual(ids.toReversed());
+  });
+});
+
+it("finds a half-remembered sentence among very many texts with its words, and reaches all of them", () => {
+  const others = Array.from(
+    { length: 4500 },
+    (_, index) => `when that ${"filler ".repeat(20)} was there ${index}`,
+  );
+  const vault = vaultWith(["there was that time when", ...others]);
+  const tree = readSearchTree('"that" "was" "there" "when"');
+  const read = (offset: number) =>
+    findInPortions(vault, { tree, indexed: tree, scope: undefined }, { limit: 1000, offset });
+  const first = read(0);
+  expect(first.ranked[0]?._id).toBe(1);
+  expect(first.totalCount).toBeGreaterThan(4000);
+  const ids = [0, 1000, 2000, 3000, 4000].flatMap((offset) => read(offset).ranked.map(({ _id }) => _id));
+  expect(new Set(ids).size).toBe(4501);
+  expect(ids).toHaveLength(4501);
+  expect(read(4000).totalCount).toBe(4501);
+});

@@ -1,0 +1,58 @@
+import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import {
+  type FtsNormalization,
+  normalizeFtsOperatorQuery,
+} from "../../../database/queries/normalize-fts-operator-query.ts";
+import { allOf } from "../../data-grid/queries/ui-filters.ts";
+import { explainFailure } from "./explain-failure.ts";
+import { findInPortions, hasCommonWords } from "./portioned-matches.ts";
+import {
+  type BlockSearch,
+  findMatches,
+  findSortedTexts,
+  type MatchPage,
+  type PageRange,
+} from "./search-matches.ts";
+import { planSearch, toExpression } from "./search-plan.ts";
+import { readSearchTree, wantedTermsOf } from "./search-tree.ts";
+
+export interface TextSearch extends Omit<BlockSearch, "expression"> {
+  /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
+  readonly query: string;
+}
+
+export interface FoundTexts extends MatchPage {
+  /** What the texts hold, or some of it. */
+  readonly terms: readonly string[];
+  readonly normalizations: readonly FtsNormalization[];
+}
+
+/**
+ * A page of the blocks whose text or properties hold what was searched for, the best first unless they are sorted. Every
+ * search for words ends here, whoever asks.
+ */
+export function findTexts(
+  db: QueryConnection,
+  { query, ...search }: TextSearch,
+  sorts: readonly UiSort[],
+  page: PageRange,
+): FoundTexts {
+  // A zero character would end the expression.
+  const { expression, normalizations } = normalizeFtsOperatorQuery(query.replaceAll("\0", " "));
+  const tree = readSearchTree(expression);
+  const find = (): MatchPage => {
+    const { indexed, condition } = planSearch(db, tree);
+    const scope = allOf([search.scope, condition]);
+    const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition };
+    if (sorts.length > 0) {
+      return indexed
+        ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
+        : findSortedTexts(db, narrowed, sorts, page);
+    }
+    return condition || hasCommonWords(db, tree)
+      ? findInPortions(db, { ...narrowed, tree, indexed }, page)
+      : findMatches(db, { ...narrowed, expression: toExpression(tree) }, sorts, page);
+  };
+  return { ...explainFailure("search", find), terms: wantedTermsOf(tree), normalizations };
+}
