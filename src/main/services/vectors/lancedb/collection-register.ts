@@ -12,8 +12,7 @@ type RegisterRow = VectorCollectionMetadata & { readonly collectionName: string 
 
 /** What the collections of a folder record about themselves. */
 export async function readRegister(folder: LanceFolder): Promise<Map<string, VectorCollectionMetadata>> {
-  if (!(await folder.hasTable(REGISTER_TABLE))) return new Map();
-  const rows: RegisterRow[] = await folder.withTable(REGISTER_TABLE, (table) => table.query().toArray());
+  const rows = await folder.withTable<RegisterRow[]>(REGISTER_TABLE, [], (table) => table.query().toArray());
   return new Map(
     rows.map(
       ({
@@ -39,16 +38,15 @@ export async function register(
 ): Promise<void> {
   await folder.createTable(REGISTER_TABLE, registerSchema());
   const row = { collectionName, ...metadata, updatedAt: Date.now() };
-  await folder.withTable(REGISTER_TABLE, (table) =>
-    table.mergeInsert("collectionName").whenMatchedUpdateAll().whenNotMatchedInsertAll().execute([row]),
-  );
+  await folder.withTable(REGISTER_TABLE, undefined, async (table) => {
+    await table.mergeInsert("collectionName").whenMatchedUpdateAll().whenNotMatchedInsertAll().execute([row]);
+  });
 }
 
 export async function unregister(folder: LanceFolder, collectionName: string): Promise<void> {
-  if (!(await folder.hasTable(REGISTER_TABLE))) return;
-  await folder.withTable(REGISTER_TABLE, (table) =>
-    table.delete(matchValues("collectionName", [collectionName])),
-  );
+  await folder.withTable(REGISTER_TABLE, undefined, async (table) => {
+    await table.delete(matchValues("collectionName", [collectionName]));
+  });
 }
 
 /** Only vectors of one model and length can be compared. */

@@ -13,6 +13,7 @@ import type { VectorRecord } from "../vector-record.ts";
 import { isCompatible, readRegister, register, UNKNOWN_MODEL, unregister } from "./collection-register.ts";
 import {
   type CollectionRow,
+  type CollectionShape,
   collectionSchema,
   DEFAULT_DIMENSION,
   readShape,
@@ -47,8 +48,8 @@ export class LanceCollection {
   }
 
   /** Gives `missing` when there is no such table. */
-  async read<Result>(missing: Result, work: (table: Table) => Promise<Result>): Promise<Result> {
-    return (await this.#exists()) ? this.#folder.withTable(this.#name, work) : missing;
+  read<Result>(missing: Result, work: (table: Table) => Promise<Result>): Promise<Result> {
+    return this.#folder.withTable(this.#name, missing, work);
   }
 
   describe(): Promise<VectorCollectionInfo | null> {
@@ -71,23 +72,20 @@ export class LanceCollection {
   write(records: readonly VectorRecord[]): Promise<void> {
     return this.#change(async () => {
       if (!(await this.#exists())) await this.#ensure(this.#complete(metadataFrom(records)));
-      const rows = toRows(records, await this.#folder.withTable(this.#name, readShape));
-      await this.#folder.withTable(this.#name, (table) => replaceRows(table, rows));
-      await this.#tidy();
+      await this.read(undefined, async (table) => {
+        await replaceRows(table, toRows(records, await readShape(table)));
+        await this.#tidy(table);
+      });
     });
   }
 
   /** Answers how many rows went. */
   deleteRows(column: string, values: readonly string[]): Promise<number> {
     return this.#change(async () => {
-      if (!(await this.#exists())) return 0;
       let deleted = 0;
       for (const some of chunksOf(values, VALUES_PER_CONDITION)) {
         const condition = matchValues(column, some);
-        const { numDeletedRows } = await this.#folder.withTable(this.#name, (table) =>
-          table.delete(condition),
-        );
-        deleted += numDeletedRows;
+        deleted += await this.read(0, async (table) => (await table.delete(condition)).numDeletedRows);
       }
       return deleted;
     });
@@ -118,29 +116,28 @@ export class LanceCollection {
 
   async #ensure(wanted: VectorCollectionMetadata): Promise<VectorCollectionMetadata> {
     let stored = (await readRegister(this.#folder)).get(this.#name);
-    let exists = await this.#exists();
-    if (exists && stored && !isCompatible(stored, wanted)) {
+    let shape = await this.read<CollectionShape | undefined>(undefined, readShape);
+    if (shape && stored && !isCompatible(stored, wanted)) {
       await this.#giveUpEmpty(stored, wanted);
-      exists = false;
+      shape = undefined;
     }
-    if (!exists) stored = undefined;
-    const isCurrent = !exists || (await this.#folder.withTable(this.#name, readShape)).namesDatastores;
+    if (!shape) stored = undefined;
     const metadata = {
       ...wanted,
       // Whoever doesn't know the model of their vectors must not make that of the others forgotten.
       ...(stored && wanted.embeddingModel === UNKNOWN_MODEL && { embeddingModel: stored.embeddingModel }),
-      schemaVersion: isCurrent ? SCHEMA_VERSION : LEGACY_SCHEMA_VERSION,
+      schemaVersion: versionOf(shape),
     };
     if (stored?.embeddingModel !== metadata.embeddingModel) {
       await register(this.#folder, this.#name, metadata);
     }
     // Last, as a table that the register doesn't know would be taken for any model's.
-    if (!exists) await this.#folder.createTable(this.#name, collectionSchema(metadata.embeddingDimension));
+    if (!shape) await this.#folder.createTable(this.#name, collectionSchema(metadata.embeddingDimension));
     return metadata;
   }
 
   async #giveUpEmpty(stored: VectorCollectionMetadata, wanted: VectorCollectionMetadata): Promise<void> {
-    const count = await this.#folder.withTable(this.#name, (table) => table.countRows());
+    const count = await this.read(0, (table) => table.countRows());
     if (count > 0) {
       throw new VectorAPIError(
         `LanceDB collection '${this.#name}' already contains ${count} vectors for model '${stored.embeddingModel}' and cannot be reused for '${wanted.embeddingModel}'`,
@@ -163,18 +160,17 @@ export class LanceCollection {
   }
 
   // The vectors are stored by now. Whoever writes next tries again.
-  async #tidy(): Promise<void> {
+  async #tidy(table: Table): Promise<void> {
     try {
-      await this.#folder.withTable(this.#name, tidyTable);
+      await tidyTable(table);
     } catch (error) {
       this.#logger.warn("A vector collection could not be put in order", { collection: this.#name, error });
     }
   }
 
   async #infer(table: Table): Promise<VectorCollectionMetadata> {
-    const { dimension, namesDatastores } = await readShape(table);
-    const schemaVersion = namesDatastores ? SCHEMA_VERSION : LEGACY_SCHEMA_VERSION;
-    return { ...this.#complete({ embeddingDimension: dimension }), schemaVersion };
+    const shape = await readShape(table);
+    return { ...this.#complete({ embeddingDimension: shape.dimension }), schemaVersion: versionOf(shape) };
   }
 
   #complete(given: Partial<VectorCollectionMetadata>): VectorCollectionMetadata {
@@ -190,6 +186,10 @@ export class LanceCollection {
   }
 }
 
+function versionOf(shape: CollectionShape | undefined): number {
+  return shape?.namesDatastores === false ? LEGACY_SCHEMA_VERSION : SCHEMA_VERSION;
+}
+
 function metadataFrom([first]: readonly VectorRecord[]): Partial<VectorCollectionMetadata> {
   if (!first?.embedding.length) throw new Error("A collection can't begin with an empty vector");
   return { vaultId: first.metadata.vaultId, embeddingDimension: first.embedding.length };
@@ -201,7 +201,7 @@ async function replaceRows(table: Table, rows: CollectionRow[]): Promise<void> {
   if ((await table.countRows(matchValues("id", ids))) === 0) await table.add(rows);
   else {
     const merge = table.mergeInsert("id").whenMatchedUpdateAll().whenNotMatchedInsertAll();
-    // biome-ignore lint/correctness/useHookAtTopLevel: no hook. The index makes it slower the more rows came since.
+    // biome-ignore lint/correctness/useHookAtTopLevel: no hook. An index only makes it slower.
     await merge.useIndex(false).execute(rows);
   }
 }

@@ -31,17 +31,8 @@ export class LanceFolder {
     return existsSync(this.path) ? (await this.connect()).tableNames() : [];
   }
 
-  /** A table whose creation was cut off is listed, but there is nothing to open. */
-  async hasTable(name: string): Promise<boolean> {
-    if (!existsSync(this.path)) return false;
-    const connection = await this.connect();
-    try {
-      (await connection.openTable(name)).close();
-      return true;
-    } catch (error) {
-      if (messageOf(error).startsWith(`Table '${name}' was not found`)) return false;
-      throw error;
-    }
+  hasTable(name: string): Promise<boolean> {
+    return this.withTable(name, false, async () => true);
   }
 
   /** Leaves a table that exists as it is. */
@@ -52,17 +43,21 @@ export class LanceFolder {
   }
 
   /**
-   * The work may be done again from its start: a compaction meanwhile removes the files of the version that an open
-   * table stands on.
+   * Gives `missing` when there is no such table. The work may be done again from its start: a compaction meanwhile
+   * removes the files of the version that an open table stands on.
    */
-  async withTable<Result>(name: string, work: (table: Table) => Promise<Result>): Promise<Result> {
-    const connection = await this.connect();
+  async withTable<Result>(
+    name: string,
+    missing: Result,
+    work: (table: Table) => Promise<Result>,
+  ): Promise<Result> {
     for (let attempt = 1; ; attempt += 1) {
-      const table = await connection.openTable(name);
+      const table = await this.#openTable(name);
+      if (!table) return missing;
       try {
         return await work(table);
       } catch (error) {
-        if (attempt === MAX_ATTEMPTS) throw error;
+        if (attempt === MAX_ATTEMPTS || !/not found/i.test(messageOf(error))) throw error;
       } finally {
         table.close();
       }
@@ -73,5 +68,17 @@ export class LanceFolder {
     const connection = await this.#connection?.catch(() => undefined);
     this.#connection = undefined;
     connection?.close();
+  }
+
+  // The database also lists a table whose creation was cut off, of which there is nothing to open.
+  async #openTable(name: string): Promise<Table | undefined> {
+    if (!existsSync(this.path)) return undefined;
+    const connection = await this.connect();
+    try {
+      return await connection.openTable(name);
+    } catch (error) {
+      if (messageOf(error).startsWith(`Table '${name}' was not found`)) return undefined;
+      throw error;
+    }
   }
 }

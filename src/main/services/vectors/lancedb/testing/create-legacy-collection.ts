@@ -24,7 +24,9 @@ export async function createLegacyCollection(
   try {
     await folder.createTable(name, schema);
     const complete = rows.map((row) => ({ ...row, vaultId: "", document: null, createdAt: 1, updatedAt: 1 }));
-    await folder.withTable(name, (table) => table.add(complete));
+    await folder.withTable(name, undefined, async (table) => {
+      await table.add(complete);
+    });
   } finally {
     await folder.close();
   }
