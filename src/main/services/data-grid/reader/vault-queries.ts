@@ -17,6 +17,7 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { VAULT_ACTION_QUERIES } from "../../vault-query/queries/vault-action-queries.ts";
 import { executeActivitiesUiQuery } from "../queries/activities-query.ts";
 import { executeBlocksUiQuery } from "../queries/block-list.ts";
 import { findBlocksUiPosition } from "../queries/block-positions.ts";
@@ -101,6 +102,7 @@ export const VAULT_QUERIES = {
   documentStart: (db: QueryConnection, { rootId }: { readonly rootId: string }) => findDocument(db, rootId),
   documentText: renderDocument,
   documentFile: writeDocument,
+  ...VAULT_ACTION_QUERIES,
 } satisfies Record<string, VaultQuery>;
 
 export type VaultQueryName = keyof typeof VAULT_QUERIES;

@@ -1,0 +1,121 @@
+import { type RawBuilder, sql } from "kysely";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { allOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
+import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
+import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import { findMatchedPlaces } from "./find-matched-places.ts";
+import { findTexts } from "./find-texts.ts";
+import { takeSnippet } from "./take-snippet.ts";
+
+export interface VaultTextRequest {
+  readonly query: string;
+  readonly limit: number;
+  readonly offset: number;
+  /** The only datastores to search. */
+  readonly datastoreIds?: readonly number[] | undefined;
+  /** Where no datastores are named: those of this project. */
+  readonly projectId?: number | undefined;
+  /** In milliseconds since the epoch, like `before`: of the last change. */
+  readonly after?: number | undefined;
+  readonly before?: number | undefined;
+  readonly reader: ReadingScope;
+}
+
+export interface FoundVaultText extends BlockWithDatastore, ReturnType<typeof findMatchedPlaces> {
+  /** The lower, the better the match. */
+  readonly rank: number;
+  readonly snippet: string;
+  /** 0 for the content, 1 for the text of the properties. */
+  readonly snippetColumn: 0 | 1;
+}
+
+export interface VaultTextAnswer {
+  readonly found: readonly FoundVaultText[];
+  readonly hasMore: boolean;
+  readonly scannedDatastoreIds: readonly number[];
+  readonly normalizations: readonly string[];
+}
+
+const SNIPPET = { snippetTokens: 64, highlightStart: "", highlightEnd: "" };
+
+/** The texts of a vault that its reader may see and that match, the best first. */
+export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest): VaultTextAnswer {
+  const hidden = findHiddenDatastores(db.raw, request.reader);
+  const wanted = findWantedDatastores(db, request);
+  const scannedDatastoreIds = findScannedDatastores(db, wanted, request.reader.isForAi ? hidden : new Set());
+  if (wanted && scannedDatastoreIds.length === 0) {
+    return { found: [], hasMore: false, scannedDatastoreIds, normalizations: [] };
+  }
+  const visible = wanted && scannedDatastoreIds.filter((id) => !hidden.has(id));
+  const times = [isSince(request.after, sql`>=`), isSince(request.before, sql`<=`)];
+  const { limit, offset } = request;
+  const { ranked, totalCount, terms, normalizations } = findTexts(
+    db,
+    {
+      query: request.query,
+      scope: allOf([visible && isAmong("block.datastore", visible), ...times]),
+      isByDatastore: times.every((time) => !time),
+      inDeletion: visible ? [] : [...hidden],
+    },
+    [],
+    { limit, offset },
+  );
+  const blocks = fetchBlocksById(
+    db.raw,
+    ranked.map(({ _id }) => _id),
+  );
+  const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
+  return {
+    found: blocks.map((found) => describe(found, ranks.get(found.block._id)!, terms)),
+    hasMore: offset + ranked.length < totalCount && ranked.length > 0,
+    scannedDatastoreIds,
+    normalizations,
+  };
+}
+
+function describe(found: BlockWithDatastore, rank: number, terms: readonly string[]): FoundVaultText {
+  const { block } = found;
+  const places = findMatchedPlaces(block, terms);
+  const snippetColumn = places.matchedColumns.includes("property_text") ? 1 : 0;
+  const text = snippetColumn === 1 ? block.property_text : block.content;
+  return { ...found, ...places, rank, snippetColumn, snippet: takeSnippet(text, terms, SNIPPET) };
+}
+
+function findWantedDatastores(
+  db: QueryConnection,
+  { datastoreIds = [], projectId, reader }: VaultTextRequest,
+): readonly number[] | undefined {
+  if (datastoreIds.length > 0) return datastoreIds;
+  if (projectId === undefined) return reader.datastoreIds;
+  return db
+    .all<{ id: number }>(
+      "SELECT DISTINCT datastore_id AS id FROM v_project_scope_datastores WHERE project_id = ?",
+      projectId,
+    )
+    .map(({ id }) => id);
+}
+
+/** Never those in which an editor keeps the documents of a project. What is hidden looks like what doesn't exist. */
+function findScannedDatastores(
+  db: QueryConnection,
+  wanted: readonly number[] | undefined,
+  hiddenFromAi: ReadonlySet<number>,
+): number[] {
+  const internal = findProjectInternalDatastores(db);
+  const ids = wanted
+    ? [...new Set(wanted)]
+    : db
+        .all<{ _id: number }>("SELECT _id FROM datastore ORDER BY _id")
+        .map(({ _id }) => _id)
+        .filter((id) => !hiddenFromAi.has(id));
+  return ids.filter((id) => !internal.has(id));
+}
+
+export function findProjectInternalDatastores(db: QueryConnection): Set<number> {
+  const rows = db.all<{ _id: number }>("SELECT _id FROM datastore WHERE source_domain = 'project'");
+  return new Set(rows.map(({ _id }) => _id));
+}
+
+function isSince(time: number | undefined, comparison: RawBuilder<unknown>): SqlCondition | undefined {
+  return time === undefined ? undefined : sql`block.mtime ${comparison} ${time}`;
+}

@@ -1,0 +1,251 @@
+import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { titleOf } from "../../vault-query/shorten-content.ts";
+import { toIsoText } from "../../vault-query/to-research-hit.ts";
+import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
+import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
+import {
+  type RefineSearchRequest,
+  type RefineSearchResult,
+  refineFoundBlocks,
+  refineToNothing,
+} from "./refine-found-blocks.ts";
+import type { FoundVaultText, VaultTextAnswer } from "./search-vault-texts.ts";
+
+export interface VaultSearchRequest {
+  /** Words, "phrases", beginnings* and AND, OR, NOT between them. */
+  readonly query: string;
+  /** At most 100; 20 without it. */
+  readonly limit?: number | undefined;
+  /** From the page before. */
+  readonly cursor?: string | undefined;
+  /** Only this one of the context's vaults. */
+  readonly vaultId?: string | undefined;
+  readonly datastoreIds?: readonly number[] | undefined;
+  /** Where no datastores are named: those of this project. */
+  readonly projectId?: number | undefined;
+  /** ISO 8601 text: what was changed since then. */
+  readonly after?: string | undefined;
+  readonly before?: string | undefined;
+  /** The active user's without it. */
+  readonly executionContext?: ExecutionContext | undefined;
+  /** Where the question comes from: an AI program outside asks in the user's name. */
+  readonly surface?: ActionSurface | undefined;
+  readonly abortSignal?: AbortSignal | undefined;
+  /** Otherwise a vault that can't be searched is passed over. */
+  readonly failOnSearchError?: boolean | undefined;
+}
+
+export interface VaultSearchHit {
+  readonly blockId: number;
+  readonly vaultId: string;
+  readonly sourceUid: string;
+  /** May be empty. */
+  readonly title: string;
+  readonly snippet: string;
+  /** The larger, the better the match. */
+  readonly score: number;
+  readonly datastoreId: number;
+  readonly datastoreName: string;
+  readonly datasourceId: number;
+  readonly datasourceName: string;
+  /** 0 for the content, 1 for the text of the properties. */
+  readonly snippetColumn: 0 | 1;
+  readonly matchedColumns: readonly string[];
+  readonly propertyMatches: readonly { readonly key: string; readonly value: string }[];
+  readonly rootId: number | null;
+  readonly metadata?: Readonly<Record<string, unknown>>;
+  readonly ctime: string;
+  readonly mtime: string;
+}
+
+export interface VaultSearchResult {
+  readonly results: readonly VaultSearchHit[];
+  readonly nextCursor?: string;
+  /** How many there are in this page. */
+  readonly totalResults: number;
+  readonly searchDurationMs: number;
+  readonly scannedDatastoreIds: readonly number[];
+  /** How the query had to be changed. */
+  readonly normalizations: readonly string[];
+}
+
+export interface VaultSearchParts {
+  readonly contextService: { getActiveUserContext(): Promise<ExecutionContext | undefined> };
+  readonly threads: Pick<VaultQueryThreads, "read">;
+}
+
+interface PageStart {
+  readonly index: number;
+  readonly offset: number;
+}
+
+const DEFAULT_LIMIT = 20;
+const MAX_LIMIT = 100;
+
+/** Finds blocks by words in all vaults of whoever asks. */
+export class VaultSearchService {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.search.vault-search");
+  readonly #parts: VaultSearchParts;
+
+  constructor(parts: VaultSearchParts) {
+    this.#parts = parts;
+  }
+
+  async search(request: VaultSearchRequest): Promise<VaultSearchResult> {
+    const startedAt = performance.now();
+    const page = new SearchPage(() => Math.round(performance.now() - startedAt));
+    if (typeof request.query !== "string" || request.query.trim() === "") return page.finish();
+    throwIfAborted(request.abortSignal);
+    const context = request.executionContext ?? (await this.getActiveUserContextForSearch());
+    const vaultIds = (context?.environment.vaults ?? [])
+      .map(({ id }) => id)
+      .filter((id) => !request.vaultId || vaultDatabaseName(id) === vaultDatabaseName(request.vaultId));
+    const limit = Math.min(Math.max(request.limit || DEFAULT_LIMIT, 1), MAX_LIMIT);
+    const start = readCursor(request.cursor, vaultIds);
+    if (!context || !start) return page.finish();
+
+    for (const [index, vaultId] of vaultIds.entries()) {
+      if (index < start.index) continue;
+      throwIfAborted(request.abortSignal);
+      const offset = index === start.index ? start.offset : 0;
+      const remaining = limit - page.results.length;
+      const answer = await this.#searchVault(context, vaultId, request, { limit: remaining, offset });
+      if (!answer) continue;
+      page.add(vaultId, answer);
+      const nextVaultId = vaultIds[index + 1];
+      if (answer.hasMore) return page.finish(`${vaultId}:${offset + answer.found.length}`);
+      if (page.results.length >= limit) return page.finish(nextVaultId && `${nextVaultId}:0`);
+    }
+    return page.finish();
+  }
+
+  /** Narrows what was found before. */
+  async refineSearch(
+    request: RefineSearchRequest,
+    allowedVaults: readonly string[] = [],
+  ): Promise<RefineSearchResult> {
+    const { vaultId, blockIds } = request;
+    if (!vaultId || !allowedVaults.includes(vaultId)) return refineToNothing(request);
+    let user: ExecutionContext | undefined;
+    try {
+      user = await this.#parts.contextService.getActiveUserContext();
+      if (!user) throw new Error("There is no active user");
+    } catch (error) {
+      this.#logger.error("No active user context for refine search", { error: messageOf(error) });
+      return refineToNothing(request);
+    }
+    const reader = readingScopeOf({ ctx: user, surface: request.surface }, vaultId);
+    const blocks = await this.#parts.threads.read(user, vaultId, "visibleBlocks", { blockIds, reader });
+    return refineFoundBlocks(blocks, request);
+  }
+
+  async getActiveUserContextForSearch(): Promise<ExecutionContext | undefined> {
+    try {
+      return await this.#parts.contextService.getActiveUserContext();
+    } catch (error) {
+      this.#logger.warn("No active user context for search", { error: messageOf(error) });
+      return undefined;
+    }
+  }
+
+  async #searchVault(
+    context: ExecutionContext,
+    vaultId: string,
+    request: VaultSearchRequest,
+    page: { readonly limit: number; readonly offset: number },
+  ): Promise<VaultTextAnswer | undefined> {
+    const { query, datastoreIds, projectId, surface, abortSignal } = request;
+    try {
+      const answer = await this.#parts.threads.read(context, vaultId, "vaultTexts", {
+        ...{ query, ...page, datastoreIds, projectId },
+        ...{ after: readTime(request.after), before: readTime(request.before) },
+        reader: readingScopeOf({ ctx: context, surface }, vaultId),
+      });
+      throwIfAborted(abortSignal);
+      return answer;
+    } catch (error) {
+      if (abortSignal?.aborted) throw createAbortError();
+      this.#logger.error("Search error in vault", { vaultId, error: messageOf(error) });
+      if (request.failOnSearchError) throw error;
+      return undefined;
+    }
+  }
+}
+
+/** Gathers what is found in one vault after the other. */
+class SearchPage {
+  readonly results: VaultSearchHit[] = [];
+  readonly #scannedDatastoreIds = new Set<number>();
+  readonly #normalizations = new Set<string>();
+  readonly #elapsedMs: () => number;
+
+  constructor(elapsedMs: () => number) {
+    this.#elapsedMs = elapsedMs;
+  }
+
+  add(vaultId: string, { found, scannedDatastoreIds, normalizations }: VaultTextAnswer): void {
+    this.results.push(...found.map((text) => toHit(vaultId, text)));
+    for (const id of scannedDatastoreIds) this.#scannedDatastoreIds.add(id);
+    for (const change of normalizations) this.#normalizations.add(change);
+  }
+
+  finish(nextCursor?: string): VaultSearchResult {
+    return {
+      results: this.results,
+      ...(nextCursor && { nextCursor }),
+      totalResults: this.results.length,
+      searchDurationMs: this.#elapsedMs(),
+      scannedDatastoreIds: [...this.#scannedDatastoreIds],
+      normalizations: [...this.#normalizations],
+    };
+  }
+}
+
+function toHit(vaultId: string, found: FoundVaultText): VaultSearchHit {
+  const { block, datastore, datasource, snippet, snippetColumn, matchedColumns, propertyMatches } = found;
+  const metadata = parseRecord(block.metadata);
+  return {
+    blockId: block._id,
+    vaultId,
+    sourceUid: block.source_uid,
+    title: titleOf(block.content),
+    score: Math.abs(found.rank),
+    datastoreId: datastore._id,
+    datastoreName: datastore.name,
+    datasourceId: datasource._id,
+    datasourceName: datasource.name,
+    ...{ snippet, snippetColumn, matchedColumns, propertyMatches },
+    rootId: block.root_id,
+    ...(metadata && { metadata }),
+    ctime: toIsoText(block.ctime),
+    mtime: toIsoText(block.mtime),
+  };
+}
+
+/** One that leads nowhere any more ends the search: from the beginning, everything would come twice. */
+function readCursor(cursor: string | undefined, vaultIds: readonly string[]): PageStart | undefined {
+  if (!cursor) return { index: 0, offset: 0 };
+  const { vaultId = "", offset } = /^(?<vaultId>.+):(?<offset>\d+)$/.exec(cursor)?.groups ?? {};
+  const index = vaultIds.indexOf(vaultId);
+  return index < 0 ? undefined : { index, offset: Number(offset) };
+}
+
+function readTime(text: string | undefined): number | undefined {
+  if (text === undefined) return undefined;
+  const time = Date.parse(text);
+  if (Number.isNaN(time)) throw new Error(`This is no time: ${text}`);
+  return time;
+}
+
+function throwIfAborted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw createAbortError();
+}
+
+function createAbortError(): Error {
+  return Object.assign(new Error("Vault search aborted"), { name: "AbortError" });
+}

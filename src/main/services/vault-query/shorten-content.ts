@@ -1,0 +1,23 @@
+const TITLE_LENGTH = 80;
+export const EXCERPT_LENGTH = 240;
+/** Some writings have no blanks: then the text is cut where it is. */
+const LONGEST_WORD = 24;
+
+/** The first line of a block that says anything, without the signs of headings, quotes and lists before it. */
+export function titleOf(content: string): string {
+  const line = /^[\s#>*+-]*(?<line>[^\s#>*+-].*)$/m.exec(content)?.groups?.line ?? "";
+  return excerptOf(line, TITLE_LENGTH);
+}
+
+/** The beginning of a block's content on one line. Whoever shows a block to an AI in short shows this. */
+export function excerptOf(content: string, length = EXCERPT_LENGTH): string {
+  // Of a very long text the rest needn't be looked at.
+  const text = content
+    .slice(0, 4 * length)
+    .replace(/\s+/g, " ")
+    .trim();
+  if (text.length <= length) return text;
+  const cut = text.slice(0, length - 1).replace(/[\uD800-\uDBFF]$/, "");
+  const blank = cut.lastIndexOf(" ");
+  return `${blank > length - LONGEST_WORD ? cut.slice(0, blank) : cut}…`;
+}
