@@ -1,11 +1,15 @@
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { createRandomHistory } from "../../../features/import-v2/packages/history/testing/block-history.ts";
+import {
+  BlockHistory,
+  noteBlocks,
+} from "../../../features/import-v2/packages/history/testing/block-history.ts";
 import { withWorkSignal } from "../maintenance/work-signal.ts";
 import { verifyDatastoreChain } from "./verify-datastore-chain.ts";
 
 it("verifies a datastore once, unless it is stopped", async () => {
-  const history = await createRandomHistory(1, 4);
+  const history = await BlockHistory.create();
+  for (const count of [1, 2, 3, 4]) await history.import(noteBlocks(count));
   const { datastoreDir, datastoreGuid, datastoreId } = history.options;
   const vaultDbPath = join(history.vault.folder, "vault.db");
   const verify = (isStopped = false) =>

@@ -2,6 +2,7 @@ import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { type ChainOfDatastore, ChainWalk } from "./chain-walk.ts";
 import type { HistoryPage, HistoryRow } from "./history-row.ts";
+import { KnownFailures } from "./known-failures.ts";
 import type { LinkVerification, Verdict } from "./verification-marker.ts";
 
 export interface ChainLink {
@@ -77,23 +78,36 @@ export async function backfillVerifyChain(
   const sequencedCount = links.length;
   const details = { datastoreGuid, tip, sequencedCount, onlyUnverified, pageSize };
   deps.logger.info("Backfill-verify chain start", details);
-  const walk = new ChainWalk(options, tip ?? 0);
+  const results: ChainLinkResult[] = [];
+  if (tip !== null) results.push(...(await verifyLinks(links, tip, options, deps)));
+  const summary = summarize(results);
+  deps.logger.info("Backfill-verify chain complete", { datastoreGuid, tip, ...summary });
+  return { datastoreGuid, tip, results, summary };
+}
+
+async function verifyLinks(
+  links: readonly ChainLink[],
+  tip: number,
+  options: ChainVerifyOptions,
+  deps: ChainVerifyDeps,
+): Promise<ChainLinkResult[]> {
+  const walk = new ChainWalk(options, tip);
+  const failures = new KnownFailures(options, tip);
   const results: ChainLinkResult[] = [];
   try {
     // Each state is rebuilt from the one after it.
     const candidates = links.filter(({ sequence, eventType }) => sequence !== tip && eventType !== "rewind");
     for (const link of candidates.toSorted((one, other) => other.sequence - one.sequence)) {
       const verifyLink = (sequence: number) => walk.verify(sequence);
-      const outcome = await judge(link, options, { verifyLink, ...deps });
+      const outcome = await judge(link, options, { verifyLink, failures, ...deps });
       const { sequence, isInitial, hasPackage } = link;
       if (outcome) results.unshift({ sequence, isInitial, hasPackage, ...outcome });
     }
+    failures.save();
+    return results;
   } finally {
     await walk.close();
   }
-  const summary = summarize(results);
-  deps.logger.info("Backfill-verify chain complete", { datastoreGuid, tip, ...summary });
-  return { datastoreGuid, tip, results, summary };
 }
 
 function collectChain(listChain: ChainVerifyDeps["listChain"]): ChainLink[] {
@@ -113,20 +127,26 @@ function collectChain(listChain: ChainVerifyDeps["listChain"]): ChainLink[] {
 async function judge(
   { sequence, verdictFresh }: ChainLink,
   { datastoreGuid, onlyUnverified, signal }: ChainVerifyOptions,
-  deps: ChainVerifyDeps & Required<Pick<ChainVerifyDeps, "verifyLink">>,
+  deps: ChainVerifyDeps &
+    Required<Pick<ChainVerifyDeps, "verifyLink">> & { readonly failures: KnownFailures },
 ): Promise<Outcome | undefined> {
-  const { isPruned, logger, verifyLink } = deps;
+  const { failures, isPruned, logger, verifyLink } = deps;
   const link = { datastoreGuid, sequence };
   try {
     if (await isPruned?.(sequence)) return await judgePruned(link, deps);
     if (onlyUnverified && verdictFresh) return undefined;
+    const knownFailure = onlyUnverified ? failures.get(sequence) : undefined;
+    if (knownFailure !== undefined) return { ...FAILED, error: knownFailure };
     const { verdict, match } = await verifyLink(sequence);
     if (match) return { verdict, verified: true, prunableEligible: verdict === "v2-invertibility" };
-    logger.warn("v2 reconstruction mismatch — snapshot not byte-equal (treated as failure)", link);
-    return { ...FAILED, error: "v2 reconstruction mismatch — snapshot not byte-equal" };
+    const error = "v2 reconstruction mismatch — snapshot not byte-equal";
+    logger.warn(`${error} (treated as failure)`, link);
+    failures.add(sequence, error);
+    return { ...FAILED, error };
   } catch (error) {
     signal?.throwIfAborted();
     const message = messageOf(error);
+    failures.add(sequence, message, error);
     logger.warn("Link verification failed (fail-soft — datastore continues)", { ...link, error: message });
     return { ...FAILED, error: message };
   }

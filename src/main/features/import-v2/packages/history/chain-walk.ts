@@ -1,9 +1,12 @@
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbManager } from "../../framework/temp-db-manager.ts";
+import { readEventMetadata } from "../data-archive-marker.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
 import { applyBackwardDelta } from "./apply-backward-delta.ts";
@@ -16,7 +19,13 @@ import { loadSnapshotCsv } from "./load-blocks-csv.ts";
 import { reconstructBlockState } from "./reconstruct-block-state.ts";
 import type { StateHash } from "./rolling-snapshot-hash.ts";
 import { SnapshotDrift } from "./snapshot-drift.ts";
-import { type DiffHash, type LinkVerification, VERIFIER_VERSION } from "./verification-marker.ts";
+import {
+  type DiffHash,
+  type LinkVerification,
+  VERIFIER_VERSION,
+  type VerificationMarker,
+  VerificationMarkerSchema,
+} from "./verification-marker.ts";
 import { writeVerificationMarker } from "./write-verification-marker.ts";
 
 const DEFAULT_PAGE_ROWS = 1000;
@@ -57,8 +66,9 @@ export class ChainWalk {
   readonly #chain: ChainOfDatastore;
   readonly #tip: number;
   readonly #diffs = new DiffStream();
-  /** What has led from the newest state to the rebuilt one, the latest first. */
-  readonly #diffHashes: DiffHash[] = [];
+  readonly #diffHashes = new Map<number, DiffHash>();
+  /** The events whose snapshots tell what the newest state leads back to. */
+  readonly #proven: Set<number>;
   #state: RebuiltState | undefined;
   /** The event whose state is rebuilt. */
   #position: number;
@@ -69,6 +79,7 @@ export class ChainWalk {
     this.#chain = chain;
     this.#tip = tip;
     this.#position = tip;
+    this.#proven = new Set([tip]);
   }
 
   /** Stamps the event unless its snapshot differs from the rebuilt state. Of several events, the latest comes first. */
@@ -82,9 +93,11 @@ export class ChainWalk {
     const csvPath = await this.#findSnapshot(sequence);
     const found = this.#isLegacy
       ? await this.#readLegacy(sequence, csvPath)
-      : await this.#compare(sequence, csvPath, events);
+      : ((await this.#extendProof(sequence)) ?? (await this.#compare(sequence, csvPath, events)));
     const verification = { ...found, verifiedAt, verifierVersion: VERIFIER_VERSION };
-    if (found.match) await writeVerificationMarker(vaultDb, this.#chain, sequence, verification);
+    if (!found.match) return verification;
+    this.#proven.add(sequence);
+    await writeVerificationMarker(vaultDb, this.#chain, sequence, verification);
     return verification;
   }
 
@@ -93,9 +106,35 @@ export class ChainWalk {
     if (this.#state) await this.#discard(this.#state.tempDb);
   }
 
+  /**
+   * An event that was once proven from a later one needs no other proof than that of the later one, as long as nobody has
+   * touched the files. So a datastore that is synchronised every day is not read whole every day.
+   */
+  async #extendProof(sequence: number): Promise<Finding | undefined> {
+    const earlier = await this.#readEarlierProof(sequence);
+    const base = earlier?.verifiedDiffHashes.at(-1)?.sequence;
+    if (!earlier || base === undefined || !this.#proven.has(base)) return undefined;
+    const verifiedDiffHashes = await this.#hashSpan(sequence);
+    const known = verifiedDiffHashes.filter((diff) => diff.sequence <= base);
+    if (!isDeepStrictEqual(known, [...earlier.verifiedDiffHashes])) return undefined;
+    for (const snapshot of [sequence, base]) {
+      const file = await stat(this.#snapshotPath(snapshot)).catch(() => undefined);
+      if (!file || file.ctimeMs >= earlier.verifiedAt) return undefined;
+    }
+    const { verdict, snapshotHash, blockCount } = earlier;
+    return { verdict, snapshotHash, blockCount, verifiedDiffHashes, match: true };
+  }
+
+  async #readEarlierProof(sequence: number): Promise<VerificationMarker | undefined> {
+    const metadata = await readEventMetadata(this.#chain.datastoreDir, sequence);
+    const { data: marker } = VerificationMarkerSchema.safeParse(metadata?.verification);
+    const isOfUse = marker?.verdict === "v2-invertibility" && marker.verifierVersion === VERIFIER_VERSION;
+    return isOfUse ? marker : undefined;
+  }
+
   async #findSnapshot(sequence: number): Promise<string> {
-    const { datastoreDir, datastoreGuid } = this.#chain;
-    const path = join(eventPackageDir(datastoreDir, sequence), BLOCKS_CSV_FILENAME);
+    const { datastoreGuid } = this.#chain;
+    const path = this.#snapshotPath(sequence);
     if (await pathExists(path)) return path;
     const link = `${this.#isLegacy ? "legacy link" : "link"} ${sequence} of '${datastoreGuid}'`;
     throw new ChainVerificationError(
@@ -122,7 +161,7 @@ export class ChainWalk {
       verdict: "v2-invertibility",
       snapshotHash: stored.hash,
       blockCount: stored.blockCount,
-      verifiedDiffHashes: this.#diffHashes.toReversed(),
+      verifiedDiffHashes: await this.#hashSpan(sequence),
       match,
     };
   }
@@ -150,11 +189,11 @@ export class ChainWalk {
   }
 
   async #rebuildNewest(): Promise<RebuiltState> {
-    const { datastoreDir, pageSize = DEFAULT_PAGE_ROWS, signal } = this.#chain;
+    const { pageSize = DEFAULT_PAGE_ROWS, signal } = this.#chain;
     const tempDb = await reconstructBlockState({ ...this.#chain, targetSequence: this.#tip });
     try {
       const digests = await BlockDigests.create(tempDb, pageSize, signal);
-      const csvPath = join(eventPackageDir(datastoreDir, this.#tip), BLOCKS_CSV_FILENAME);
+      const csvPath = this.#snapshotPath(this.#tip);
       const loadedFrom = (await pathExists(csvPath)) ? csvPath : undefined;
       return { tempDb, digests, drift: await SnapshotDrift.create(tempDb, loadedFrom, signal) };
     } catch (error) {
@@ -169,7 +208,21 @@ export class ChainWalk {
       ...{ ...this.#chain, pageSize, diffs: this.#diffs },
       onChange: (sourceUids) => drift.follow(digests.refresh(sourceUids)),
     });
-    this.#diffHashes.push(await hashDiff(this.#chain.datastoreDir, event));
+  }
+
+  /** What leads from an event to the newest one, the oldest first. */
+  async #hashSpan(after: number): Promise<DiffHash[]> {
+    const hashes: DiffHash[] = [];
+    for (const event of await listEventsBetween({ ...this.#chain, after, last: this.#tip })) {
+      const hash = this.#diffHashes.get(event) ?? (await hashDiff(this.#chain.datastoreDir, event));
+      this.#diffHashes.set(event, hash);
+      hashes.unshift(hash);
+    }
+    return hashes;
+  }
+
+  #snapshotPath(sequence: number): string {
+    return join(eventPackageDir(this.#chain.datastoreDir, sequence), BLOCKS_CSV_FILENAME);
   }
 
   async #hashSnapshot(name: string, csvPath: string): Promise<StateHash> {

@@ -1,3 +1,5 @@
+import { z } from "zod";
+
 export const VERDICTS = ["v2-invertibility", "legacy-consistency"] as const;
 /**
  * "v2-invertibility": the state can be rebuilt from the later events, so that its snapshot may go. "legacy-consistency":
@@ -8,23 +10,25 @@ export type Verdict = (typeof VERDICTS)[number];
 /** Changes whenever the hash of a state does. Verdicts of another version count as none. */
 export const VERIFIER_VERSION = "1";
 
-export interface DiffHash {
-  readonly sequence: number;
+const DiffHashSchema = z.object({
+  sequence: z.int(),
   /** SHA-256 of the whole `blocks_diff.csv`, in lower-case hex. */
-  readonly hash: string;
-}
+  hash: z.string(),
+});
+export type DiffHash = Readonly<z.infer<typeof DiffHashSchema>>;
 
 /** What the event's row in the vault and its `metadata.json` tell of a verified snapshot. */
-export interface VerificationMarker {
-  readonly snapshotHash: string;
-  readonly blockCount: number;
+export const VerificationMarkerSchema = z.object({
+  snapshotHash: z.string(),
+  blockCount: z.int(),
   /** Milliseconds since the epoch. */
-  readonly verifiedAt: number;
-  readonly verifierVersion: string;
-  readonly verdict: Verdict;
-  /** The files without which the state can't be rebuilt. */
-  readonly verifiedDiffHashes: readonly DiffHash[];
-}
+  verifiedAt: z.number(),
+  verifierVersion: z.string(),
+  verdict: z.enum(VERDICTS),
+  /** The files without which the state can't be rebuilt, the oldest first. */
+  verifiedDiffHashes: z.array(DiffHashSchema).readonly(),
+});
+export type VerificationMarker = Readonly<z.infer<typeof VerificationMarkerSchema>>;
 
 export interface LinkVerification extends VerificationMarker {
   readonly match: boolean;

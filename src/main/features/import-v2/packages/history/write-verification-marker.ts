@@ -1,8 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { rename, rm, writeFile } from "node:fs/promises";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { hasErrorCode } from "../../../../libs/has-error-code.ts";
-import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { readEventMetadata } from "../data-archive-marker.ts";
 import { eventMetadataPath } from "../event-folders.ts";
 import type { VerificationMarker } from "./verification-marker.ts";
 
@@ -21,7 +20,7 @@ export async function writeVerificationMarker(
   marker: VerificationMarker,
 ): Promise<void> {
   // A package that can't take the marker must not leave the row with one.
-  await readMetadata(eventMetadataPath(datastoreDir, sequence));
+  await readEventMetadata(datastoreDir, sequence);
   writeEventRowVerificationMarker(vaultDb, datastoreGuid, sequence, marker);
   await writeMetadataVerificationMarker(datastoreDir, sequence, marker);
 }
@@ -61,7 +60,7 @@ export async function writeMetadataVerificationMarker(
   const verification = {
     ...{ snapshotHash, blockCount, verifiedAt, verifierVersion, verdict, verifiedDiffHashes },
   };
-  const metadata = { ...(await readMetadata(path)), verification };
+  const metadata = { ...(await readEventMetadata(datastoreDir, sequence)), verification };
   const temporary = `${path}.${process.pid}.${randomBytes(6).toString("hex")}.tmp`;
   try {
     await writeFile(temporary, JSON.stringify(metadata, null, 2));
@@ -69,14 +68,4 @@ export async function writeMetadataVerificationMarker(
   } finally {
     await rm(temporary, { force: true });
   }
-}
-
-async function readMetadata(path: string): Promise<PlainRecord> {
-  const text = await readFile(path, "utf8").catch((error) => {
-    if (hasErrorCode(error, "ENOENT")) return "{}";
-    throw error;
-  });
-  const metadata: unknown = JSON.parse(text);
-  if (isRecord(metadata)) return metadata;
-  throw new Error(`Cannot write verification marker: ${path} holds no record.`);
 }

@@ -3,6 +3,7 @@ import { onTestFinished } from "vitest";
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { type Random, randomFrom } from "../../../../../libs/testing/random-from.ts";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import { rewindNotes } from "../../../../../services/datastore/rewind/testing/rewind-notes.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { TempDatabase } from "../../../framework/temp-database.ts";
 import { TempDbManager } from "../../../framework/temp-db-manager.ts";
@@ -89,6 +90,12 @@ export class BlockHistory {
     await this.#run({ datastoreId: this.datastoreGuid, forceReparse: true });
   }
 
+  async rewind(targetSequence: number): Promise<void> {
+    const outcome = await rewindNotes(this.vault, this.datastoreGuid, targetSequence);
+    if (outcome.status !== "completed") throw new Error(`The rewind ended with "${outcome.status}"`);
+    this.#noteState(outcome.newEventSequence);
+  }
+
   reconstruct(targetSequence: number, options: Partial<ReconstructionOptions> = {}): Promise<TempDatabase> {
     return reconstructBlockState({ ...this.options, targetSequence, ...options });
   }
@@ -118,8 +125,21 @@ export class BlockHistory {
   async #run(input: object): Promise<void> {
     const { datastoreGuid = "", eventSequence } = await this.vault.import(input);
     this.datastoreGuid = datastoreGuid;
-    if (eventSequence) this.states.set(eventSequence, this.vault.client.db.all(SELECT_STATE));
+    if (eventSequence) this.#noteState(eventSequence);
   }
+
+  #noteState(eventSequence: number): void {
+    this.states.set(eventSequence, this.vault.client.db.all(SELECT_STATE));
+  }
+}
+
+/** So many blocks, of which the last has not had its final text yet. */
+export function noteBlocks(count: number): PluginBlockOutput[] {
+  return Array.from({ length: count }, (_, index) => ({
+    ...{ source_uid: `note-${index}`, content: index === count - 1 ? "Draft" : `Text ${index}` },
+    ...{ container: null, sequence: index, structure_type: "sequence", is_boundary: true, is_entry: true },
+    ...{ ctime: new Date(index), mtime: new Date(index) },
+  }));
 }
 
 /** Blocks with all that can make one hard to keep. */
@@ -145,8 +165,12 @@ export function randomBlocks(pick: Random): PluginBlockOutput[] {
 export async function createRandomHistory(seed: number, events: number): Promise<BlockHistory> {
   const pick = randomFrom(seed);
   const history = await BlockHistory.create();
+  await history.import(randomBlocks(pick));
   while (history.states.size < events) {
-    if (history.states.size > 0 && pick([true, false, false])) await history.reparse();
+    const earlier = [...history.states.keys()].slice(0, -1);
+    const next = pick(["import", "import", "reparse", "rewind"]);
+    if (next === "reparse") await history.reparse();
+    else if (next === "rewind" && earlier.length > 0) await history.rewind(pick(earlier));
     else await history.import(randomBlocks(pick));
   }
   return history;
