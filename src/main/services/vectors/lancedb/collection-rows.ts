@@ -1,5 +1,5 @@
 import type { Table } from "@lancedb/lancedb";
-import type { Schema } from "apache-arrow";
+import type { Table as ArrowTable, Data, DataType, FixedSizeList, Schema } from "apache-arrow";
 import type { VectorRecord } from "../vector-record.ts";
 import { loadArrow } from "./lance-library.ts";
 
@@ -16,7 +16,13 @@ export interface CollectionShape {
   readonly namesDatastores: boolean;
 }
 
-export type CollectionRow = Readonly<Record<string, unknown>> & { readonly id: string };
+const TEXT_COLUMNS: Readonly<Record<string, (record: VectorRecord) => string | null>> = {
+  id: ({ id }) => id,
+  blockId: ({ metadata }) => metadata.blockId,
+  vaultId: ({ metadata }) => metadata.vaultId,
+  [DATASTORE_COLUMN]: ({ metadata }) => metadata.datastoreId ?? null,
+  document: ({ document }) => document ?? null,
+};
 
 export function collectionSchema(dimension: number): Schema {
   const { Field, FixedSizeList, Float32, Float64, Schema, Utf8 } = loadArrow();
@@ -43,27 +49,33 @@ export async function readShape(table: Table): Promise<CollectionShape> {
   };
 }
 
-/** Of records with the same id the last one holds. */
-export function toRows(
-  records: readonly VectorRecord[],
-  { dimension, namesDatastores }: CollectionShape,
-): CollectionRow[] {
+/** The rows of these records, column by column as the database takes them fastest. Ids must not repeat. */
+export function toRows(records: readonly VectorRecord[], schema: Schema): ArrowTable {
+  const { Float64, makeData, RecordBatch, Struct, Table, Utf8, vectorFromArray } = loadArrow();
   const now = Date.now();
-  const latest = new Map(records.map((record) => [record.id, record]));
-  return [...latest.values()].map(({ id, embedding, document, metadata }) => {
+  const children = schema.fields.map(({ name, type }) => {
+    if (name === VECTOR_COLUMN) return toVectors(records, type);
+    const readText = TEXT_COLUMNS[name];
+    if (readText) return vectorFromArray(records.map(readText), new Utf8()).data[0]!;
+    // Two columns that share their memory could not be read again.
+    return makeData({ type: new Float64(), data: new Float64Array(records.length).fill(now) });
+  });
+  const type = new Struct(schema.fields);
+  const rows = makeData({ type, length: records.length, nullCount: 0, children });
+  return new Table(new RecordBatch(schema, rows));
+}
+
+function toVectors(records: readonly VectorRecord[], type: DataType): Data {
+  const { Float32, makeData } = loadArrow();
+  const { listSize: dimension } = type as FixedSizeList;
+  const values = new Float32Array(records.length * dimension);
+  for (const [index, { id, embedding }] of records.entries()) {
     // The database would cut or fill it without a word, and one empty vector makes a whole table unreadable.
     if (embedding.length !== dimension) {
       throw new Error(`Vector of record '${id}' has ${embedding.length} values instead of ${dimension}`);
     }
-    return {
-      id,
-      blockId: metadata.blockId,
-      vaultId: metadata.vaultId,
-      ...(namesDatastores && { [DATASTORE_COLUMN]: metadata.datastoreId ?? null }),
-      document: document ?? null,
-      [VECTOR_COLUMN]: embedding,
-      createdAt: now,
-      updatedAt: now,
-    };
-  });
+    values.set(embedding, index * dimension);
+  }
+  const child = makeData({ type: new Float32(), data: values });
+  return makeData({ type: type as FixedSizeList, length: records.length, nullCount: 0, child });
 }

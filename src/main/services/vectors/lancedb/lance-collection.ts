@@ -12,7 +12,6 @@ import { VectorAPIError } from "../vector-errors.ts";
 import type { VectorRecord } from "../vector-record.ts";
 import { isCompatible, readRegister, register, UNKNOWN_MODEL, unregister } from "./collection-register.ts";
 import {
-  type CollectionRow,
   type CollectionShape,
   collectionSchema,
   DEFAULT_DIMENSION,
@@ -73,7 +72,7 @@ export class LanceCollection {
     return this.#change(async () => {
       if (!(await this.#exists())) await this.#ensure(this.#complete(metadataFrom(records)));
       await this.read(undefined, async (table) => {
-        await replaceRows(table, toRows(records, await readShape(table)));
+        await upsertRows(table, records);
         await this.#tidy(table);
       });
     });
@@ -195,10 +194,12 @@ function metadataFrom([first]: readonly VectorRecord[]): Partial<VectorCollectio
   return { vaultId: first.metadata.vaultId, embeddingDimension: first.embedding.length };
 }
 
-// Merging compares the new rows with all others, so it is kept for those that replace something.
-async function replaceRows(table: Table, rows: CollectionRow[]): Promise<void> {
-  const ids = rows.map(({ id }) => id);
-  if ((await table.countRows(matchValues("id", ids))) === 0) await table.add(rows);
+/** Of records with the same id the last one holds. */
+async function upsertRows(table: Table, records: readonly VectorRecord[]): Promise<void> {
+  const latest = new Map(records.map((record) => [record.id, record]));
+  const rows = toRows([...latest.values()], await table.schema());
+  // Merging compares them with all others, so it is kept for those that replace something.
+  if ((await table.countRows(matchValues("id", [...latest.keys()]))) === 0) await table.add(rows);
   else {
     const merge = table.mergeInsert("id").whenMatchedUpdateAll().whenNotMatchedInsertAll();
     // biome-ignore lint/correctness/useHookAtTopLevel: no hook. An index only makes it slower.
