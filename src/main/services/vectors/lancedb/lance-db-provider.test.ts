@@ -2,11 +2,13 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { Worker } from "node:worker_threads";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import type { VectorRecord } from "../vector-record.ts";
 import { LanceDBProvider } from "./lance-db-provider.ts";
 import { createLegacyCollection } from "./testing/create-legacy-collection.ts";
+import type { WritingThreadData } from "./testing/writing-thread.ts";
 
 const VAULT = "550e8400-e29b-41d4-a716-446655440000";
 const BLOCKS = `v-${VAULT}-blocks`;
@@ -152,17 +154,19 @@ describe("The model of a collection", () => {
 });
 
 describe("Writers", () => {
-  it("neither lose nor double a vector when several write, compact and search at once", async () => {
-    const batch = (round: number) =>
-      Array.from({ length: 20 }, (_, index) => record(`${round * 10 + index}`, [1, index]));
-    const work = [provider, openProvider(), openProvider()].map(async (writer) => {
-      for (let round = 0; round < 10; round += 1) {
-        await writer.upsert(BLOCKS, batch(round));
-        await writer.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() });
-        expect((await search([1, 0])).length).toBeGreaterThan(0);
-      }
+  it("neither lose nor double a vector when several threads write, compact and search at once", async () => {
+    const workerData: WritingThreadData = { rootPath, collection: BLOCKS, rounds: 10 };
+    const script = join(import.meta.dirname, "testing/writing-thread.ts");
+    const threads = [1, 2, 3].map(() => new Worker(script, { workerData }));
+    let isWriting = true;
+    const end = Promise.all(threads.map((thread) => once(thread, "exit"))).finally(() => {
+      isWriting = false;
     });
-    await Promise.all(work);
+    while (isWriting) {
+      const found = await search([1, 0]);
+      expect(new Set(found).size).toBe(found.length);
+    }
+    expect(await end).toEqual([[0], [0], [0]]);
     const expected = Array.from({ length: 110 }, (_, index) => `${index}`);
     expect((await search([1, 0])).sort()).toEqual(expected.sort());
   });
