@@ -1,0 +1,17 @@
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { type BlockWithDatastore, fetchBlocksById } from "./fetch-blocks-by-id.ts";
+import { findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
+
+export interface VisibleBlocksRequest {
+  readonly blockIds: readonly number[];
+  readonly reader: ReadingScope;
+}
+
+/** The blocks that the reader may see, in the order of their ids. */
+export function fetchVisibleBlocks(
+  db: QueryConnection,
+  { blockIds, reader }: VisibleBlocksRequest,
+): BlockWithDatastore[] {
+  const hidden = findHiddenDatastores(db.raw, reader);
+  return fetchBlocksById(db.raw, blockIds).filter(({ datastore }) => !hidden.has(datastore._id));
+}
