@@ -1,10 +1,83 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it } from "vitest";
-import { createRandomHistory } from "./testing/block-history.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { parseCsvSync, stringifyCsvSync } from "../../shared/csv.ts";
+import { BlockHistory, createRandomHistory, noteBlocks } from "./testing/block-history.ts";
 
-it.each([1, 2, 3, 4, 5])(
-  "gives back every state that a datastore went through (history %i)",
-  async (seed) => {
-    const history = await createRandomHistory(seed, 6);
-    for (const [sequence, state] of history.states) expect(await history.rebuild(sequence)).toEqual(state);
-  },
-);
+OTelLoggerFactory.setLogLevel("error");
+
+async function createHistory(...states: readonly (readonly PluginBlockOutput[])[]): Promise<BlockHistory> {
+  const history = await BlockHistory.create();
+  for (const blocks of states) await history.import(blocks);
+  return history;
+}
+
+it.each([1, 2, 3, 4, 5, 6])("gives back every state that a datastore went through (%i)", async (seed) => {
+  const history = await createRandomHistory(seed, 7);
+  for (const [sequence, state] of history.states) expect(await history.rebuild(sequence)).toEqual(state);
+});
+
+it("passes over the number of an import that has failed", async () => {
+  const history = await createHistory(noteBlocks(1));
+  mkdirSync(join(history.datastoreDir, "events/2/resources"), { recursive: true });
+  await history.import(noteBlocks(2));
+  expect([...history.states.keys()]).toEqual([1, 3]);
+  expect(await history.rebuild(1)).toEqual(history.states.get(1));
+});
+
+it("takes the newest state from the vault when its snapshot is gone, also that of one tree only", async () => {
+  const page = noteBlocks(3).map((block, index) => (index === 1 ? { ...block, container: "note-0" } : block));
+  const history = await createHistory(noteBlocks(1), page);
+  rmSync(join(history.datastoreDir, "events/2/blocks.csv"));
+  expect(await history.rebuild(2)).toEqual(history.states.get(2));
+  expect(await history.rebuild(1)).toEqual(history.states.get(1));
+  const { _id: rootId } = history.options.vaultDb.get<{ _id: number }>(
+    "SELECT _id FROM block WHERE source_uid = 'note-0'",
+  )!;
+  const tree = await history.reconstruct(2, { regionScope: { rootId } });
+  const uids = tree.all("SELECT source_uid FROM new_state");
+  expect(uids).toEqual([{ source_uid: "note-0" }, { source_uid: "note-1" }]);
+});
+
+it("knows from the vault what older packages don't tell of a block", async () => {
+  const [folder, contact] = noteBlocks(2);
+  const history = await createHistory(
+    [folder!, { ...contact!, container: "note-0" }],
+    [{ ...folder!, is_entry: false, content: "Contacts" }],
+  );
+  await history.import([folder!, { ...contact!, container: "note-0" }]);
+  for (const path of ["events/3/blocks.csv", "events/2/blocks_diff.csv"]) {
+    const file = join(history.datastoreDir, path);
+    const [comment = ""] = /^#.*\n/.exec(readFileSync(file, "utf8")) ?? [];
+    const rows = parseCsvSync(readFileSync(file, "utf8").slice(comment.length));
+    const columns = Object.keys(rows[0]!).filter((column) => !column.startsWith("is_"));
+    writeFileSync(file, comment + stringifyCsvSync(rows, columns));
+  }
+  expect(await history.rebuild(3)).toEqual(history.states.get(3));
+  expect(await history.rebuild(1)).toEqual(history.states.get(1));
+});
+
+it("refuses what can't be reached, and leaves nothing behind", async () => {
+  const history = await createHistory(noteBlocks(1), noteBlocks(2), noteBlocks(3));
+  const { datastoreGuid } = history;
+  const name = "BlockStateReconstructionError";
+  await expect(history.rebuild(0)).rejects.toMatchObject({
+    ...{ name, message: `targetSequence 0 is invalid (must be >= 1) for datastore '${datastoreGuid}'.` },
+  });
+  await expect(history.rebuild(4)).rejects.toMatchObject({
+    ...{ name, message: `targetSequence 4 exceeds tip 3 for datastore '${datastoreGuid}'.` },
+  });
+  await expect(history.reconstruct(1, { datastoreGuid: "?" })).rejects.toMatchObject({
+    ...{ name, message: "No reconstructable tip for datastore '?': no event with an on-disk package." },
+  });
+  rmSync(join(history.datastoreDir, "events/2"), { recursive: true });
+  await expect(history.rebuild(1)).rejects.toMatchObject({
+    ...{ name, message: expect.stringContaining("for event 2 (diff package not found: event-not-found)") },
+  });
+  await expect(
+    history.reconstruct(2, { signal: AbortSignal.abort(new Error("The application is closing")) }),
+  ).rejects.toThrow("The application is closing");
+  expect(readdirSync(join(history.vault.folder, "temporary"))).toEqual([]);
+});
