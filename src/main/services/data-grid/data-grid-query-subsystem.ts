@@ -87,6 +87,11 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
     super(eventBus, { subsystemName: SUBSYSTEM_NAME, channelConfig: dataGridChannelConfig });
   }
 
+  /** For other services of the window, which have to check who asks. */
+  get readers(): Pick<VaultReaders, "read"> {
+    return this.#readers;
+  }
+
   setContextService(service: ContextSource): void {
     this.#access.contextService = service;
     this.#logger.debug(`${TAG} Context service set`);

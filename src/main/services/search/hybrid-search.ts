@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { ClusterIndexEntrySchema } from "../../../../shared/search/cluster-index-entry.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 
 export const HybridSearchRequestSchema = z.object({
@@ -12,7 +13,6 @@ export const HybridSearchRequestSchema = z.object({
 });
 export type HybridSearchRequest = z.output<typeof HybridSearchRequestSchema>;
 
-const ClusterSchema = z.looseObject({});
 const count = z.int().nonnegative();
 
 export const HybridSearchResponseSchema = z.object({
@@ -25,8 +25,8 @@ export const HybridSearchResponseSchema = z.object({
     candidatePool: count,
     searchDurationMs: z.number(),
     modelKey: z.string().nullable(),
-    clusters: z.array(ClusterSchema).optional(),
-    permissiveClusters: z.array(ClusterSchema).optional(),
+    clusters: z.array(ClusterIndexEntrySchema).optional(),
+    permissiveClusters: z.array(ClusterIndexEntrySchema).optional(),
     ambiguousMiddle: z.boolean().optional(),
     limitations: z.array(z.string()).optional(),
   }),

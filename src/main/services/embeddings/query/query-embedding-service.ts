@@ -28,6 +28,7 @@ import {
   readStoredModelKey,
 } from "./embedding-model-key.ts";
 import { getVectorCollectionViaWorker } from "./lance-db-worker-tasks.ts";
+import { NothingEmbeddedError } from "./nothing-embedded-error.ts";
 import { type EmbeddingSecretAccess, resolveEmbeddingApiKey } from "./resolve-embedding-api-key.ts";
 
 export interface QueryEmbeddingServices extends EmbeddingSecretAccess {
@@ -127,7 +128,9 @@ export class QueryEmbeddingService {
       await this.#tryBackfillVectorCollection(vectorInfra, vaultId, collectionKey, collectionName);
       collection = await read();
     }
-    if (!collection) throw new Error(`No vector collection '${collectionName}' found for vault '${vaultId}'`);
+    if (!collection) {
+      throw new NothingEmbeddedError(`No vector collection '${collectionName}' found for vault '${vaultId}'`);
+    }
     const { metadata } = collection;
     if (!metadata) {
       throw new Error(`No metadata found for vector collection '${collectionName}' in vault '${vaultId}'`);
@@ -182,7 +185,9 @@ export class QueryEmbeddingService {
       }
     });
     if (!collection) {
-      throw new Error(`No collection '${collectionKey}' found in semantic DB for vault '${vaultId}'`);
+      throw new NothingEmbeddedError(
+        `No collection '${collectionKey}' found in semantic DB for vault '${vaultId}'`,
+      );
     }
     return {
       model_key: readStoredModelKey(collection.model_key),
