@@ -1,4 +1,4 @@
-import { globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
@@ -44,6 +44,8 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.read("1,007 conversations from 1 source");
 
   await spoilDatabase(second, (file) => rmSync(file, { force: true }));
+  const [dataFolder] = globSync(join(userDataFolder, "vaults-data/vault-*"));
+  cpSync(dataFolder!, join(userDataFolder, "vaults-data/vault-f0"), { recursive: true });
   ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await ada.read("This vault has lost its database");
   await ada.click("link", "On this computer");
@@ -54,6 +56,13 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.click("button", "Done");
   await ada.read("5,205 blocks from 1 source");
   expect(await ada.examine("button", "Bring back")).toBeUndefined();
+
+  await ada.click("button", "Rebuild My Vault");
+  await ada.click("button", "Rebuild the vault");
+  await ada.click("button", "Open the vault");
+  await ada.click("link", "Home");
+  await ada.read("1,007 conversations from 1 source");
+  await ada.read("My chats");
 });
 
 /** Ends the application, and spoils the files of its vault's database. */

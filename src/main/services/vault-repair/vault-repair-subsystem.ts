@@ -19,7 +19,6 @@ import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { listRebuildableSources } from "../vault/rehydration/list-rebuildable-sources.ts";
 import {
   type RebuildableVault,
   type VaultCondition,
@@ -85,6 +84,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const { vaults } = this.#parts;
     if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
     const vault = await vaults.getVault(vaultId);
+    const { listRebuildableSources } = await import("../vault/rehydration/list-rebuildable-sources.ts");
     const sources = await listRebuildableSources(
       vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
     );

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, renameSync, rmSync } from "node:fs";
-import { mkdir, readdir, rm, rmdir } from "node:fs/promises";
+import { mkdir, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -18,6 +18,7 @@ import { flushFile } from "./complete-vault-database.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { nameDatastores } from "./name-datastores.ts";
 import type { RehydrationResult } from "./rehydration-result.ts";
+import { removeUnfinished } from "./remove-unfinished.ts";
 
 /** The rows of a datastore that waits for its blocks. */
 export interface DatastoreRecords {
@@ -28,7 +29,6 @@ export interface DatastoreRecords {
 }
 
 const NEW_DATABASE = "rehydrate-new.db";
-const UNFINISHED = /^rehydrate-(new|temp-.*)\.db(-wal|-shm|-journal)?$/;
 const LOG_FILES = ["-wal", "-shm", "-journal"];
 
 /**
@@ -159,13 +159,6 @@ export class NewVaultDatabase {
       raw.close();
     }
   }
-}
-
-/** Removes what a rebuild that came to no end has left beside a vault's database. */
-export async function removeUnfinished(folder: string): Promise<void> {
-  const names = await readdir(folder).catch(() => []);
-  for (const name of names.filter((each) => UNFINISHED.test(each)))
-    await rm(join(folder, name), { force: true });
 }
 
 function addDatasource(vault: QueryConnection, name: string, aiAccess: string, now: number): number {

@@ -5,9 +5,9 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { isValidVaultId } from "../../../filesystem/paths/path-parser.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
-import { removeUnfinished } from "./new-vault-database.ts";
-import { type RehydrationPlaces, type RehydrationStage, rehydrateVault } from "./rehydrate-vault.ts";
+import type { RehydrationPlaces, RehydrationStage } from "./rehydrate-vault.ts";
 import { RehydrationCancelledError } from "./rehydration-result.ts";
+import { removeUnfinished } from "./remove-unfinished.ts";
 
 interface VaultRebuildsParts {
   readonly places: Omit<RehydrationPlaces, "userId">;
@@ -111,6 +111,7 @@ export class VaultRebuilds {
       publish(VaultEventType.REHYDRATION_PROGRESS, { ...run, ...progress });
     };
     try {
+      const { rehydrateVault } = await import("./rehydrate-vault.ts");
       const result = await this.#whileNobodyWrites(vaultId, cancellation.signal, () =>
         rehydrateVault({ ...places, userId }, vaultId, tell, cancellation.signal),
       );
