@@ -1,0 +1,137 @@
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { DatabaseAPI } from "../../../database/database-api.ts";
+import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { agentContext, appContext, userContext } from "../../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { VaultReaders } from "../../data-grid/reader/vault-readers.ts";
+import { NothingEmbeddedError } from "../../embeddings/query/nothing-embedded-error.ts";
+import { SecureStorageLockedError } from "../../embeddings/query/secure-storage-locked-error.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
+import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import type { VectorProviderBase } from "../../vectors/vector-provider-base.ts";
+import { hashSearchQuery } from "../clusters/search-cluster-detected.ts";
+import { HybridSearchResponseSchema } from "../hybrid-search.ts";
+import { HybridSearchService } from "./hybrid-search-service.ts";
+
+const VAULT = "vault-0b8f2a52-6a5e-4d38-9d0e-3f7d1f9f2c11";
+const DOCUMENT = { shape: ["document", "container", "file"] };
+const FLAG = "search-clustering-enabled";
+
+beforeEach(() => getFlagCache().update("ada", { [FLAG]: true }));
+
+/** A vault with a document about bread, and what the search by meaning finds in it: the source uids of blocks. */
+async function openVault() {
+  const dbInfra = tempInfrastructure({}, VAULT);
+  await initializeVaultDatabase(new DatabaseAPI(appContext(), dbInfra), VAULT);
+  const vault = dbInfra.connectionManager.getConnection(`${VAULT}.db`);
+  const datasource = addRow(vault, "datasource", {});
+  const addDatastore = (values: object = {}) => addRow(vault, "datastore", { datasource, ...values });
+  const addBlock = (datastore: number, source_uid: string, content: string, more: object = {}) =>
+    addRow(vault, "block", {
+      ...{ datastore, source_uid, content, id_path: "[]", container: null, root_id: null, metadata: "{}" },
+      ...{ annotations_text: "", annotations_blocks: "[]", annotations_marks: "[]", ...more },
+    });
+  const notes = addDatastore();
+  const below = { id_path: '["bread"]' };
+  addBlock(notes, "bread", "About bread", { metadata: JSON.stringify(DOCUMENT), is_boundary: 1 });
+  addBlock(notes, "dough", "The dough of bread rests", below);
+  addBlock(notes, "oven", "The oven is hot", below);
+  addBlock(notes, "train", "It leaves at noon");
+
+  const found: string[] = [];
+  const readers = new VaultReaders();
+  onTestFinished(() => readers.shutdown());
+  const query = async () =>
+    found.map((blockId, index) => ({
+      ...{ id: `${index}`, score: 1 - index / 10, metadata: { blockId, vaultId: VAULT } },
+    }));
+  const provider = { name: "sqlite-vec", query } as unknown as VectorProviderBase;
+  const vectorInfra = createVectorInfrastructure({ provider, eventBus: new CentralEventBus() });
+  vectorInfra.markReady();
+  const embedQuery = vi.fn(async () => ({ embedding: [1], modelKey: "openai:small", dimensions: 1 }));
+  const publishClusterEvent = vi.fn();
+  const service = new HybridSearchService({
+    ...{ dbInfra, vectorInfra, readers, publishClusterEvent },
+    ...{ queryEmbeddingService: { embedQuery }, workerPool: { runTask: vi.fn() } },
+  });
+  const search = async (
+    query: string,
+    more: { semanticWeight?: number; context?: ExecutionContext } = {},
+  ) => {
+    const { semanticWeight = 0.5, context = userContext(VAULT) } = more;
+    const request = { vaultId: VAULT, query, limit: 20, semanticWeight };
+    const { data, meta } = HybridSearchResponseSchema.parse(await service.search(context, request));
+    return { meta, uids: data.map(({ sourceUid }) => sourceUid) };
+  };
+  return { addDatastore, addBlock, found, embedQuery, publishClusterEvent, search };
+}
+
+it("joins what is found by word and by meaning, and groups it", async () => {
+  const { found, search, publishClusterEvent } = await openVault();
+  found.push("dough", "oven", "long gone");
+  const { uids, meta } = await search("bread");
+  expect(uids).toEqual(["dough", "bread", "oven"]);
+  expect(meta).toMatchObject({
+    ...{
+      totalResults: 3,
+      ftsResultCount: 2,
+      vectorResultCount: 3,
+      candidatePool: 4,
+      modelKey: "openai:small",
+    },
+    clusters: [
+      {
+        ...{ anchorSourceUid: "bread", anchorTitle: "About bread", descendantSourceUids: ["dough", "oven"] },
+      },
+    ],
+  });
+  expect(meta).not.toHaveProperty("limitations");
+  expect(publishClusterEvent).toHaveBeenCalledExactlyOnceWith({
+    ...{ vaultId: VAULT, surface: "search-modal", primitive: "hybrid" },
+    query: { hash: hashSearchQuery("bread") },
+    clustering: expect.objectContaining({ outcome: "clustered", clusterCount: 1, flatBlockCount: 3 }),
+    result: { totalCount: 3 },
+  });
+  const byMeaning = await search("bread", { semanticWeight: 1 });
+  expect(byMeaning.uids).toEqual(["dough", "oven", "bread"]);
+});
+
+it.each([
+  [new SecureStorageLockedError("openai", "key"), "cloud-semantic-search-secure-storage-locked"],
+  [new NothingEmbeddedError("Nothing"), "semantic-search-nothing-embedded"],
+  [new TypeError("fetch failed"), "semantic-search-unavailable"],
+])("finds by word and says so after %s", async (error, limitation) => {
+  const { embedQuery, search, publishClusterEvent } = await openVault();
+  embedQuery.mockRejectedValue(error);
+  getFlagCache().update("ada", { [FLAG]: false });
+  const { uids, meta } = await search("noon");
+  expect(uids).toEqual(["train"]);
+  expect(meta).toMatchObject({ vectorResultCount: 0, modelKey: null, limitations: [limitation] });
+  expect(meta).not.toHaveProperty("clusters");
+  expect(publishClusterEvent.mock.lastCall).toMatchObject([
+    { clustering: { attempted: false, outcome: "disabled", latencyMs: 0 }, limitations: [limitation] },
+  ]);
+});
+
+it("shows nothing that is hidden, whichever way it is found", async () => {
+  const { addDatastore, addBlock, found, search } = await openVault();
+  const datastores = [{ status: "deleting" }, { source_domain: "project" }, { ai_access: "denied" }];
+  for (const [index, values] of datastores.entries()) {
+    addBlock(addDatastore(values), `hidden ${index}`, "Noon in secret");
+    found.push(`hidden ${index}`);
+  }
+  const ofUser = await search("noon");
+  expect(ofUser.uids.toSorted()).toEqual(["hidden 2", "train"]);
+  const ofAgent = await search("noon", { context: agentContext("trusted", VAULT) });
+  expect(ofAgent.uids).toEqual(["train"]);
+});
+
+it("searches no vault of somebody else, nor embeds anything for that", async () => {
+  const { search, embedQuery } = await openVault();
+  const context = userContext("vault-7b0c5a52-3d0e-4f4c-9f0a-2f6f8f1f3c11");
+  await expect(search("bread", { context })).rejects.toThrow();
+  expect(embedQuery).not.toHaveBeenCalled();
+});
