@@ -19,6 +19,13 @@ export const DatastoreIpcChannel = {
   PREVIEW_TAIL_PRUNE: "datastore:preview-tail-prune",
   EXECUTE_TAIL_PRUNE: "datastore:execute-tail-prune",
   VERIFY_CHAINS_NOW: "datastore:verify-chains-now",
+  GET_TIMELINE: "datastore:get-timeline",
+  GET_CHANGES: "datastore:get-changes",
+  GET_FILE_CHANGES: "datastore:get-file-changes",
+  PREVIEW_REWIND: "datastore:preview-rewind",
+  REWIND: "datastore:rewind",
+  CANCEL_REWIND: "datastore:cancel-rewind",
+  MEASURE_STORAGE: "datastore:measure-storage",
 } as const;
 
 /** What happens to datastores, as the bus tells it. The window hears of it under the same names. */

@@ -32,6 +32,7 @@ import {
   ResolveResourceRequestSchema,
   ResolveResourceResponseSchema,
 } from "./inspection/event-package-records.ts";
+import { RewindAnswerSchema, RewindRequestSchema } from "./inspection/rewind-records.ts";
 import {
   ExecutePruneRequestSchema,
   ExecutePruneResponseSchema,
@@ -44,6 +45,20 @@ import {
   VerifyChainsNowRequestSchema,
   VerifyChainsNowResponseSchema,
 } from "./retention/retention-records.ts";
+
+import {
+  CancelRewindRequestSchema,
+  CancelRewindResponseSchema,
+  GetChangesRequestSchema,
+  GetChangesResponseSchema,
+  GetFileChangesRequestSchema,
+  GetFileChangesResponseSchema,
+  GetTimelineRequestSchema,
+  GetTimelineResponseSchema,
+  PreviewRewindRequestSchema,
+  PreviewRewindResponseSchema,
+} from "./review/review-records.ts";
+import { MeasureStorageRequestSchema, MeasureStorageResponseSchema } from "./storage/storage-records.ts";
 
 export const datastoreChannelConfig = buildChannelConfig((channels) => {
   for (const [eventName, config] of datastoreEventChannels) channels.withEventChannel(eventName, config);
@@ -142,5 +157,40 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "Check the history of every datastore of the active vault",
       requestSchema: VerifyChainsNowRequestSchema,
       responseSchema: VerifyChainsNowResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.GET_TIMELINE, {
+      description: "List what happened to a datastore, the newest first",
+      requestSchema: GetTimelineRequestSchema,
+      responseSchema: GetTimelineResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.GET_CHANGES, {
+      description: "Show what an event did to the texts of its datastore",
+      requestSchema: GetChangesRequestSchema,
+      responseSchema: GetChangesResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.GET_FILE_CHANGES, {
+      description: "List the attachments that came and went with an event",
+      requestSchema: GetFileChangesRequestSchema,
+      responseSchema: GetFileChangesResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.PREVIEW_REWIND, {
+      description: "Tell what taking a datastore back to an earlier state would do",
+      requestSchema: PreviewRewindRequestSchema,
+      responseSchema: PreviewRewindResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.REWIND, {
+      description: "Take a datastore back to an earlier state",
+      requestSchema: RewindRequestSchema,
+      responseSchema: RewindAnswerSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.CANCEL_REWIND, {
+      description: "End a rewind or its preview, unless it has begun to write",
+      requestSchema: CancelRewindRequestSchema,
+      responseSchema: CancelRewindResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.MEASURE_STORAGE, {
+      description: "Tell what a vault takes on the disk, and what could go",
+      requestSchema: MeasureStorageRequestSchema,
+      responseSchema: MeasureStorageResponseSchema,
     });
 });

@@ -12,10 +12,12 @@ import { ReconcilerAccess } from "./maintenance/reconciler-access.ts";
 import { VaultStorage } from "./maintenance/vault-storage.ts";
 import { PackageWorker } from "./packages/package-worker.ts";
 import { StoredResources } from "./packages/stored-resources.ts";
+import { SourceReviews } from "./review/source-reviews.ts";
 import { DatastoreRewinds } from "./rewind/datastore-rewinds.ts";
 import { RewindCoordinator } from "./rewind/rewind-coordinator.ts";
 import { RewindRecovery } from "./rewind/rewind-recovery.ts";
 import { RewindThreads } from "./rewind/rewind-threads.ts";
+import { StorageUses } from "./storage/storage-uses.ts";
 import { CompactionTallies } from "./vectors/compaction-tallies.ts";
 import { DatastoreVectors } from "./vectors/datastore-vectors.ts";
 
@@ -34,6 +36,8 @@ export interface DatastoreParts {
   readonly resources: StoredResources;
   readonly inspection: PackageInspection;
   readonly history: HistoryInspection;
+  readonly reviews: SourceReviews;
+  readonly storageUses: StorageUses;
   readonly importDeferral: ImportDeferral;
   readonly upkeep: DatastoreUpkeep;
 }
@@ -80,6 +84,8 @@ export function assembleDatastoreParts(
     resources: new StoredResources(services, packageWorker, rewindRecovery.openSteps),
     inspection: new PackageInspection(services, packageWorker),
     history: new HistoryInspection(services, service, packageWorker),
+    reviews: new SourceReviews(services, packageWorker),
+    storageUses: new StorageUses({ ...services, datastores: service, worker: packageWorker }),
     ...{ importDeferral, upkeep },
   };
 }

@@ -298,11 +298,26 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.GET_EVALUATION_REPORT, (request) =>
       this.parts.inspection.readEvaluationReport(request),
     );
+    this.#answerAboutHistory();
     this.#answerAboutSpace();
   }
 
+  #answerAboutHistory(): void {
+    const { reviews, rewinds, rewindThreads } = this.parts;
+    this.onIpcEvent(DatastoreIpcChannel.GET_TIMELINE, reviews.getTimeline);
+    this.onIpcEvent(DatastoreIpcChannel.GET_CHANGES, reviews.getChanges);
+    this.onIpcEvent(DatastoreIpcChannel.GET_FILE_CHANGES, reviews.getFileChanges);
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, rewinds.previewRewind);
+    this.onIpcEvent(DatastoreIpcChannel.REWIND, (request) => this.handleDatastoreRewind(request));
+    this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async ({ datastoreGuid }) => {
+      rewindThreads.cancel(datastoreGuid);
+      return { success: true as const };
+    });
+  }
+
   #answerAboutSpace(): void {
-    const { upkeep } = this.parts;
+    const { upkeep, storageUses } = this.parts;
+    this.onIpcEvent(DatastoreIpcChannel.MEASURE_STORAGE, storageUses.measure);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, async ({ vaultId }) =>
       (await upkeep.load()).snapshotPrunes.buildVaultPrunePreview(vaultId),
     );

@@ -1,7 +1,9 @@
 import { HISTORY_TASKS } from "../../../services/datastore/inspection/history-tasks.ts";
 import { INSPECTION_TASKS } from "../../../services/datastore/inspection/inspection-tasks.ts";
 import { RETENTION_TASKS } from "../../../services/datastore/retention/retention-tasks.ts";
+import { REVIEW_TASKS } from "../../../services/datastore/review/review-tasks.ts";
 import { REWIND_TASKS } from "../../../services/datastore/rewind/rewind-tasks.ts";
+import { STORAGE_TASKS } from "../../../services/datastore/storage/storage-tasks.ts";
 import { VERIFICATION_TASKS } from "../../../services/datastore/verification/verification-tasks.ts";
 import { extractReprocessSource } from "../orchestration/reprocess/extract-reprocess-source.ts";
 import { recoverDatastore } from "../pipeline/recover-datastore.ts";
@@ -25,6 +27,8 @@ export const PACKAGE_TASKS = {
   ...REWIND_TASKS,
   ...RETENTION_TASKS,
   ...VERIFICATION_TASKS,
+  ...REVIEW_TASKS,
+  ...STORAGE_TASKS,
 };
 
 export type PackageTaskName = keyof typeof PACKAGE_TASKS;

@@ -13,6 +13,7 @@ import type { DatastoreDeletions } from "../deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "../deletion/deletion-announcer.ts";
 import { findDeleteOperationConflict } from "../deletion/find-operation-conflict.ts";
 import type { RewindAnswer, RewindRequest } from "../inspection/rewind-records.ts";
+import type { PreviewRewindRequest, RewindPreview } from "../review/review-records.ts";
 import type { RewindCoordinator } from "./rewind-coordinator.ts";
 import type { CompletedRewind, RewindOutcome } from "./rewind-outcome.ts";
 
@@ -55,6 +56,15 @@ export class DatastoreRewinds {
       guard.releaseDeleteGuard(hold.keys);
     }
   }
+
+  readonly previewRewind = async ({
+    vaultId,
+    datastoreGuid,
+    targetSequence,
+  }: PreviewRewindRequest): Promise<RewindPreview> => {
+    const vault = await openUserVault(vaultId, this.#services);
+    return this.#services.coordinator.preview(vault, { datastoreGuid, targetSequence });
+  };
 
   /** Never fails. */
   async runRewind(request: RewindRequest): Promise<RewindAnswer> {

@@ -17,18 +17,29 @@ export interface PlannedRewind {
   readonly confirmation?: RewindConfirmation | undefined;
 }
 
-/** Has the user confirm a rewind that would remove most of the datastore. */
-export async function evaluateMassDeletionGuard(
-  { tempDb, dbClient, datastoreId, targetSequence, tipSequence, confirmation }: PlannedRewind,
-  labeledDeletions: number,
-): Promise<{ readonly status: "proceed" } | UnconfirmedRewind> {
-  if (labeledDeletions <= 0 || confirmation?.acknowledgeMassDeletion === true) return { status: "proceed" };
+/** How much of the datastore a rewind would remove. */
+export async function measureDeletions({
+  tempDb,
+  dbClient,
+  datastoreId,
+}: Pick<PlannedRewind, "tempDb" | "dbClient" | "datastoreId">) {
   const { previousCount } = tempDb.get<{ previousCount: number }>(
     "SELECT COUNT(*) AS previousCount FROM previous_state",
   )!;
   const cascadeInclusiveCount = await computeCascadeInclusiveDeletionCount(tempDb, dbClient, datastoreId);
   const { blocked } = evaluateImportGuard({ plannedDeletions: cascadeInclusiveCount, previousCount });
-  if (!blocked) return { status: "proceed" };
+  return { previousCount, cascadeInclusiveCount, isWipeScale: blocked };
+}
+
+/** Has the user confirm a rewind that would remove most of the datastore. */
+export async function evaluateMassDeletionGuard(
+  rewind: PlannedRewind,
+  labeledDeletions: number,
+): Promise<{ readonly status: "proceed" } | UnconfirmedRewind> {
+  const { targetSequence, tipSequence, confirmation } = rewind;
+  if (labeledDeletions <= 0 || confirmation?.acknowledgeMassDeletion === true) return { status: "proceed" };
+  const { previousCount, cascadeInclusiveCount, isWipeScale } = await measureDeletions(rewind);
+  if (!isWipeScale) return { status: "proceed" };
   return {
     status: "confirmation-required",
     ...{ cascadeInclusiveCount, previousCount, targetSequence, sourceTipSequence: tipSequence },

@@ -6,6 +6,7 @@ import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { ImportFolders } from "../../../features/import-v2/framework/import-folders.ts";
 import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import type { RewindPreview } from "../review/review-records.ts";
 import type { RewindConfirmation } from "./mass-deletion-consent.ts";
 import type { RewindOutcome } from "./rewind-outcome.ts";
 import type { RewindThreads } from "./rewind-threads.ts";
@@ -30,6 +31,20 @@ export class RewindCoordinator {
 
   constructor(services: RewindCoordinatorServices) {
     this.#services = services;
+  }
+
+  /** Tells what `rewind` would do, and changes nothing. */
+  async preview(
+    { id: vaultId, path: vaultPath, databasePath: vaultDbPath }: UserVault,
+    target: Pick<DatastoreRewind, "datastoreGuid" | "targetSequence">,
+  ): Promise<RewindPreview> {
+    const previewId = randomUUID();
+    try {
+      const tempDir = await this.#folders.create(previewId, vaultPath);
+      return await this.#services.threads.preview({ vaultId, vaultPath, vaultDbPath, ...target, tempDir });
+    } finally {
+      await this.#folders.remove(previewId);
+    }
   }
 
   /** Nobody else writes to the vault meanwhile. */

@@ -16,11 +16,14 @@ export interface ProbeTask extends DatastoreLocation {
   readonly targetSequence: number;
 }
 
-export interface RewindTask extends ProbeTask {
+export interface PreviewTask extends ProbeTask {
+  /** For the temporary database. */
+  readonly tempDir: string;
+}
+
+export interface RewindTask extends PreviewTask {
   /** The newest event when the rewind began to wait for its turn. */
   readonly probedTip: number;
-  /** For its temporary database. */
-  readonly tempDir: string;
   readonly graphProjectionEnabled: boolean;
   readonly confirmation?: RewindConfirmation | undefined;
   readonly regionScope?: RegionScope | undefined;
@@ -38,7 +41,10 @@ export interface VectorClearRequest {
 
 export type RewindPortAnswer = "vectors-cleared" | "cancel";
 
-export function datastoreDirOf({ vaultPath, datastoreGuid }: DatastoreLocation): string {
+export function datastoreDirOf({
+  vaultPath,
+  datastoreGuid,
+}: Pick<DatastoreLocation, "vaultPath" | "datastoreGuid">): string {
   const folder = join(vaultPath, "datastores", datastoreGuid);
   // The GUID stands in the vault's file, which may come from elsewhere.
   if (basename(folder) !== datastoreGuid) throw new Error(`Not a datastore's folder: ${datastoreGuid}`);

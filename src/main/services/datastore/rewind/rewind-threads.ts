@@ -5,11 +5,13 @@ import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { PackageWorker } from "../packages/package-worker.ts";
+import type { RewindPreview } from "../review/review-records.ts";
 import { clearRewindRemovedVectors, type RewindVectorClearInfra } from "./clear-removed-vectors.ts";
 import type { RewindReconcileOutcome } from "./reconcile-rewinds.ts";
 import type { RewindOutcome } from "./rewind-outcome.ts";
 import type {
   DatastoreLocation,
+  PreviewTask,
   ProbeTask,
   RewindPortAnswer,
   RewindTask,
@@ -20,7 +22,8 @@ import type {
 export class RewindThreads {
   readonly #services: DatastoreServices;
   readonly #threads: PackageWorker;
-  readonly #ports = new Set<MessagePort>();
+  /** Of the work that goes on, with the datastore's GUID. */
+  readonly #ports = new Map<MessagePort, string>();
 
   constructor(services: DatastoreServices, threads: PackageWorker) {
     this.#services = services;
@@ -34,16 +37,25 @@ export class RewindThreads {
 
   /** The caller holds the vault's write gate, as for `reconcile`. */
   rewind(task: RewindTask): Promise<RewindOutcome> {
-    return this.#withPort((port) => this.#threads.run("rewindDatastore", { ...task, port }, [port]));
+    return this.#withPort(task, (port) => this.#threads.run("rewindDatastore", { ...task, port }, [port]));
+  }
+
+  preview(task: PreviewTask): Promise<RewindPreview> {
+    return this.#withPort(task, (port) => this.#threads.run("previewRewind", { ...task, port }, [port]));
   }
 
   reconcile(task: DatastoreLocation): Promise<RewindReconcileOutcome[]> {
-    return this.#withPort((port) => this.#threads.run("reconcileRewinds", { ...task, port }, [port]));
+    return this.#withPort(task, (port) => this.#threads.run("reconcileRewinds", { ...task, port }, [port]));
   }
 
   /** Rewinds that have not yet changed anything end. */
   cancelAll(): void {
-    for (const port of this.#ports) answer(port, "cancel");
+    for (const port of this.#ports.keys()) answer(port, "cancel");
+  }
+
+  /** The same for one datastore, and for previews. */
+  cancel(datastoreGuid: string): void {
+    for (const [port, guid] of this.#ports) if (guid === datastoreGuid) answer(port, "cancel");
   }
 
   async resolveRewindVectorClearInfra(): Promise<RewindVectorClearInfra> {
@@ -55,12 +67,15 @@ export class RewindThreads {
     };
   }
 
-  async #withPort<Result>(run: (port: MessagePort) => Promise<Result>): Promise<Result> {
+  async #withPort<Result>(
+    { datastoreGuid }: DatastoreLocation,
+    run: (port: MessagePort) => Promise<Result>,
+  ): Promise<Result> {
     const { port1, port2 } = new MessageChannel();
     port1.on("message", (request: VectorClearRequest) => {
       void this.#clearVectors(request).finally(() => answer(port1, "vectors-cleared"));
     });
-    this.#ports.add(port1);
+    this.#ports.set(port1, datastoreGuid);
     try {
       return await run(port2);
     } finally {

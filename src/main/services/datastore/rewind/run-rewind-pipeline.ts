@@ -14,16 +14,18 @@ import { commitRewindPackage } from "./commit-rewind-package.ts";
 import { evaluateMassDeletionGuard, type PlannedRewind } from "./mass-deletion-consent.ts";
 import type { ClearRemovedVectors } from "./rewind-effects.ts";
 import type { RewindOutcome } from "./rewind-outcome.ts";
+import type { DatastoreLocation } from "./rewind-task.ts";
 
-export interface RewindPipelineArgs extends PlannedRewind {
-  readonly vaultId: string;
-  /** The vault's data folder. */
-  readonly vaultPath: string;
-  readonly vaultDbPath: string;
-  readonly datastoreGuid: string;
-  readonly regionScope?: RegionScope | undefined;
+export interface RewindPipelineArgs extends PlannedRewind, ComparedState {
   readonly graphProjectionEnabled: boolean;
   readonly clearRemovedVectors: ClearRemovedVectors;
+}
+
+/** An earlier state in a temporary database, and where the present one is. */
+export interface ComparedState
+  extends DatastoreLocation,
+    Pick<PlannedRewind, "tempDb" | "dbClient" | "datastoreId"> {
+  readonly regionScope?: RegionScope | undefined;
   readonly cancellationToken: CancellationToken;
 }
 
@@ -35,11 +37,7 @@ const SELECT_DATASOURCE = `
 
 /** Makes the vault's blocks those of the temporary database. The caller holds the vault's write gate. */
 export async function runRewindPipeline(args: RewindPipelineArgs): Promise<RewindOutcome> {
-  const { dbClient, datastoreId, regionScope } = args;
-  const context = createRewindContext(args);
-  await enforceProjectDatastoreRegionScope(context, dbClient, datastoreId, regionScope);
-  const diff = await new GuidDiffStrategy().execute(context, datastoreId, dbClient, regionScope);
-  context.provide("diff", diff);
+  const { context, diff } = await compareWithPresent(args);
   const consent = await evaluateMassDeletionGuard(args, diff.stats.deleted);
   if (consent.status === "confirmation-required") return consent;
 
@@ -54,7 +52,17 @@ export async function runRewindPipeline(args: RewindPipelineArgs): Promise<Rewin
   });
 }
 
-function createRewindContext(args: RewindPipelineArgs): PipelineContext {
+/** Finds out what has to change for the datastore to be as it was. Changes nothing yet. */
+export async function compareWithPresent(state: ComparedState) {
+  const { dbClient, datastoreId, regionScope } = state;
+  const context = createRewindContext(state);
+  await enforceProjectDatastoreRegionScope(context, dbClient, datastoreId, regionScope);
+  const diff = await new GuidDiffStrategy().execute(context, datastoreId, dbClient, regionScope);
+  context.provide("diff", diff);
+  return { context, diff };
+}
+
+function createRewindContext(args: ComparedState): PipelineContext {
   const { tempDb, dbClient, datastoreId, datastoreGuid, regionScope, cancellationToken } = args;
   const { importId } = tempDb;
   const executionContext = buildRewindExecutionContext(args);
@@ -88,7 +96,7 @@ function buildRewindExecutionContext({
   vaultId,
   vaultPath,
   vaultDbPath: dbPath,
-}: RewindPipelineArgs): ImportExecutionContext {
+}: ComparedState): ImportExecutionContext {
   const tempDir = join(vaultPath, ".import-staging");
   const paths = [vaultPath, join(vaultPath, "datastores"), tempDir];
   return {

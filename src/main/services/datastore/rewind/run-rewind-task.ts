@@ -5,6 +5,8 @@ import { CancellationToken } from "../../../features/import-v2/framework/cancell
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
 import { reconstructBlockState } from "../../../features/import-v2/packages/history/reconstruct-block-state.ts";
 import { recoverInterruptedRun } from "../../../features/import-v2/pipeline/recover-interrupted-run.ts";
+import type { RewindPreview } from "../review/review-records.ts";
+import { describePlannedRewind } from "./describe-planned-rewind.ts";
 import { discardAbandonedRewinds } from "./discard-abandoned-rewinds.ts";
 import { type RewindReconcileOutcome, reconcileRewindCommitJournals } from "./reconcile-rewinds.ts";
 import { type ClearRemovedVectors, RewindEffects } from "./rewind-effects.ts";
@@ -13,13 +15,14 @@ import { checkRewindTarget, recheckRewindTarget } from "./rewind-target.ts";
 import {
   type DatastoreLocation,
   datastoreDirOf,
+  type PreviewTask,
   type ProbeTask,
   type RewindPortAnswer,
   type RewindTask,
   type VectorClearRequest,
   type WithPort,
 } from "./rewind-task.ts";
-import { runRewindPipeline } from "./run-rewind-pipeline.ts";
+import { type ComparedState, runRewindPipeline } from "./run-rewind-pipeline.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.datastore.rewind");
 
@@ -28,12 +31,16 @@ export function probeRewind(task: ProbeTask): Promise<number> {
 }
 
 export async function rewindForPort({ port, ...task }: RewindTask & WithPort): Promise<RewindOutcome> {
-  const cancellationToken = new CancellationToken();
-  port.on("message", (answer: RewindPortAnswer) => {
-    if (answer === "cancel") cancellationToken.cancel("The application is closing");
-  });
   try {
-    return await rewindDatastore(task, askToClearVectors(port), cancellationToken);
+    return await rewindDatastore(task, askToClearVectors(port), listenForCancellation(port));
+  } finally {
+    port.close();
+  }
+}
+
+export async function previewForPort({ port, ...task }: PreviewTask & WithPort): Promise<RewindPreview> {
+  try {
+    return await previewRewind(task, listenForCancellation(port));
   } finally {
     port.close();
   }
@@ -58,24 +65,43 @@ export function rewindDatastore(
 ): Promise<RewindOutcome> {
   return withVault(task, async (vault) => {
     await settleInterruptedWork(task, vault, clearRemovedVectors);
-    const { datastoreGuid, targetSequence, tempDir, regionScope } = task;
     const tipSequence = recheckRewindTarget(vault, task, task.probedTip);
-    const datastoreId = findDatastoreId(vault, datastoreGuid);
-    const tempDbManager = new TempDbManager({ tempDir });
-    const tempDb = await reconstructBlockState({
-      ...{ datastoreGuid, datastoreId, targetSequence, tempDbManager },
-      ...{ vaultDb: vault.db, datastoreDir: datastoreDirOf(task), signal: toSignal(cancellationToken) },
-      ...(regionScope && { regionScope }),
-    });
-    try {
-      return await runRewindPipeline({
-        ...{ ...task, tipSequence, datastoreId, tempDb, dbClient: vault },
-        ...{ clearRemovedVectors, cancellationToken },
-      });
-    } finally {
-      await tempDbManager.close(tempDb.importId).catch(() => {});
-    }
+    return withEarlierState(task, vault, cancellationToken, (state) =>
+      runRewindPipeline({ ...task, ...state, tipSequence, clearRemovedVectors }),
+    );
   });
+}
+
+/** Tells what a rewind would do. Others may write to the vault meanwhile. */
+export function previewRewind(
+  task: PreviewTask,
+  cancellationToken = new CancellationToken(),
+): Promise<RewindPreview> {
+  return withVault(task, (vault) => {
+    checkRewindTarget(vault, task);
+    return withEarlierState(task, vault, cancellationToken, describePlannedRewind);
+  });
+}
+
+async function withEarlierState<Result>(
+  task: PreviewTask & Pick<RewindTask, "regionScope">,
+  vault: WorkerDbClient,
+  cancellationToken: CancellationToken,
+  work: (state: ComparedState) => Promise<Result>,
+): Promise<Result> {
+  const { datastoreGuid, targetSequence, tempDir, regionScope } = task;
+  const datastoreId = findDatastoreId(vault, datastoreGuid);
+  const tempDbManager = new TempDbManager({ tempDir });
+  const tempDb = await reconstructBlockState({
+    ...{ datastoreGuid, datastoreId, targetSequence, tempDbManager },
+    ...{ vaultDb: vault.db, datastoreDir: datastoreDirOf(task), signal: toSignal(cancellationToken) },
+    ...(regionScope && { regionScope }),
+  });
+  try {
+    return await work({ ...task, datastoreId, tempDb, dbClient: vault, cancellationToken });
+  } finally {
+    await tempDbManager.close(tempDb.importId).catch(() => {});
+  }
 }
 
 /** The caller holds the vault's write gate. */
@@ -127,6 +153,14 @@ function findDatastoreId(vault: WorkerDbClient, guid: string): number {
   const datastore = vault.db.get<{ _id: number }>("SELECT _id FROM datastore WHERE guid = ?", guid);
   if (!datastore) throw new Error(`Datastore not found: ${guid}`);
   return datastore._id;
+}
+
+function listenForCancellation(port: MessagePort): CancellationToken {
+  const cancellationToken = new CancellationToken();
+  port.on("message", (answer: RewindPortAnswer) => {
+    if (answer === "cancel") cancellationToken.cancel("The rewind was cancelled");
+  });
+  return cancellationToken;
 }
 
 function toSignal(cancellationToken: CancellationToken): AbortSignal {

@@ -1,0 +1,138 @@
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
+import type { PropertyChange } from "../../../features/import-v2/framework/property-change.ts";
+import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
+import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
+import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
+import { compareTexts } from "./compare-texts.ts";
+import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
+import { BRIEF, shortenParts, type TextLimits, WHOLE } from "./shorten-parts.ts";
+
+export interface ChangesTask
+  extends Pick<GetChangesRequest, "eventSequence" | "kind" | "cursor" | "isWhole"> {
+  readonly vaultDbPath: string;
+  readonly datastoreGuid: string;
+  readonly datastoreDir: string;
+  readonly limit: number;
+}
+
+type DescribedChange = Omit<BlockChange, "place" | "cursor">;
+type FoundChange = Omit<BlockChange, "place"> & { readonly container: string | undefined };
+
+/** A page ends after so many, so that whoever looks for a few among a million sees that the search goes on. */
+const MOST_SCANNED_RECORDS = 100_000;
+const TITLE_CHARS = 120;
+
+const KINDS: Readonly<Record<string, BlockChange["kind"]>> = {
+  added: "added",
+  modified: "changed",
+  deleted: "removed",
+};
+const OTHERS: Readonly<Record<string, BlockChange["others"][number]>> = {
+  container: "place",
+  sequence: "place",
+  mtime: "time",
+  metadata: "details",
+};
+
+const SELECT_PLACE = `
+  SELECT block._id AS blockId, coalesce(root._id, block._id) AS rootId,
+    substr(coalesce(root.content, block.content), 1, ${TITLE_CHARS}) AS title,
+    root._id IS NULL OR root._id = block._id AS isRoot
+  FROM block LEFT JOIN block AS root ON root._id = block.root_id
+  WHERE block.datastore = (SELECT _id FROM datastore WHERE guid = ?) AND block.source_uid = ? LIMIT 1`;
+
+/** One page of what an event did to the texts of its datastore. */
+export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
+  const { datastoreDir, eventSequence, cursor } = task;
+  const located = await locateDiffCsv(datastoreDir, eventSequence);
+  if (!located.found) {
+    return { found: false, reason: located.reason === "csv-missing" ? "cleaned-up" : "nothing-kept" };
+  }
+  const { path, fileVersion, isInitialFallback } = located;
+  const [version, position] = cursor?.split("@") ?? [fileVersion, undefined];
+  if (version !== fileVersion) return { found: false, reason: "changed-meanwhile" };
+  const csv = await PackageCsv.open(path);
+  try {
+    if (position !== undefined) csv.seek(Number(position) || 0);
+    const found = await findChanges(csv, fileVersion, task);
+    const nextCursor = `${fileVersion}@${csv.position}`;
+    const isAtEnd = (await csv.take(1)).length === 0;
+    return {
+      ...{ found: true, isFirst: isInitialFallback, changes: addPlaces(found, task) },
+      nextCursor: isAtEnd ? null : nextCursor,
+    };
+  } finally {
+    await csv.close();
+  }
+}
+
+/** What a record of a package says in words that people read; nothing when they would see no difference. */
+export function describeChange(record: DiffRecord, limits: TextLimits): DescribedChange | undefined {
+  const { sourceUid = "", content = "", diff_type = "added" } = record;
+  const kind = KINDS[diff_type];
+  if (!kind) return undefined;
+  if (kind !== "changed") {
+    const piece = { kind: kind === "added" ? "new" : "old", text: content } as const;
+    return { sourceUid, kind, parts: shortenParts([piece], limits), others: [] };
+  }
+  // A block that was only parsed anew is listed with two empty values.
+  const changes = parseChanges(record.changes).filter(({ oldValue, newValue }) => oldValue !== newValue);
+  const others = new Set(changes.flatMap(({ property }) => OTHERS[property] ?? []));
+  const old = changes.find(({ property }) => property === "content");
+  if (!old && others.size === 0) return undefined;
+  const pieces = old
+    ? compareTexts(String(old.oldValue ?? ""), content)
+    : [{ kind: "same", text: content } as const];
+  return { sourceUid, kind, parts: shortenParts(pieces, limits), others: [...others] };
+}
+
+async function findChanges(
+  csv: PackageCsv,
+  fileVersion: string,
+  { kind, limit, isWhole }: ChangesTask,
+): Promise<FoundChange[]> {
+  const found: FoundChange[] = [];
+  for (let scanned = 0; found.length < limit && scanned < MOST_SCANNED_RECORDS; scanned += 1) {
+    const cursor = `${fileVersion}@${csv.position}`;
+    const [record] = await csv.take(1);
+    if (!record) break;
+    if (kind && kind !== KINDS[record.diff_type ?? "added"]) continue;
+    const change = describeChange(record, isWhole ? WHOLE : BRIEF);
+    if (change) found.push({ ...change, cursor, container: record.container });
+  }
+  return found;
+}
+
+/** A text that is gone was where the one above it still is. */
+function addPlaces(
+  changes: readonly FoundChange[],
+  { vaultDbPath, datastoreGuid }: ChangesTask,
+): BlockChange[] {
+  return readDatabase(vaultDbPath, (database) => {
+    const vault = new QueryConnection(database);
+    const find = (sourceUid: string | undefined) => {
+      if (!sourceUid) return undefined;
+      type Row = Omit<NonNullable<BlockChange["place"]>, "isRoot" | "isThere"> & { readonly isRoot: number };
+      return vault.get<Row>(SELECT_PLACE, datastoreGuid, sourceUid);
+    };
+    return changes.map(({ container, ...change }) => {
+      const own = find(change.sourceUid);
+      const place = own ?? find(container);
+      return {
+        ...change,
+        place: place ? { ...place, isRoot: Boolean(own?.isRoot), isThere: own !== undefined } : null,
+      };
+    });
+  });
+}
+
+function parseChanges(json = "[]"): readonly PropertyChange[] {
+  try {
+    const changes: unknown = JSON.parse(json || "[]");
+    return Array.isArray(changes) ? changes : [];
+  } catch {
+    // The file is damaged here. What the text is now can be told all the same.
+    return [];
+  }
+}

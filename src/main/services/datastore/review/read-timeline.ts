@@ -1,0 +1,75 @@
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
+import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
+import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
+import { listRewinds, type StoredRewind } from "../retention/prune-link-inputs.ts";
+import type { Timeline, TimelineEvent } from "./review-records.ts";
+
+export interface TimelineTask {
+  readonly vaultDbPath: string;
+  readonly datastoreGuid: string;
+  readonly limit: number;
+  readonly cursor?: string | undefined;
+}
+
+const SELECT_TIME = `
+  SELECT event.ctime FROM (${["import", "update", "reparse", "rewind"]
+    .map(
+      (type) =>
+        `SELECT event_id FROM event_${type} WHERE datastore_guid = $guid AND event_sequence = $sequence`,
+    )
+    .join(" UNION ALL ")}) JOIN event ON event._id = event_id ORDER BY event._id DESC LIMIT 1`;
+
+/** One page of what happened to a datastore, the newest first. */
+export function readTimeline({ vaultDbPath, datastoreGuid: guid, limit, cursor }: TimelineTask): Timeline {
+  return readDatabase(vaultDbPath, (database) => {
+    const vault = new QueryConnection(database);
+    const { rows, nextCursor = null } = queryDatastoreHistory(vault, guid, limit, cursor);
+    const rewinds = listRewinds(vault, guid);
+    const standingOf = judgeStandings(rewinds, findReconstructableTip(vault, guid) ?? 0);
+    const events = rows.map((row): TimelineEvent => {
+      const sequence = row.hasPackage ? row.eventSequence : null;
+      const target = rewinds.find(({ eventSequence }) => eventSequence === sequence)?.targetSequence;
+      const { addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks } = row;
+      return {
+        ...{ eventId: row.eventId, guid: row.eventGuid, type: row.eventType, ctime: row.ctime, sequence },
+        ...{ addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks },
+        standing: sequence === null ? "past" : standingOf(sequence),
+        rewoundTo:
+          target === undefined
+            ? null
+            : {
+                sequence: target,
+                ctime: vault.get<{ ctime: number }>(SELECT_TIME, { guid, sequence: target })?.ctime ?? null,
+              },
+      };
+    });
+    return { events, nextCursor };
+  });
+}
+
+/** Follows the datastore's present state back to where it comes from. Whatever is left out on the way is undone. */
+export function judgeStandings(
+  rewinds: readonly StoredRewind[],
+  tip: number,
+): (sequence: number) => TimelineEvent["standing"] {
+  const targets = new Map(
+    rewinds.map(({ eventSequence, targetSequence }) => [eventSequence, targetSequence]),
+  );
+  const current = new Set([tip]);
+  const undone: { readonly after: number; readonly before: number }[] = [];
+  for (let last = tip; last > 0; ) {
+    const target = targets.get(last);
+    const isCurrent = current.has(last);
+    if (target === undefined || target >= last) last -= 1;
+    else {
+      undone.push({ after: target, before: last });
+      if (isCurrent) current.add(target);
+      last = target;
+    }
+  }
+  return (sequence) => {
+    if (current.has(sequence)) return "current";
+    return undone.some(({ after, before }) => after < sequence && sequence < before) ? "undone" : "past";
+  };
+}

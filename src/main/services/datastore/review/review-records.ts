@@ -1,0 +1,111 @@
+import { z } from "zod";
+import { OfDatastoreGuidSchema } from "../inspection/inspection-records.ts";
+import { TextPartSchema } from "./text-part.ts";
+
+// What the window shows of a source's past.
+
+const Count = z.int().min(0);
+const MaybeInt = z.int().nullable();
+
+export const GetTimelineRequestSchema = OfDatastoreGuidSchema.extend({
+  limit: z.int().min(1).max(100).optional(),
+  cursor: z.string().optional().describe("From the previous page"),
+});
+export type GetTimelineRequest = z.infer<typeof GetTimelineRequestSchema>;
+
+const TimelineEventSchema = z.object({
+  eventId: z.int(),
+  /** Also that of the import. */
+  guid: z.string(),
+  type: z.enum(["import", "update", "delete", "reparse", "rewind"]),
+  ctime: z.int(),
+  /** Null where nothing of the event is kept. */
+  sequence: MaybeInt,
+  ...{ addedBlocks: Count, changedBlocks: Count, deletedBlocks: Count, reparsedBlocks: Count },
+  /** Whether the source still is as the event left it, whether a later rewind took the event back, or neither. */
+  standing: z.enum(["current", "undone", "past"]),
+  /** When the state arose that a rewind brought back. */
+  rewoundTo: z.object({ sequence: z.int(), ctime: MaybeInt }).nullable(),
+});
+export type TimelineEvent = z.infer<typeof TimelineEventSchema>;
+
+export const GetTimelineResponseSchema = z.object({
+  events: z.array(TimelineEventSchema),
+  nextCursor: z.string().nullable(),
+});
+export type Timeline = z.infer<typeof GetTimelineResponseSchema>;
+
+export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({
+  eventSequence: z.int().min(1),
+  kind: z.enum(["added", "changed", "removed"]).optional(),
+  /** From the previous page, or that of a single change. */
+  cursor: z.string().max(200).optional(),
+  limit: z.int().min(1).max(200).optional(),
+  /** Leaves nothing out of the texts. */
+  isWhole: z.boolean().optional(),
+});
+export type GetChangesRequest = z.infer<typeof GetChangesRequestSchema>;
+
+const BlockChangeSchema = z.object({
+  sourceUid: z.string(),
+  kind: z.enum(["added", "changed", "removed"]),
+  parts: z.array(TextPartSchema),
+  /** What else is different. */
+  others: z.array(z.enum(["place", "time", "details"])),
+  /** Where it is, or was, to be read. */
+  place: z
+    .object({
+      blockId: z.int(),
+      rootId: z.int(),
+      title: z.string(),
+      isRoot: z.boolean(),
+      isThere: z.boolean(),
+    })
+    .nullable(),
+  cursor: z.string(),
+});
+export type BlockChange = z.infer<typeof BlockChangeSchema>;
+
+export const GetChangesResponseSchema = z.discriminatedUnion("found", [
+  z.object({
+    found: z.literal(true),
+    /** Nothing was there before it. */
+    isFirst: z.boolean(),
+    changes: z.array(BlockChangeSchema),
+    /** There may be more, even if this page has none. */
+    nextCursor: z.string().nullable(),
+  }),
+  z.object({ found: z.literal(false), reason: z.enum(["nothing-kept", "cleaned-up", "changed-meanwhile"]) }),
+]);
+export type ChangesPage = z.infer<typeof GetChangesResponseSchema>;
+
+export const GetFileChangesRequestSchema = OfDatastoreGuidSchema.extend({ eventSequence: z.int().min(1) });
+
+const ChangedFilesSchema = z.object({
+  count: Count,
+  /** The first of them. */
+  files: z.array(z.object({ name: z.string(), sizeBytes: Count })),
+});
+export const GetFileChangesResponseSchema = z.object({
+  arrived: ChangedFilesSchema,
+  gone: ChangedFilesSchema,
+});
+export type FileChanges = z.infer<typeof GetFileChangesResponseSchema>;
+
+export const PreviewRewindRequestSchema = OfDatastoreGuidSchema.extend({ targetSequence: z.int() });
+export type PreviewRewindRequest = z.infer<typeof PreviewRewindRequestSchema>;
+
+const PreviewedBlocksSchema = z.object({ count: Count, examples: z.array(z.array(TextPartSchema)) });
+export const PreviewRewindResponseSchema = z.object({
+  returning: PreviewedBlocksSchema,
+  changing: PreviewedBlocksSchema,
+  /** With all that hangs on them. */
+  leaving: PreviewedBlocksSchema,
+  /** How many there are now. */
+  blockCount: Count,
+  needsConsent: z.boolean(),
+});
+export type RewindPreview = z.infer<typeof PreviewRewindResponseSchema>;
+
+export const CancelRewindRequestSchema = OfDatastoreGuidSchema;
+export const CancelRewindResponseSchema = z.object({ success: z.literal(true) });

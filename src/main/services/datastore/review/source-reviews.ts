@@ -1,0 +1,55 @@
+import type { z } from "zod";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import type { DatastoreServices } from "../datastore-services.ts";
+import type { OfDatastoreGuid } from "../inspection/inspection-records.ts";
+import type { PackageWorker } from "../packages/package-worker.ts";
+import { datastoreDirOf } from "../rewind/rewind-task.ts";
+import type {
+  ChangesPage,
+  FileChanges,
+  GetChangesRequest,
+  GetFileChangesRequestSchema,
+  GetTimelineRequest,
+  Timeline,
+} from "./review-records.ts";
+
+const TIMELINE_EVENTS = 30;
+const CHANGES = 50;
+
+/** Shows people what became of a source over time. */
+export class SourceReviews {
+  readonly #services: DatastoreServices;
+  readonly #worker: PackageWorker;
+
+  constructor(services: DatastoreServices, worker: PackageWorker) {
+    this.#services = services;
+    this.#worker = worker;
+  }
+
+  readonly getTimeline = async ({
+    limit = TIMELINE_EVENTS,
+    cursor,
+    ...source
+  }: GetTimelineRequest): Promise<Timeline> => {
+    const { vaultDbPath, datastoreGuid } = await this.#locate(source);
+    return this.#worker.run("readTimeline", { vaultDbPath, datastoreGuid, limit, cursor });
+  };
+
+  readonly getChanges = async (request: GetChangesRequest): Promise<ChangesPage> => {
+    const { eventSequence, kind, cursor, limit = CHANGES, isWhole } = request;
+    const location = await this.#locate(request);
+    return this.#worker.run("readChanges", { ...location, eventSequence, kind, cursor, limit, isWhole });
+  };
+
+  readonly getFileChanges = async (
+    request: z.infer<typeof GetFileChangesRequestSchema>,
+  ): Promise<FileChanges> => {
+    const { datastoreDir } = await this.#locate(request);
+    return this.#worker.run("readFileChanges", { datastoreDir, eventSequence: request.eventSequence });
+  };
+
+  async #locate({ vaultId, datastoreGuid }: OfDatastoreGuid) {
+    const { path: vaultPath, databasePath: vaultDbPath } = await openUserVault(vaultId, this.#services);
+    return { vaultDbPath, datastoreGuid, datastoreDir: datastoreDirOf({ vaultPath, datastoreGuid }) };
+  }
+}

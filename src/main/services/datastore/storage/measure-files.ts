@@ -1,0 +1,111 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import {
+  eventDataDir,
+  eventResourcesFolder,
+  listEventSequences,
+} from "../../../features/import-v2/packages/event-folders.ts";
+import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
+import { directorySizeBytes } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
+import {
+  type ArchivePolicy,
+  resolveDatasourceArchivePolicy,
+} from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
+import { buildPruneLinkInputs, listRewinds, type PrunedDatastore } from "../retention/prune-link-inputs.ts";
+import { evaluatePrunePlan } from "../retention/prune-plan.ts";
+import type { RetentionTask } from "../retention/run-retention-task.ts";
+import { previewTailPrunePlan } from "../retention/tail-prune-plan.ts";
+import { readAllRewindCommitMarkers } from "../rewind/rewind-journal.ts";
+import type { MeasuredDatastore, StorageUse } from "./storage-records.ts";
+
+const BUSY_TIMEOUT_MS = 30_000;
+const HISTORY_PAGE_ROWS = 100;
+
+/** The folder holds nothing but the vault's databases. */
+export async function measureDatabases(
+  folder: string,
+): Promise<Omit<StorageUse, "datastores" | "failedCount">> {
+  const vectorBytes = await directorySizeBytes(join(folder, "lancedb"));
+  return { databaseBytes: (await directorySizeBytes(folder)) - vectorBytes, vectorBytes };
+}
+
+/** Names a datastore to a thread. */
+export type MeasuredTask = Omit<RetentionTask, "manifestOnlyOptIn">;
+
+export async function measureDatastore(task: MeasuredTask): Promise<MeasuredDatastore> {
+  const { vaultDbPath, datastoreDir, datastoreGuid, datasourceName } = task;
+  const vault = new Database(vaultDbPath, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS });
+  try {
+    const datastore = { vaultDb: new QueryConnection(vault), datastoreGuid, datastoreDir };
+    const archivePolicy = resolveDatasourceArchivePolicy(datasourceName);
+    const needsOptIn = archivePolicy === "manifest-only";
+    return {
+      ...(await measureEvents(datastoreDir)),
+      snapshots: { ...(await measureSpareSnapshots(datastore)), needsOptIn },
+      undone: await measureUndone({ ...datastore, archivePolicy }),
+    };
+  } finally {
+    vault.close();
+  }
+}
+
+async function measureEvents(datastoreDir: string) {
+  const total = await directorySizeBytes(datastoreDir);
+  let attachmentBytes = 0;
+  let archiveBytes = 0;
+  for (const sequence of await listEventSequences(datastoreDir)) {
+    attachmentBytes += await directorySizeBytes(eventResourcesFolder(datastoreDir, sequence));
+    archiveBytes += await directorySizeBytes(eventDataDir(datastoreDir, sequence));
+  }
+  return { attachmentBytes, archiveBytes, historyBytes: Math.max(total - attachmentBytes - archiveBytes, 0) };
+}
+
+/** Of the snapshots that may go as soon as somebody wants it, and of those about which nobody knows yet. */
+async function measureSpareSnapshots(datastore: PrunedDatastore) {
+  const links = await buildPruneLinkInputs(datastore);
+  // Whether the user agrees to more is asked when the space is wanted.
+  const options = { manifestOnly: false, manifestOnlyOptIn: false };
+  const needed = listNeededSnapshots(datastore);
+  const hoped = links.map((link) => ({
+    ...link,
+    freshlyVerified: link.freshlyVerified || !needed.has(link.sequence),
+  }));
+  const readyBytes = evaluatePrunePlan(links, options).totalReclaimBytes;
+  const unverifiedBytes = evaluatePrunePlan(hoped, options).totalReclaimBytes - readyBytes;
+  return { readyBytes, unverifiedBytes };
+}
+
+/** Rewinds are never verified, and of others it is known that nothing later tells the same. */
+function listNeededSnapshots({ vaultDb, datastoreGuid }: PrunedDatastore): ReadonlySet<number | null> {
+  const needed = new Set<number | null>();
+  for (let cursor: string | undefined, hasMore = true; hasMore; ) {
+    const page = queryDatastoreHistory(vaultDb, datastoreGuid, HISTORY_PAGE_ROWS, cursor);
+    for (const { eventSequence, eventType, verdict, verdictFresh } of page.rows) {
+      const isRefused = verdictFresh && verdict !== "v2-invertibility";
+      if (isRefused || eventType === "rewind") needed.add(eventSequence);
+    }
+    ({ hasMore, nextCursor: cursor } = page);
+  }
+  return needed;
+}
+
+async function measureUndone(
+  datastore: PrunedDatastore & { readonly archivePolicy: ArchivePolicy },
+): Promise<MeasuredDatastore["undone"]> {
+  const [rewind, ...others] = listRewinds(datastore.vaultDb, datastore.datastoreGuid);
+  if (!rewind || others.length > 0) return null;
+  const preview = await previewTailPrunePlan({
+    ...datastore,
+    requestedRewindTipSequence: rewind.eventSequence,
+    manifestOnlyOptIn: true,
+    rewindDurable: (await readAllRewindCommitMarkers(datastore.datastoreDir)).length === 0,
+  });
+  if (!preview.prunable || preview.totalReclaimBytes === 0) return null;
+  return {
+    rewindSequence: rewind.eventSequence,
+    snapshotBytes: preview.events.reduce((sum, { snapshotBytes }) => sum + snapshotBytes, 0),
+    archiveBytes: preview.events.reduce((sum, { dataArchiveBytes }) => sum + dataArchiveBytes, 0),
+    needsOptIn: preview.manifestOnly,
+  };
+}

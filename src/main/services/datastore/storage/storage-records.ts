@@ -1,0 +1,35 @@
+import { z } from "zod";
+import { OfVaultSchema } from "../datastore-requests.ts";
+
+const Bytes = z.int().min(0);
+
+export const MeasureStorageRequestSchema = OfVaultSchema.extend({
+  datastoreGuid: z.string().min(1).optional().describe("Leaves out the others"),
+});
+export type MeasureStorageRequest = z.infer<typeof MeasureStorageRequestSchema>;
+
+/** What the files of a datastore take on the disk, and what could go. */
+const MeasuredDatastoreSchema = z.object({
+  attachmentBytes: Bytes,
+  /** Copies of what was imported. */
+  archiveBytes: Bytes,
+  /** Snapshots and changes. */
+  historyBytes: Bytes,
+  /** Snapshots that follow from later ones, or will when that has been verified. */
+  snapshots: z.object({ readyBytes: Bytes, unverifiedBytes: Bytes, needsOptIn: z.boolean() }),
+  /** What a rewind has undone, if it could be made permanent. */
+  undone: z
+    .object({ rewindSequence: z.int(), snapshotBytes: Bytes, archiveBytes: Bytes, needsOptIn: z.boolean() })
+    .nullable(),
+});
+export type MeasuredDatastore = z.infer<typeof MeasuredDatastoreSchema>;
+
+export const MeasureStorageResponseSchema = z.object({
+  /** The vault's database with its full text. */
+  databaseBytes: Bytes,
+  vectorBytes: Bytes,
+  datastores: z.array(MeasuredDatastoreSchema.extend({ guid: z.string(), name: z.string() })),
+  /** Those that could not be measured. */
+  failedCount: Bytes,
+});
+export type StorageUse = z.infer<typeof MeasureStorageResponseSchema>;

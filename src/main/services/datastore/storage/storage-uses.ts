@@ -1,0 +1,45 @@
+import { dirname } from "node:path";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { mapConcurrently } from "../../../libs/map-concurrently.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { DatastoreService } from "../datastore-service.ts";
+import type { DatastoreServices } from "../datastore-services.ts";
+import type { PackageWorker } from "../packages/package-worker.ts";
+import { listAllDatastores, locateForThread } from "../retention/prune-services.ts";
+import type { MeasureStorageRequest, StorageUse } from "./storage-records.ts";
+
+const DATASTORES_AT_ONCE = 2;
+
+export interface StorageUseServices extends DatastoreServices {
+  readonly datastores: Pick<DatastoreService, "listDatastores">;
+  readonly worker: PackageWorker;
+}
+
+/** Tells what the vaults take on the disk, and what of that could go. Only reads. */
+export class StorageUses {
+  readonly #services: StorageUseServices;
+
+  constructor(services: StorageUseServices) {
+    this.#services = services;
+  }
+
+  readonly measure = async ({ vaultId, datastoreGuid }: MeasureStorageRequest): Promise<StorageUse> => {
+    const { datastores, logger, worker } = this.#services;
+    const vault = await openUserVault(vaultId, this.#services);
+    const all = await listAllDatastores(datastores, vault.id);
+    const wanted = datastoreGuid ? all.filter(({ guid }) => guid === datastoreGuid) : all;
+    const databases = await worker.run("measureDatabases", dirname(vault.databasePath));
+    const measured = await mapConcurrently(wanted, DATASTORES_AT_ONCE, async (datastore) => {
+      const { guid, name } = datastore;
+      try {
+        return { guid, name, ...(await worker.run("measureDatastore", locateForThread(vault, datastore))) };
+      } catch (error) {
+        const details = { vaultId, datastoreGuid: guid, error: messageOf(error) };
+        logger.warn("The files of a datastore could not be measured", details);
+        return undefined;
+      }
+    });
+    const found = measured.filter((datastore) => datastore !== undefined);
+    return { ...databases, datastores: found, failedCount: measured.length - found.length };
+  };
+}
