@@ -130,6 +130,10 @@ export function describeWindowRequests(path: string): WindowRequests {
       "blocks with very common letters": listWith(commonLetters),
       "tree: very common letters": treeWith(commonLetters),
       "search: very common letters": search(commonLetters),
+      "search: sentence of very common words": search(() =>
+        Array.from({ length: 8 }, () => wordOf(upTo(60))).join(" "),
+      ),
+      "search: word of two letters": search(() => ["ai", "ea", "ou"][upTo(3)]!),
       "groups: structure types": groups("structureType"),
     },
   };

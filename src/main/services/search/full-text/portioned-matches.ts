@@ -5,7 +5,7 @@ import { allOf, type SqlCondition } from "../../data-grid/queries/ui-filters.ts"
 import { isFindable } from "./is-findable.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
 import { toExpression } from "./search-plan.ts";
-import { isIndexed } from "./search-term.ts";
+import { formsOf, isIndexed } from "./search-term.ts";
 import { type SearchTree, wantedTermsOf } from "./search-tree.ts";
 import { findRarestPieces, type Piece } from "./term-pieces.ts";
 import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-ranking.ts";
@@ -41,52 +41,99 @@ export function findInPortions(
   search: PortionedSearch,
   { limit, offset }: PageRange,
 ): MatchPage {
-  const terms = wantedTermsOf(search.tree);
-  const lookedUp = isListOfWords(search.indexed) ? wantedTermsOf(search.indexed) : [];
-  const pieces = lookedUp.length > 0 ? lookedUp.map((term) => findRarestPiece(db, term)) : undefined;
-  const expression = pieces ? joinPieces(pieces) : search.indexed && toExpression(search.indexed);
-  const lastId = db.get<{ id: number | null }>("SELECT max(_id) AS id FROM block")!.id ?? 0;
-  const frequencies = terms.map((term) =>
-    isIndexed(term) ? findRarestPiece(db, term).frequency : readTotals(db).rowCount * SHARE_OF_SHORT_WORDS,
-  );
-  const ranked: RankedBlock[] = [];
-  const known = new Set<number>();
-  const add = (ids: readonly number[]) => {
-    const fresh = ids.filter((id) => !known.has(id));
-    const counted = countInTexts(db, fresh, terms);
-    // A piece may stand in other words too.
-    const found = pieces
-      ? counted.filter(({ counts }) =>
-          terms.every((term, index) => counts[index] || !lookedUp.includes(term)),
-        )
-      : counted;
-    for (const match of rankCounted(db, found, frequencies)) {
-      known.add(match._id);
-      ranked.push(match);
-    }
-  };
+  const words = listWords(search.indexed);
+  const pieces = words.map((word) => findRarestPiece(db, word));
+  const expression = words.length > 0 ? joinPieces(pieces) : search.indexed && toExpression(search.indexed);
+  const read = (wanted: string | undefined, before: number) => readPortion(db, search, wanted, before);
+  const end = (db.get<{ id: number | null }>("SELECT max(_id) AS id FROM block")!.id ?? 0) + 1;
+  const matches = new RankedMatches(db, wantedTermsOf(search.tree), words);
 
-  let portion = readPortion(db, search, expression, lastId + 1);
-  if (portion.length === PORTION && pieces && pieces.length > 1) {
-    add(readPortion(db, search, nearEachOther(pieces, terms), lastId + 1));
+  let portion = read(expression, end);
+  const hasMany = portion.length === PORTION;
+  const near = hasMany && nearEachOther(pieces, words);
+  if (near) matches.add(read(near, end));
+  matches.add(portion);
+  while (portion.length === PORTION && matches.ranked.length <= offset + limit) {
+    portion = read(expression, portion.at(-1)!);
+    matches.add(portion);
   }
-  add(portion);
-  while (portion.length === PORTION && ranked.length <= offset + limit) {
-    portion = readPortion(db, search, expression, portion.at(-1)!);
-    add(portion);
-  }
+  const { ranked } = matches;
   const isComplete = portion.length < PORTION;
-  const shareSeen = (lastId + 1 - (portion.at(-1) ?? 0)) / lastId;
-  const totalCount = isComplete ? ranked.length : Math.round(ranked.length / shareSeen) + 1;
-  return { ranked: ranked.slice(offset, offset + limit), totalCount };
+  const estimate = () => Math.round(matches.hitRate * estimateFinds(db, search, expression, portion, end));
+  return {
+    ranked: ranked.slice(offset, offset + limit),
+    totalCount: isComplete ? ranked.length : Math.max(ranked.length + 1, estimate()),
+  };
 }
 
-function isListOfWords(tree: SearchTree | undefined): tree is SearchTree {
-  return tree?.kind === "term" || (tree?.kind === "all" && tree.parts.every(({ kind }) => kind === "term"));
+/** Gathers matches, each portion ranked by its texts. */
+class RankedMatches {
+  readonly ranked: RankedBlock[] = [];
+  readonly #db: QueryConnection;
+  readonly #terms: readonly string[];
+  readonly #frequencies: readonly number[];
+  readonly #required: readonly number[];
+  readonly #seen = new Set<number>();
+
+  /** Of the required terms the index has only found pieces, which may stand in other words too. */
+  constructor(db: QueryConnection, terms: readonly string[], required: readonly string[]) {
+    this.#db = db;
+    this.#terms = terms;
+    this.#required = required.map((term) => terms.indexOf(term));
+    const { rowCount } = readTotals(db);
+    this.#frequencies = terms.map((term) =>
+      isIndexed(term) ? findRarestPiece(db, term).frequency : rowCount * SHARE_OF_SHORT_WORDS,
+    );
+  }
+
+  /** How many of the blocks that were looked at match. */
+  get hitRate(): number {
+    return this.ranked.length / this.#seen.size;
+  }
+
+  add(ids: readonly number[]): void {
+    const fresh = ids.filter((id) => !this.#seen.has(id));
+    for (const id of fresh) this.#seen.add(id);
+    const found = countInTexts(this.#db, fresh, this.#terms).filter(({ counts }) =>
+      this.#required.every((index) => counts[index]),
+    );
+    for (const match of rankCounted(this.#db, found, this.#frequencies)) this.ranked.push(match);
+  }
 }
 
+/** From how close together the finds are among the latest blocks and, where that is quick to tell, the oldest. */
+function estimateFinds(
+  db: QueryConnection,
+  search: PortionedSearch,
+  expression: string | undefined,
+  latest: readonly number[],
+  end: number,
+): number {
+  const densities = [latest.length / (end - latest.at(-1)!)];
+  if (expression) {
+    const select = selectIndexed(search, expression, end);
+    const query = sql<{ _id: number }>`${select} ORDER BY _id LIMIT ${PORTION}`;
+    const oldest = readSummary(db, query.compile(db.compose));
+    densities.push(oldest.length / oldest.at(-1)!._id);
+  }
+  return (end * densities.reduce((sum, density) => sum + density, 0)) / densities.length;
+}
+
+/** None where the search is more than a list of words. */
+function listWords(tree: SearchTree | undefined): string[] {
+  const isList =
+    tree?.kind === "term" || (tree?.kind === "all" && tree.parts.every(({ kind }) => kind === "term"));
+  return isList ? wantedTermsOf(tree) : [];
+}
+
+/** Where an accent may be stored in two ways, a piece of either. */
 function findRarestPiece(db: QueryConnection, term: string): Piece {
-  return findRarestPieces(db, term, 1)[0]!;
+  const pieces = formsOf(term).map((form) => findRarestPieces(db, form, 1)[0]!);
+  if (pieces.length === 1) return pieces[0]!;
+  return {
+    expression: `(${pieces.map(({ expression }) => expression).join(" OR ")})`,
+    frequency: pieces.reduce((sum, { frequency }) => sum + frequency, 0),
+  };
 }
 
 /** The rarest first: it tells the index where to look for the others. */
@@ -94,14 +141,17 @@ function joinPieces(pieces: readonly Piece[]): string {
   return pieces
     .toSorted((one, other) => one.frequency - other.frequency)
     .map(({ expression }) => expression)
-    .join(" ");
+    .join(" AND ");
 }
 
-function nearEachOther(pieces: readonly Piece[], terms: readonly string[]): string {
-  return `NEAR(${joinPieces(pieces)}, ${Math.round(terms.join(" ").length * SLACK)})`;
+/** Nothing for less than two pieces. FTS5 takes no alternatives here. */
+function nearEachOther(pieces: readonly Piece[], words: readonly string[]): string | undefined {
+  const expressions = pieces.map(({ expression }) => expression).filter((piece) => !piece.startsWith("("));
+  if (expressions.length < 2) return undefined;
+  return `NEAR(${expressions.join(" ")}, ${Math.round(words.join(" ").length * SLACK)})`;
 }
 
-/** The latest matches before this id. */
+/** The latest finds before this id. */
 function readPortion(
   db: QueryConnection,
   search: PortionedSearch,
@@ -120,6 +170,5 @@ function selectIndexed(search: PortionedSearch, expression: string, before: numb
 
 function selectTexts(search: PortionedSearch, before: number): RawBuilder<unknown> {
   const isBefore: SqlCondition = sql`block._id < ${before}`;
-  const condition = allOf([isBefore, isFindable(search), search.scope]);
-  return sql`SELECT block._id FROM block WHERE ${condition}`;
+  return sql`SELECT block._id FROM block WHERE ${allOf([isBefore, isFindable(search), search.scope])}`;
 }

@@ -38,9 +38,11 @@ function toTitleCase(term: string): string {
 
 function addWordFunction(database: Database.Database): void {
   if (prepared.has(database)) return;
-  database.function("holds_word", { deterministic: true }, (text, word) =>
-    Number(findPattern(String(word)).test(String(text).normalize("NFC"))),
-  );
+  database.function("holds_word", { deterministic: true }, (text: string, word: string) => {
+    // To compose millions of texts takes long, and "ai" looks the same in all of them.
+    const comparable = /^[ -~]*$/.test(word) ? text : text.normalize("NFC");
+    return Number(findPattern(word).test(comparable));
+  });
   prepared.add(database);
 }
 
