@@ -26,6 +26,7 @@ export const DatastoreIpcChannel = {
   REWIND: "datastore:rewind",
   CANCEL_REWIND: "datastore:cancel-rewind",
   MEASURE_STORAGE: "datastore:measure-storage",
+  STOP_PRUNE: "datastore:stop-prune",
 } as const;
 
 /** What happens to datastores, as the bus tells it. The window hears of it under the same names. */

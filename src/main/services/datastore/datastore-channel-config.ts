@@ -58,7 +58,12 @@ import {
   PreviewRewindRequestSchema,
   PreviewRewindResponseSchema,
 } from "./review/review-records.ts";
-import { MeasureStorageRequestSchema, MeasureStorageResponseSchema } from "./storage/storage-records.ts";
+import {
+  MeasureStorageRequestSchema,
+  MeasureStorageResponseSchema,
+  StopPruneRequestSchema,
+  StopPruneResponseSchema,
+} from "./storage/storage-records.ts";
 
 export const datastoreChannelConfig = buildChannelConfig((channels) => {
   for (const [eventName, config] of datastoreEventChannels) channels.withEventChannel(eventName, config);
@@ -192,5 +197,10 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "Tell what a vault takes on the disk, and what could go",
       requestSchema: MeasureStorageRequestSchema,
       responseSchema: MeasureStorageResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.STOP_PRUNE, {
+      description: "End the removal of old snapshots, and the check before it",
+      requestSchema: StopPruneRequestSchema,
+      responseSchema: StopPruneResponseSchema,
     });
 });

@@ -309,20 +309,21 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.GET_FILE_CHANGES, reviews.getFileChanges);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, rewinds.previewRewind);
     this.onIpcEvent(DatastoreIpcChannel.REWIND, (request) => this.handleDatastoreRewind(request));
-    this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async ({ datastoreGuid }) => {
-      rewindThreads.cancel(datastoreGuid);
+    this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async ({ datastoreGuid, isPreview }) => {
+      rewindThreads.cancel(datastoreGuid, isPreview);
       return { success: true as const };
     });
   }
 
   #answerAboutSpace(): void {
     const { upkeep, storageUses } = this.parts;
+    let wanted = new AbortController();
     this.onIpcEvent(DatastoreIpcChannel.MEASURE_STORAGE, storageUses.measure);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, async ({ vaultId }) =>
       (await upkeep.load()).snapshotPrunes.buildVaultPrunePreview(vaultId),
     );
     this.onIpcEvent(DatastoreIpcChannel.EXECUTE_PRUNE, async (request) =>
-      (await upkeep.load()).snapshotPrunes.handlePruneAction(request),
+      (await upkeep.load()).snapshotPrunes.handlePruneAction(request, wanted.signal),
     );
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_TAIL_PRUNE, async (request) =>
       (await upkeep.load()).tailPrunes.previewTailPrune(request),
@@ -331,8 +332,13 @@ export class DatastoreSubsystem
       (await upkeep.load()).tailPrunes.executeTailPrune(vaultId, options),
     );
     this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, async () =>
-      (await upkeep.load()).maintenance.verifyDatastoreChains({}),
+      (await upkeep.load()).maintenance.verifyDatastoreChains({}, wanted.signal),
     );
+    this.onIpcEvent(DatastoreIpcChannel.STOP_PRUNE, async () => {
+      wanted.abort();
+      wanted = new AbortController();
+      return { success: true as const };
+    });
   }
 
   #resolveServices(): DatastoreServices {

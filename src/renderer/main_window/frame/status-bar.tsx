@@ -3,6 +3,7 @@ import { ImportIndicator } from "../imports/import-indicator.tsx";
 import { NotificationsButton } from "../notifications/notifications-button.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
+import { GoingBackIndicator } from "../sources/history/going-back-indicator.tsx";
 import { UpdateIndicator } from "../updates/update-indicator.tsx";
 import { RebuildIndicator } from "../vaults/rebuild-indicator.tsx";
 
@@ -22,6 +23,7 @@ export function StatusBar() {
       </a>
       <div className="flex-1" />
       <RebuildIndicator />
+      <GoingBackIndicator />
       <ImportIndicator />
       <UpdateIndicator />
       <NotificationsButton />

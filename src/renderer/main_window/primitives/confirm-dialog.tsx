@@ -12,6 +12,8 @@ interface ConfirmDialogProps {
   readonly danger?: boolean;
   /** For what can't be undone and holds much: the user types this first. */
   readonly typeToConfirm?: string;
+  /** Whether all is chosen that must be. */
+  readonly isReady?: boolean;
   /** What failed: "The source could not be deleted." */
   readonly failure: string;
   /** The dialog closes when this is done, and stays with the reason when it fails. */
@@ -20,7 +22,13 @@ interface ConfirmDialogProps {
   readonly children?: ReactNode;
 }
 
-export function ConfirmDialog({ typeToConfirm, onClose, danger = true, ...dialog }: ConfirmDialogProps) {
+export function ConfirmDialog({
+  typeToConfirm,
+  onClose,
+  danger = true,
+  isReady = true,
+  ...dialog
+}: ConfirmDialogProps) {
   const [typed, setTyped] = useState("");
   const confirm = async () => {
     await dialog.onConfirm();
@@ -32,7 +40,7 @@ export function ConfirmDialog({ typeToConfirm, onClose, danger = true, ...dialog
       description={dialog.consequence}
       submitLabel={dialog.confirmLabel}
       danger={danger}
-      isReady={typeToConfirm === undefined || typed.trim() === typeToConfirm}
+      isReady={isReady && (typeToConfirm === undefined || typed.trim() === typeToConfirm)}
       failure={dialog.failure}
       onSubmit={confirm}
       onClose={onClose}

@@ -5,7 +5,7 @@ import type { Deletions } from "./follow-deletion.ts";
 
 /** What users must know about a source that isn't simply there. */
 export interface SourceState {
-  readonly kind: "deleting" | "half-deleted" | "importing" | "incomplete";
+  readonly kind: "deleting" | "half-deleted" | "importing" | "going-back" | "incomplete";
   /** "Deleting, 40%". */
   readonly label: string;
 }

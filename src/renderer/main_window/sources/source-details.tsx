@@ -15,22 +15,26 @@ import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
+import { SourceSpace } from "../storage/source-space.tsx";
 import { AssistantAccess } from "./assistant-access.tsx";
 import { describeSource, renameSource } from "./change-source.ts";
 import { EditableText } from "./editable-text.tsx";
+import { SourceEvent } from "./history/source-event.tsx";
+import { SourceHistory } from "./history/source-history.tsx";
 import { IconPicker } from "./icon-picker.tsx";
 import { SourceFacts } from "./source-facts.tsx";
 import { SourceFiles } from "./source-files.tsx";
-import { SourceHistory } from "./source-history.tsx";
 import { askToDelete, askToReadAnew, canBeReadAnew } from "./source-menu.ts";
 import { SourceSchedule } from "./source-schedule.tsx";
 import { StateNotice } from "./state-notice.tsx";
 import { useDetailsCommands } from "./use-details-commands.ts";
 import { useSourceState } from "./use-source-state.ts";
 
-export function SourceDetails({ id }: { id: string }) {
+/** A source, or what one event of its history did to it. */
+export function SourceDetails({ id, eventId }: { id: string; eventId?: number | undefined }) {
   const { data: datastores, isError, error, refetch } = useDatastores();
   const datastore = datastores?.find(({ _id }) => String(_id) === id);
+  if (datastore && eventId !== undefined) return <SourceEvent datastore={datastore} eventId={eventId} />;
   if (datastore) return <Details datastore={datastore} />;
   if (datastores) return <NotFound />;
   return (
@@ -142,6 +146,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
           <Section title="Assistant">
             <AssistantAccess datastore={datastore} />
           </Section>
+          <SourceSpace datastore={datastore} />
         </div>
         <div className="flex min-w-0 flex-col gap-10">
           <SourceHistory datastore={datastore} />

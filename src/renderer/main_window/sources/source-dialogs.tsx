@@ -1,4 +1,5 @@
 import { DeleteDialog } from "./delete-dialog.tsx";
+import { GoBackDialog } from "./history/go-back-dialog.tsx";
 import { ReadAnewDialog } from "./read-anew-dialog.tsx";
 import { RenameDialog } from "./rename-dialog.tsx";
 import type { SourceQuestion } from "./source-menu.ts";
@@ -9,10 +10,12 @@ interface SourceDialogsProps {
 }
 
 /** What lists of sources ask before they change one. */
-export default function SourceDialogs({ question: { kind, datastores }, onClose }: SourceDialogsProps) {
+export default function SourceDialogs({ question, onClose }: SourceDialogsProps) {
+  const { kind, datastores } = question;
   const [first] = datastores;
   if (!first) return null;
   if (kind === "delete") return <DeleteDialog datastores={datastores} onClose={onClose} />;
   if (kind === "read-anew") return <ReadAnewDialog datastore={first} onClose={onClose} />;
+  if (kind === "go-back") return <GoBackDialog datastore={first} past={question.past} onClose={onClose} />;
   return <RenameDialog datastore={first} onClose={onClose} />;
 }

@@ -8,7 +8,7 @@ import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
-import { useLastChange } from "./source-history.tsx";
+import { useLastChange } from "./history/source-history.tsx";
 
 /** What it is, where it came from, and when. */
 export function SourceFacts({ datastore }: { datastore: UiDatastore }) {

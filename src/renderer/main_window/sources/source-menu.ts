@@ -6,15 +6,25 @@ import type { MenuGroups } from "../primitives/menu.tsx";
 import { goTo } from "../routing/route.ts";
 
 /** What the user is asked about sources, wherever they chose it. */
-export interface SourceQuestion {
-  readonly kind: "rename" | "read-anew" | "delete";
-  readonly datastores: readonly UiDatastore[];
+export type SourceQuestion = { readonly datastores: readonly UiDatastore[] } & (
+  | { readonly kind: "rename" | "read-anew" | "delete" }
+  | { readonly kind: "go-back"; readonly past: PastState }
+);
+
+/** How a source was after one of its events. */
+export interface PastState {
+  readonly sequence: number;
+  /** When it arose, if that is known. */
+  readonly ctime: number | null;
 }
 
 export const sourceQuestion = new Store<SourceQuestion | null>(null);
 
 export const askToDelete = (datastores: readonly UiDatastore[]): void =>
   sourceQuestion.set({ kind: "delete", datastores });
+
+export const askToGoBack = (datastore: UiDatastore, past: PastState): void =>
+  sourceQuestion.set({ kind: "go-back", datastores: [datastore], past });
 
 export const askToReadAnew = (datastore: UiDatastore): void =>
   sourceQuestion.set({ kind: "read-anew", datastores: [datastore] });

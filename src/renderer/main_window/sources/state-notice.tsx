@@ -13,6 +13,7 @@ import { Progress } from "../primitives/progress.tsx";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { deletionStore } from "./deletions.ts";
+import { GoingBackNotice } from "./history/going-back-notice.tsx";
 import { askToDelete } from "./source-menu.ts";
 import { useSourceState } from "./use-source-state.ts";
 
@@ -44,6 +45,8 @@ export function StateNotice({ datastore }: { datastore: UiDatastore }) {
           <ul>{run && <ActiveImport run={run} />}</ul>
         </div>
       );
+    case "going-back":
+      return <GoingBackNotice datastore={datastore} className={notice} />;
     case "half-deleted":
       return (
         <div className={notice}>

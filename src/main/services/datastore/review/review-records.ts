@@ -107,5 +107,7 @@ export const PreviewRewindResponseSchema = z.object({
 });
 export type RewindPreview = z.infer<typeof PreviewRewindResponseSchema>;
 
-export const CancelRewindRequestSchema = OfDatastoreGuidSchema;
+export const CancelRewindRequestSchema = OfDatastoreGuidSchema.extend({
+  isPreview: z.boolean().describe("Whether only a preview is no longer wanted"),
+});
 export const CancelRewindResponseSchema = z.object({ success: z.literal(true) });

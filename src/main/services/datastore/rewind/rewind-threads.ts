@@ -18,12 +18,16 @@ import type {
   VectorClearRequest,
 } from "./rewind-task.ts";
 
+interface Work {
+  readonly datastoreGuid: string;
+  readonly isPreview: boolean;
+}
+
 /** Has threads take datastores back, and clears the vectors for them. */
 export class RewindThreads {
   readonly #services: DatastoreServices;
   readonly #threads: PackageWorker;
-  /** Of the work that goes on, with the datastore's GUID. */
-  readonly #ports = new Map<MessagePort, string>();
+  readonly #ports = new Map<MessagePort, Work>();
 
   constructor(services: DatastoreServices, threads: PackageWorker) {
     this.#services = services;
@@ -41,7 +45,8 @@ export class RewindThreads {
   }
 
   preview(task: PreviewTask): Promise<RewindPreview> {
-    return this.#withPort(task, (port) => this.#threads.run("previewRewind", { ...task, port }, [port]));
+    const work = { ...task, isPreview: true };
+    return this.#withPort(work, (port) => this.#threads.run("previewRewind", { ...task, port }, [port]));
   }
 
   reconcile(task: DatastoreLocation): Promise<RewindReconcileOutcome[]> {
@@ -53,9 +58,11 @@ export class RewindThreads {
     for (const port of this.#ports.keys()) answer(port, "cancel");
   }
 
-  /** The same for one datastore, and for previews. */
-  cancel(datastoreGuid: string): void {
-    for (const [port, guid] of this.#ports) if (guid === datastoreGuid) answer(port, "cancel");
+  /** The same for one datastore: ends either its previews or its rewind. */
+  cancel(datastoreGuid: string, isPreview: boolean): void {
+    for (const [port, work] of this.#ports) {
+      if (work.datastoreGuid === datastoreGuid && work.isPreview === isPreview) answer(port, "cancel");
+    }
   }
 
   async resolveRewindVectorClearInfra(): Promise<RewindVectorClearInfra> {
@@ -68,14 +75,14 @@ export class RewindThreads {
   }
 
   async #withPort<Result>(
-    { datastoreGuid }: DatastoreLocation,
+    { datastoreGuid, isPreview = false }: Partial<Work> & Pick<Work, "datastoreGuid">,
     run: (port: MessagePort) => Promise<Result>,
   ): Promise<Result> {
     const { port1, port2 } = new MessageChannel();
     port1.on("message", (request: VectorClearRequest) => {
       void this.#clearVectors(request).finally(() => answer(port1, "vectors-cleared"));
     });
-    this.#ports.set(port1, datastoreGuid);
+    this.#ports.set(port1, { datastoreGuid, isPreview });
     try {
       return await run(port2);
     } finally {

@@ -33,3 +33,6 @@ export const MeasureStorageResponseSchema = z.object({
   failedCount: Bytes,
 });
 export type StorageUse = z.infer<typeof MeasureStorageResponseSchema>;
+
+export const StopPruneRequestSchema = z.object({});
+export const StopPruneResponseSchema = z.object({ success: z.literal(true) });

@@ -4,6 +4,7 @@ import { Skeleton } from "../../primitives/skeleton.tsx";
 import { useAccount } from "../../queries/account.ts";
 import { useVaults } from "../../queries/vaults.ts";
 import { hrefTo } from "../../routing/route.ts";
+import { VaultSpace } from "../../storage/vault-space.tsx";
 import { VaultPlace } from "../../vaults/folder-path.tsx";
 import { openFolder } from "../../vaults/folders.ts";
 import { SettingGroup, SettingRow, SettingsPage } from "../setting-list.tsx";
@@ -38,6 +39,7 @@ export function DataSettings() {
           .
         </p>
       </SettingGroup>
+      <VaultSpace />
       <ClearData />
     </SettingsPage>
   );

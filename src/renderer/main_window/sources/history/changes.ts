@@ -1,0 +1,44 @@
+import { useInfiniteQuery } from "@tanstack/react-query";
+import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import type {
+  BlockChange,
+  ChangesPage,
+  GetChangesRequest,
+} from "../../../../main/services/datastore/review/review-records.ts";
+import { ask } from "../../bridge/ask.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+
+const PAGE_SIZE = 50;
+
+/** What an event did to the texts of its source, page by page. What is kept of an event stays as it is. */
+export function useChanges(
+  { guid: datastoreGuid }: UiDatastore,
+  eventSequence: number,
+  kind?: BlockChange["kind"],
+) {
+  const { id: vaultId } = useVault();
+  return useInfiniteQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "changes", datastoreGuid, eventSequence, kind],
+    initialPageParam: undefined as string | undefined,
+    queryFn: ({ pageParam: cursor }) =>
+      fetchChanges({ vaultId, datastoreGuid, eventSequence, kind, cursor, limit: PAGE_SIZE }),
+    getNextPageParam: (page) => (page.found ? (page.nextCursor ?? undefined) : undefined),
+  });
+}
+
+/** The same change with nothing left out of its texts. */
+export async function fetchWholeChange(
+  vaultId: string,
+  { guid: datastoreGuid }: UiDatastore,
+  eventSequence: number,
+  { cursor }: BlockChange,
+): Promise<BlockChange | undefined> {
+  const request = { vaultId, datastoreGuid, eventSequence, cursor, limit: 1, isWhole: true };
+  const page = await fetchChanges(request);
+  return page.found ? page.changes[0] : undefined;
+}
+
+const fetchChanges = (request: GetChangesRequest) =>
+  ask<ChangesPage>(DatastoreIpcChannel.GET_CHANGES, request);

@@ -1,0 +1,97 @@
+import { useState } from "react";
+import { formatBytes } from "../formats/numbers.ts";
+import { CheckboxField } from "../primitives/checkbox.tsx";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { freeSnapshots, freeUndone } from "./freeing.ts";
+import { type MeasuredSource, sumSpare } from "./storage-use.ts";
+
+interface FreeSnapshotsDialogProps {
+  readonly sources: readonly MeasuredSource[];
+  readonly onClose: () => void;
+}
+
+/** Says what is lost, which is nothing that a person would miss, and asks for those sources where it could be. */
+export function FreeSnapshotsDialog({ sources, onClose }: FreeSnapshotsDialogProps) {
+  const { id: vaultId } = useVault();
+  const { spareBytes, gatedBytes } = sumSpare(sources);
+  const [hasOptedIn, setOptedIn] = useState(false);
+  const bytes = spareBytes + (hasOptedIn ? gatedBytes : 0);
+  const gated = sources.filter(
+    ({ snapshots }) => snapshots.needsOptIn && snapshots.readyBytes + snapshots.unverifiedBytes > 0,
+  );
+  return (
+    <ConfirmDialog
+      title="Clear the copies of earlier states?"
+      consequence={
+        <div className="flex flex-col gap-2.5">
+          <p>
+            Each import leaves a full copy of a source’s texts. The earlier copies can go: Kestrune puts those
+            states together from what has changed since.
+          </p>
+          <p>
+            Your texts stay as they are, and you can still go back to every state. Kestrune proves that for
+            each copy before it clears it, which may take a while. You can go on working.
+          </p>
+        </div>
+      }
+      danger={false}
+      confirmLabel={bytes > 0 ? `Free up to ${formatBytes(bytes)}` : "Free space"}
+      isReady={bytes > 0}
+      failure="The space could not be freed."
+      onConfirm={async () => void freeSnapshots(vaultId, sources, hasOptedIn)}
+      onClose={onClose}
+    >
+      {gatedBytes > 0 && (
+        <CheckboxField
+          label={`Also for ${gated.map(({ name }) => `“${name}”`).join(", ")}: ${formatBytes(gatedBytes)}`}
+          hint="Kestrune has no copy of the original files of these. Should a part of their history ever be damaged, a full copy would be the only other way to their earlier states."
+          checked={hasOptedIn}
+          onChange={setOptedIn}
+        />
+      )}
+    </ConfirmDialog>
+  );
+}
+
+interface FreeUndoneDialogProps {
+  readonly source: MeasuredSource;
+  readonly undone: NonNullable<MeasuredSource["undone"]>;
+  readonly onClose: () => void;
+}
+
+export function FreeUndoneDialog({ source, undone, onClose }: FreeUndoneDialogProps) {
+  const { id: vaultId } = useVault();
+  const [hasOptedIn, setOptedIn] = useState(!undone.needsOptIn);
+  return (
+    <ConfirmDialog
+      title={`Clear what “${source.name}” took back?`}
+      consequence={
+        <div className="flex flex-col gap-2.5">
+          <p>
+            The source went back to an earlier state. The files that were imported after that state are still
+            there, in case you return.
+          </p>
+          <p>
+            They are deleted for good. The texts of these imports stay in the history, and you can go back to
+            them, but they can’t be read anew from their files.
+          </p>
+        </div>
+      }
+      confirmLabel={`Free ${formatBytes(undone.snapshotBytes + undone.archiveBytes)}`}
+      isReady={hasOptedIn}
+      failure="The space could not be freed."
+      onConfirm={async () => void freeUndone(vaultId, source, undone)}
+      onClose={onClose}
+    >
+      {undone.needsOptIn && (
+        <CheckboxField
+          label="Delete them although the originals may be gone"
+          hint="Kestrune keeps no other copy of this source’s files."
+          checked={hasOptedIn}
+          onChange={setOptedIn}
+        />
+      )}
+    </ConfirmDialog>
+  );
+}

@@ -1,0 +1,69 @@
+import { useState } from "react";
+import { useStore } from "../bridge/store.ts";
+import { formatBytes } from "../formats/numbers.ts";
+import { Button } from "../primitives/button.tsx";
+import { FreeSnapshotsDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
+import { freeingStore } from "./freeing.ts";
+import { FreeingNotice } from "./freeing-notice.tsx";
+import { type MeasuredSource, sumSpare } from "./storage-use.ts";
+
+/** Not worth a person's attention. */
+const LEAST_OFFERED_BYTES = 100_000;
+
+/** What could be freed, with a button for each kind of thing. */
+export function SpaceOffers({ sources }: { sources: readonly MeasuredSource[] }) {
+  const [asked, setAsked] = useState<"snapshots" | MeasuredSource | null>(null);
+  const isFreeing = useStore(freeingStore) !== null;
+  const { spareBytes, gatedBytes } = sumSpare(sources);
+  const snapshotBytes = spareBytes + gatedBytes;
+  const undone = sources.flatMap((source) => {
+    const bytes = (source.undone?.archiveBytes ?? 0) + (source.undone?.snapshotBytes ?? 0);
+    return bytes >= LEAST_OFFERED_BYTES ? [{ source, bytes }] : [];
+  });
+  const isNothing = snapshotBytes < LEAST_OFFERED_BYTES && undone.length === 0;
+  return (
+    <div className="flex flex-col gap-3">
+      <FreeingNotice />
+      {!isFreeing && isNothing && <p className="text-text-tertiary">Nothing of it is superfluous.</p>}
+      {!isFreeing && snapshotBytes >= LEAST_OFFERED_BYTES && (
+        <Offer
+          title={`Up to ${formatBytes(snapshotBytes)} in copies of earlier states`}
+          hint="You can still go back to each of them afterwards."
+          label="Free space"
+          onAsk={() => setAsked("snapshots")}
+        />
+      )}
+      {!isFreeing &&
+        undone.map(({ source, bytes }) => (
+          <Offer
+            key={source.guid}
+            title={`${formatBytes(bytes)} that “${source.name}” took back`}
+            hint="Files that were imported after the state to which it went back."
+            label="Clear them"
+            onAsk={() => setAsked(source)}
+          />
+        ))}
+      {asked === "snapshots" && <FreeSnapshotsDialog sources={sources} onClose={() => setAsked(null)} />}
+      {asked && asked !== "snapshots" && asked.undone && (
+        <FreeUndoneDialog source={asked} undone={asked.undone} onClose={() => setAsked(null)} />
+      )}
+    </div>
+  );
+}
+
+interface OfferProps {
+  readonly title: string;
+  readonly hint: string;
+  readonly label: string;
+  readonly onAsk: () => void;
+}
+
+const Offer = ({ title, hint, label, onAsk }: OfferProps) => (
+  <div className="flex flex-wrap items-start justify-between gap-x-6 gap-y-2">
+    <div className="min-w-0 flex-[1_1_12rem]">
+      <p className="font-medium wrap-anywhere">{title}</p>
+      <p className="mt-0.5 text-text-tertiary">{hint}</p>
+    </div>
+    <Button onClick={onAsk}>{label}</Button>
+  </div>
+);

@@ -1,0 +1,32 @@
+import { type UseQueryResult, useQuery } from "@tanstack/react-query";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import type { StorageUse } from "../../../main/services/datastore/storage/storage-records.ts";
+import { ask } from "../bridge/ask.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+
+const MATTER = "storage";
+
+export type MeasuredSource = StorageUse["datastores"][number];
+
+/** What the vault takes on the disk, or one source of it. */
+export function useStorageUse(datastoreGuid?: string): UseQueryResult<StorageUse> {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, MATTER, datastoreGuid],
+    queryFn: () => ask<StorageUse>(DatastoreIpcChannel.MEASURE_STORAGE, { vaultId, datastoreGuid }),
+  });
+}
+
+export const remeasure = (vaultId: string): Promise<void> =>
+  queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MATTER] });
+
+/** What could go of these sources. Those that need the person's consent to it are counted apart. */
+export function sumSpare(sources: readonly MeasuredSource[]) {
+  const sum = (needsOptIn: boolean) =>
+    sources
+      .filter(({ snapshots }) => snapshots.needsOptIn === needsOptIn)
+      .reduce((total, { snapshots }) => total + snapshots.readyBytes + snapshots.unverifiedBytes, 0);
+  return { spareBytes: sum(false), gatedBytes: sum(true) };
+}

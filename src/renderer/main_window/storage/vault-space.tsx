@@ -1,0 +1,41 @@
+import { formatBytes } from "../formats/numbers.ts";
+import { Skeleton } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { SettingGroup } from "../settings/setting-list.tsx";
+import { SpaceOffers } from "./space-offers.tsx";
+import { SpaceParts } from "./space-parts.tsx";
+import { useStorageUse } from "./storage-use.ts";
+
+/** What the open vault takes on the disk, what of it could be freed, and which sources are the largest. */
+export function VaultSpace() {
+  const { name } = useVault();
+  const { data, isPending, isError, error, refetch } = useStorageUse();
+  const sources = data?.datastores ?? [];
+  const sum = (read: (source: (typeof sources)[number]) => number) =>
+    sources.reduce((total, source) => total + read(source), 0);
+  return (
+    <SettingGroup title="Space on the disk">
+      {isPending && <Skeleton className="h-28" />}
+      {isError && <Problem what="The space could not be measured." error={error} onRetry={refetch} />}
+      {data && (
+        <SpaceParts
+          title={(total) => `${name} takes ${formatBytes(total)}.`}
+          parts={[
+            { label: "Texts and their search", bytes: data.databaseBytes },
+            { label: "Search by meaning", bytes: data.vectorBytes },
+            { label: "Pictures and other files", bytes: sum(({ attachmentBytes }) => attachmentBytes) },
+            { label: "Copies of what you imported", bytes: sum(({ archiveBytes }) => archiveBytes) },
+            { label: "History", bytes: sum(({ historyBytes }) => historyBytes) },
+          ]}
+        />
+      )}
+      {data && <SpaceOffers sources={sources} />}
+      {data && data.failedCount > 0 && (
+        <p className="text-text-tertiary">
+          Some sources could not be measured. Their folders may be missing.
+        </p>
+      )}
+    </SettingGroup>
+  );
+}
