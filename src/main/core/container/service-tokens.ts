@@ -25,6 +25,8 @@ import type { HybridSearch } from "../../services/search/hybrid-search.ts";
 import type { EncryptionService } from "../../services/secrets/encryption-service.ts";
 import type { SecretRepository } from "../../services/secrets/secret-repository.ts";
 import type { SecretStore } from "../../services/secrets/secret-store.ts";
+import type { SearchService } from "../../services/sessions/search-service.ts";
+import type { SessionService } from "../../services/sessions/session-service.ts";
 import type { FlagCache } from "../../services/settings/flag-cache.ts";
 import type { SettingsService } from "../../services/settings/settings-service.ts";
 import type { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
@@ -93,8 +95,8 @@ export const ServiceTokens = {
   CentralEventBus: new ServiceToken<CentralEventBus>("CentralEventBus"),
   IpcChannelBridge: new ServiceToken<IpcChannelBridge>("IpcChannelBridge"),
   // subsystems
-  SessionService: new ServiceToken<{ shutdown(): Promise<void> }>("session-service"),
-  SearchService: new ServiceToken<{ cleanup(): Promise<void> }>("search-service"),
+  SessionService: new ServiceToken<SessionService>("session-service"),
+  SearchService: new ServiceToken<SearchService>("search-service"),
   UserService: new ServiceToken<UserService>("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),
   SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),

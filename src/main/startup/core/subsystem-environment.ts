@@ -13,6 +13,8 @@ import { EventStoreSubsystem } from "../../services/event-store/event-store-subs
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
+import { SearchService } from "../../services/sessions/search-service.ts";
+import { SessionService } from "../../services/sessions/session-service.ts";
 import { getFlagCache } from "../../services/settings/flag-cache.ts";
 import { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
 import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
@@ -101,6 +103,16 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
         () => resolve(ServiceTokens.DatabaseInfra).connectionManager.getRawConnection(EVENT_STORE_DATABASE),
         (error) => eventRecorder?.replaceIfDamaged(error),
       ),
+  },
+  {
+    name: "SessionService",
+    token: ServiceTokens.SessionService,
+    create: () => new SessionService(bus()),
+  },
+  {
+    name: "SearchService",
+    token: ServiceTokens.SearchService,
+    create: () => new SearchService(resolve(ServiceTokens.SessionService), bus()),
   },
 ];
 

@@ -1,0 +1,391 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
+import { QueryConnection } from "../../database/connection/query-connection.ts";
+import { PatientDatabase } from "../../database/patient-database.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { parseRecord } from "../../libs/parse-record.ts";
+import { IN_MEMORY, openSessionDatabase } from "./open-session-database.ts";
+import {
+  DAY_MS,
+  DEFAULT_RETENTION,
+  type RemovedRows,
+  removeExpiredResults,
+  removeOldSessions,
+  type SessionRetention,
+} from "./remove-old-sessions.ts";
+import { generateCacheKey, hashQuery, normalizeQuery, type SearchContext } from "./search-text.ts";
+import { SESSION_INDEXES, SESSION_SCHEMA_VERSION, SESSION_TABLES } from "./session-schema.ts";
+
+/** Times are milliseconds since the epoch. */
+export interface SearchSession {
+  readonly id: string;
+  readonly startedAt: number;
+  /** Null while it is open. */
+  readonly endedAt: number | null;
+  readonly userId?: string;
+  readonly sessionType: string;
+  readonly metadata?: Readonly<Record<string, unknown>>;
+  readonly totalSearches: number;
+  readonly totalActions: number;
+}
+
+export interface SessionHistoryRequest {
+  readonly limit?: number | undefined;
+  readonly offset?: number | undefined;
+  readonly userId?: string | undefined;
+  readonly startDate?: number | undefined;
+  readonly endDate?: number | undefined;
+}
+
+export interface SessionStats {
+  readonly totalSessions: number;
+  readonly activeSessions: number;
+  readonly averageSessionDuration: number;
+  readonly averageSearchesPerSession: number;
+  readonly averageActionsPerSession: number;
+  readonly sessionsByType: Readonly<Record<string, number>>;
+}
+
+export interface RecentSearch {
+  readonly query: string;
+  readonly context: { readonly type: string; readonly id: string | null };
+  readonly timestamp: number;
+}
+
+export interface PopularSearch {
+  readonly query: string;
+  readonly count: number;
+}
+
+interface SessionRow {
+  readonly id: string;
+  readonly started_at: number;
+  readonly ended_at: number | null;
+  readonly user_id: string | null;
+  readonly session_type: string;
+  readonly metadata: string | null;
+  readonly total_searches: number | null;
+  readonly total_actions: number | null;
+}
+
+type SearchFilter = Readonly<Record<string, string | undefined>>;
+
+const DEFAULT_FILE = "session.db";
+const CLEANUP_INTERVAL_MS = 60 * 60 * 1000;
+const DEFAULT_CACHE_TTL_MS = 5 * 60 * 1000;
+
+/** Keeps what was searched for and when, on this computer only, and forgets it after some months. */
+export class SessionStorage {
+  readonly retention: SessionRetention = DEFAULT_RETENTION;
+  /** Where a damaged file was moved to, if there was one. */
+  readonly keptPath: string | undefined;
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.session-storage");
+  readonly #connection: QueryConnection;
+  readonly #database: PatientDatabase;
+  #cleanupTimer: NodeJS.Timeout | undefined;
+
+  /** `url` is a path, which may follow "file:", or ":memory:". */
+  constructor({ url = `file:${locate(DEFAULT_FILE)}` }: { readonly url?: string } = {}) {
+    const path = url.replace(/^file:/, "");
+    const { raw, keptPath } = openSessionDatabase(path);
+    this.keptPath = keptPath;
+    this.#connection = new QueryConnection(raw);
+    const own = {
+      getConnection: <Tables>() => this.#connection as QueryConnection<Tables>,
+      getDatabasePath: () => path,
+      beforeClosing: () => () => {},
+    };
+    this.#database = new PatientDatabase(own, DEFAULT_FILE);
+  }
+
+  static createInMemory(): SessionStorage {
+    return new SessionStorage({ url: IN_MEMORY });
+  }
+
+  /** The file lies among the application's databases. */
+  static createLocal(fileName = DEFAULT_FILE): SessionStorage {
+    return new SessionStorage({ url: `file:${locate(fileName)}` });
+  }
+
+  async initialize(): Promise<void> {
+    this.#database.write((db) => {
+      for (const [name, columns] of Object.entries(SESSION_TABLES)) {
+        db.run(`CREATE TABLE IF NOT EXISTS ${name} (${columns})`);
+      }
+      for (const [name, columns] of Object.entries(SESSION_INDEXES)) {
+        db.run(`CREATE INDEX IF NOT EXISTS ${name} ON ${columns}`);
+      }
+      db.run(`PRAGMA user_version = ${SESSION_SCHEMA_VERSION}`);
+    });
+    clearInterval(this.#cleanupTimer);
+    this.#cleanupTimer = setInterval(() => this.#cleanUp(), CLEANUP_INTERVAL_MS).unref();
+  }
+
+  close(): void {
+    clearInterval(this.#cleanupTimer);
+    if (!this.#connection.raw.open) return;
+    this.#database.finish();
+    this.#connection.raw.close();
+  }
+
+  createSession(
+    sessionType = "normal",
+    userId?: string,
+    metadata?: Readonly<Record<string, unknown>>,
+  ): SearchSession {
+    const [id, startedAt] = [randomUUID(), Date.now()];
+    this.#database.write((db) =>
+      db.run(
+        "INSERT INTO sessions (id, started_at, user_id, session_type, metadata) VALUES (?, ?, ?, ?, ?)",
+        ...[id, startedAt, userId ?? null, sessionType, metadata ? JSON.stringify(metadata) : null],
+      ),
+    );
+    return {
+      ...{ id, startedAt, endedAt: null, sessionType, totalSearches: 0, totalActions: 0 },
+      ...(userId !== undefined && { userId }),
+      ...(metadata && { metadata }),
+    };
+  }
+
+  /** Gives nothing when there is no such session. */
+  endSession(sessionId: string): SearchSession | undefined {
+    const now = Date.now();
+    this.#database.write((db) => db.run("UPDATE sessions SET ended_at = ? WHERE id = ?", now, sessionId));
+    return this.getSession(sessionId);
+  }
+
+  getSession(sessionId: string): SearchSession | undefined {
+    return this.#findSession("id = ?", sessionId);
+  }
+
+  /** The latest open one. */
+  getCurrentSession(userId?: string): SearchSession | undefined {
+    return userId
+      ? this.#findSession("ended_at IS NULL AND user_id = ?", userId)
+      : this.#findSession("ended_at IS NULL");
+  }
+
+  /** The newest first; `total` counts them all. */
+  getSessionHistory({ limit = 10, offset = 0, userId, startDate, endDate }: SessionHistoryRequest = {}): {
+    readonly sessions: readonly SearchSession[];
+    readonly total: number;
+  } {
+    const range = { userId: userId || null, startDate: startDate || null, endDate: endDate || null };
+    const matching = `FROM sessions
+      WHERE (@userId IS NULL OR user_id = @userId) AND (@startDate IS NULL OR started_at >= @startDate)
+        AND (@endDate IS NULL OR started_at <= @endDate)`;
+    const { connection } = this.#database;
+    const rows = connection.all<SessionRow>(
+      `SELECT * ${matching} ORDER BY started_at DESC, rowid DESC LIMIT @limit OFFSET @offset`,
+      { ...range, limit, offset },
+    );
+    const { total } = connection.get<{ total: number }>(`SELECT count(*) AS total ${matching}`, range)!;
+    return { sessions: rows.map(toSession), total };
+  }
+
+  getSessionStats(daysBack = 30, userId?: string): SessionStats {
+    const range = { start: Date.now() - daysBack * DAY_MS, userId: userId || null };
+    const matching = "FROM sessions WHERE started_at >= @start AND (@userId IS NULL OR user_id = @userId)";
+    const { connection } = this.#database;
+    const totals = connection.get<Omit<SessionStats, "sessionsByType">>(
+      `SELECT count(*) AS totalSessions, count(*) FILTER (WHERE ended_at IS NULL) AS activeSessions,
+        coalesce(avg(ended_at - started_at), 0) AS averageSessionDuration,
+        coalesce(avg(total_searches), 0) AS averageSearchesPerSession,
+        coalesce(avg(total_actions), 0) AS averageActionsPerSession ${matching}`,
+      range,
+    )!;
+    const types = connection.all<{ type: string; count: number }>(
+      `SELECT session_type AS type, count(*) AS count ${matching} GROUP BY session_type`,
+      range,
+    );
+    return { ...totals, sessionsByType: Object.fromEntries(types.map(({ type, count }) => [type, count])) };
+  }
+
+  updateSessionMetrics(sessionId: string, searches = 0, actions = 0): void {
+    this.#database.write((db) => addToSession(db, sessionId, searches, actions));
+  }
+
+  /** Gives the id of the search. */
+  addSearch(query: string, sessionId: string, context?: SearchContext, vaultId?: string): string {
+    const [id, now, normalized] = [randomUUID(), Date.now(), normalizeQuery(query)];
+    this.#database.write((db) => {
+      db.run(
+        `INSERT INTO searches (id, query, normalized_query, query_hash, timestamp, session_id, vault_id, context_type,
+          context_id, search_type, result_count, displayed_count, has_results, execution_time_ms, cache_hit)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'standard', 0, 0, 0, 0, 0)`,
+        ...[id, query, normalized, hashQuery(normalized), now, sessionId, vaultId ?? null],
+        ...[context?.type || "global", context?.id ?? null],
+      );
+      addToSession(db, sessionId, 1, 0);
+    });
+    return id;
+  }
+
+  addClick(searchId: string, resultId: string, resultType: string, position: number): void {
+    const row = [randomUUID(), searchId, resultId, resultType, position, Date.now()];
+    this.#database.write((db) =>
+      db.run(
+        `INSERT INTO search_clicks (id, search_id, result_id, result_type, result_position, clicked_at, click_type, bounced)
+        VALUES (?, ?, ?, ?, ?, ?, 'standard', 0)`,
+        ...row,
+      ),
+    );
+  }
+
+  addSuccessSignal(searchId: string, signalType: string, strength = 0.5): void {
+    const row = [randomUUID(), searchId, signalType, strength, Date.now(), strength];
+    this.#database.write((db) =>
+      db.run(
+        `INSERT INTO search_success (id, search_id, signal_type, signal_strength, signal_timestamp, inferred, confidence)
+        VALUES (?, ?, ?, ?, ?, 1, ?)`,
+        ...row,
+      ),
+    );
+  }
+
+  /** The latest first. */
+  getRecentSearches(limit = 10, sessionId?: string, vaultId?: string): RecentSearch[] {
+    const read = () => {
+      const { sql, values } = matchAll({ session_id: sessionId, vault_id: vaultId });
+      const rows = this.#database.connection.all<{ query: string; type: string; id: string; time: number }>(
+        `SELECT query, context_type AS type, context_id AS id, timestamp AS time FROM searches
+        WHERE ${sql} ORDER BY timestamp DESC, rowid DESC LIMIT ?`,
+        ...values,
+        limit,
+      );
+      return rows.map(({ query, type, id, time }) => ({ query, context: { type, id }, timestamp: time }));
+    };
+    return vaultId ? this.#orNothing(read) : read();
+  }
+
+  /** The most frequent first. */
+  getPopularSearches(limit = 10, daysBack = 7, vaultId?: string): PopularSearch[] {
+    const read = () => {
+      const { sql, values } = matchAll({ vault_id: vaultId });
+      return this.#database.connection.all<PopularSearch>(
+        `SELECT query, count(*) AS count FROM searches WHERE ${sql} AND timestamp > ?
+        GROUP BY query ORDER BY count DESC LIMIT ?`,
+        ...values,
+        Date.now() - daysBack * DAY_MS,
+        limit,
+      );
+    };
+    return vaultId ? this.#orNothing(read) : read();
+  }
+
+  /** Gives nothing when none are known that still hold. */
+  getCachedResults(query: string, context?: SearchContext): unknown[] | undefined {
+    const [key, now] = [generateCacheKey(query, context), Date.now()];
+    const cached = this.#database.connection.get<{ results: string }>(
+      "SELECT results FROM search_cache WHERE cache_key = ? AND expires_at >= ? AND is_valid = 1",
+      key,
+      now,
+    );
+    if (!cached) return undefined;
+    this.#database.write((db) =>
+      db.run(
+        "UPDATE search_cache SET last_accessed_at = ?, access_count = access_count + 1 WHERE cache_key = ?",
+        now,
+        key,
+      ),
+    );
+    return JSON.parse(cached.results);
+  }
+
+  setCachedResults(
+    query: string,
+    results: readonly unknown[],
+    context?: SearchContext,
+    ttlMs = DEFAULT_CACHE_TTL_MS,
+  ): void {
+    const [json, now] = [JSON.stringify(results), Date.now()];
+    const row = [
+      ...[randomUUID(), generateCacheKey(query, context), query, context?.type || "global"],
+      ...[context?.id ?? null, json, results.length, now, now + ttlMs, now, Buffer.byteLength(json)],
+    ];
+    this.#database.write((db) =>
+      db.run(
+        `INSERT OR REPLACE INTO search_cache (id, cache_key, query, context_type, context_id, results, total_count,
+          created_at, expires_at, last_accessed_at, cache_size_bytes, access_count, is_valid)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1, 1)`,
+        ...row,
+      ),
+    );
+  }
+
+  /** Answers how many results were out of date. */
+  cleanupCache(): number {
+    const now = Date.now();
+    return this.#database.write((db) => removeExpiredResults(db, now));
+  }
+
+  clearCache(): number {
+    return this.#database.write((db) => db.run("DELETE FROM search_cache").changes);
+  }
+
+  removeOldRows(): RemovedRows {
+    return removeOldSessions((work) => this.#database.write(work), this.retention);
+  }
+
+  #cleanUp(): void {
+    try {
+      this.cleanupCache();
+      this.removeOldRows();
+    } catch (error) {
+      this.#logger.error("Error during periodic cleanup", { error });
+    }
+  }
+
+  #findSession(condition: string, ...values: string[]): SearchSession | undefined {
+    const row = this.#database.connection.get<SessionRow>(
+      `SELECT * FROM sessions WHERE ${condition} ORDER BY started_at DESC, rowid DESC LIMIT 1`,
+      ...values,
+    );
+    return row && toSession(row);
+  }
+
+  #orNothing<Row>(read: () => Row[]): Row[] {
+    try {
+      return read();
+    } catch (error) {
+      this.#logger.warn("The searches of a vault can't be read", { error: messageOf(error) });
+      return [];
+    }
+  }
+}
+
+function locate(fileName: string): string {
+  return join(getCommonUserPath("database"), fileName);
+}
+
+function addToSession(db: QueryConnection, sessionId: string, searches: number, actions: number): void {
+  db.run(
+    "UPDATE sessions SET total_searches = total_searches + ?, total_actions = total_actions + ? WHERE id = ?",
+    ...[searches, actions, sessionId],
+  );
+}
+
+/** The columns are our own. */
+function matchAll(filter: SearchFilter): { readonly sql: string; readonly values: readonly string[] } {
+  const given = Object.entries(filter).flatMap(([column, value]) => (value ? [{ column, value }] : []));
+  return {
+    sql: ["1", ...given.map(({ column }) => `${column} = ?`)].join(" AND "),
+    values: given.map(({ value }) => value),
+  };
+}
+
+function toSession(row: SessionRow): SearchSession {
+  const metadata = parseRecord(row.metadata);
+  return {
+    id: row.id,
+    startedAt: row.started_at,
+    endedAt: row.ended_at,
+    ...(row.user_id !== null && { userId: row.user_id }),
+    sessionType: row.session_type,
+    ...(metadata && { metadata }),
+    totalSearches: row.total_searches ?? 0,
+    totalActions: row.total_actions ?? 0,
+  };
+}
