@@ -8,6 +8,7 @@ import {
 } from "../../../../shared/channels/sessions.ts";
 import type { BusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { CONFIDENTIAL_EVENT_TYPES } from "../../core/event-bus/confidential-events.ts";
 import { SearchService } from "./search-service.ts";
 import { SessionService, type SessionServiceOptions } from "./session-service.ts";
 
@@ -142,6 +143,16 @@ it("remembers searches, and answers from the cache what it knows", async () => {
     ...{ successRate: 0.75, totalSearches: 1, topQueries: [{ query: "Bread", count: 1 }] },
   });
   expect((await ask(SearchIpcChannel.CLEAR_CACHE)).data).toEqual({ cleared: 1 });
+});
+
+it("lets no log know what was searched for", async () => {
+  const { searches, takeEvents } = await start();
+  searches.cacheSearchResults("secret", []);
+  for (const query of ["secret", "a secret"]) searches.trackSearch({ query });
+  searches.getSearchInsights(7);
+  const telling = takeEvents().filter(([, data]) => JSON.stringify(data).includes("secret"));
+  expect(telling).toHaveLength(5);
+  expect(telling.filter(([type]) => !CONFIDENTIAL_EVENT_TYPES.has(type))).toEqual([]);
 });
 
 it("fails with codes of its own, for good once the sessions have ended", async () => {
