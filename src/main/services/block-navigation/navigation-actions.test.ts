@@ -1,0 +1,130 @@
+import { expect, it } from "vitest";
+import { userContext } from "../../database/testing/test-contexts.ts";
+import { BlockNavigationService } from "./block-navigation-service.ts";
+import { createNavigationActions } from "./create-navigation-actions.ts";
+import { AGENT, agentOf, startVaultActions, USER, VAULT } from "./testing/start-vault-actions.ts";
+
+const start = () => startVaultActions(createNavigationActions);
+
+it("tells what blocks are, and nothing of those that the caller may not see", async () => {
+  const { addBlock, addDatastore, ask, notes } = await start();
+  const metadata = JSON.stringify({ original: { raw: 1 }, component_entities: [1, 2, 3], title: "Plan" });
+  const long = addBlock(`${"a".repeat(1999)}😀`, { metadata, ctime: 0, mtime: 1000 });
+  const child = addBlock("Child", { container: long, root_id: long, metadata: "{" });
+  const doomed = addBlock("Old", { datastore: addDatastore({ status: "deleting" }) });
+  const secrets = addDatastore({ ai_access: "denied" });
+  const secret = addBlock("Secret", { datastore: secrets });
+  const blockIds = [doomed, 999, long, secret, child];
+  const read = (caller = USER) =>
+    ask("navigation.blockDetails", { blockIds, componentEntitiesLimit: 2 }, caller);
+
+  const ofUser = await read();
+  expect(ofUser).toMatchObject({
+    blocks: [
+      {
+        ...{ id: long, content: "a".repeat(1999), datastoreName: "Notes", hasParent: false, parentId: null },
+        ...{ createdAt: "1970-01-01T00:00:00.000Z", modifiedAt: "1970-01-01T00:00:01.000Z" },
+        meta: { title: "Plan", component_entities: [1, 2], component_entities_total: 3 },
+      },
+      { id: secret },
+      { id: child, hasParent: true, parentId: long, rootId: long, meta: {} },
+    ],
+    notFound: [doomed, 999],
+  });
+  const withoutSecret = { blocks: [{ id: long }, { id: child }], notFound: [doomed, 999, secret] };
+  expect(await read(AGENT)).toMatchObject(withoutSecret);
+  expect(await read({ ...USER, surface: "mcp" })).toMatchObject(withoutSecret);
+  expect(await read(agentOf(notes))).toMatchObject(withoutSecret);
+  expect(await read(agentOf(999))).toEqual({ blocks: [], notFound: blockIds });
+});
+
+it("looks around a block", async () => {
+  const { addBlock, addDatastore, ask } = await start();
+  const top = addBlock("# Top\nText", { sequence: 2 });
+  const middle = addBlock("Middle", { container: top });
+  const siblings = Array.from({ length: 21 }, (_, index) =>
+    addBlock(`Leaf ${index}`, { container: middle, sequence: 30 - index }),
+  );
+  const [last = 0] = siblings;
+  const neighbour = addBlock("Neighbour", { sequence: 1 });
+  addBlock("Elsewhere", { datastore: addDatastore() });
+  const look = async (blockId: number, direction: string, maxDepth = 1) => {
+    const answer = (await ask("navigation.blockHierarchy", { blockId, direction, maxDepth })) as {
+      relatedBlocks: { id: number; relationship: string; depth: number }[];
+      truncated: boolean;
+    };
+    return [
+      ...answer.relatedBlocks.map(({ id, relationship, depth }) => [id, relationship, depth]),
+      answer.truncated,
+    ];
+  };
+
+  expect(await look(middle, "parent")).toEqual([[top, "parent", 1], false]);
+  expect(await look(top, "parent")).toEqual([false]);
+  expect(await look(top, "siblings")).toEqual([[neighbour, "sibling", 0], false]);
+  const children = siblings.toReversed().slice(0, 20);
+  expect(await look(middle, "children")).toEqual([...children.map((id) => [id, "child", 1]), true]);
+  expect(await look(last, "siblings")).toEqual([...children.map((id) => [id, "sibling", 0]), false]);
+  expect(await look(last, "ancestors")).toEqual([[middle, "root-ancestor", 1], true]);
+  expect(await look(last, "ancestors", 3)).toEqual([
+    [middle, "ancestor", 1],
+    [top, "root-ancestor", 2],
+    false,
+  ]);
+  expect(await ask("navigation.blockHierarchy", { blockId: middle, direction: "parent" })).toMatchObject({
+    rootBlock: { id: middle, title: "Middle", hasParent: true, parentId: top },
+    relatedBlocks: [{ title: "Top", excerpt: "# Top Text", datastoreName: "Notes" }],
+  });
+});
+
+it("finds the block that an address names, in the active vault only", async () => {
+  const { addBlock, addDatastore, ask } = await start();
+  const top = addBlock("Top");
+  const block = addBlock("Block", { container: top });
+  const child = addBlock("Child", { container: block });
+  const secret = addBlock("Secret", { datastore: addDatastore({ ai_access: "denied" }) });
+  const find = (uri: string, details: object = {}, caller = USER) =>
+    ask("navigation.getBlockContext", { uri, ...details }, caller);
+  const found = {
+    block: { id: block, parentId: top },
+    parent: { id: top },
+    children: [{ id: child }],
+    notFound: false,
+  };
+
+  expect(await find(`kestrune://block/${block}`)).toMatchObject(found);
+  expect(await find(`kestrune://vault/1A/block/${block}`)).toMatchObject(found);
+  expect(await find(`kestrune://block/${block}`, { contextDepth: 0 })).toMatchObject({
+    parent: null,
+    children: [],
+  });
+  const nothing = { block: null, parent: null, children: [], notFound: true };
+  for (const uri of [`vault/vault-2b/block/${block}`, "block/999", "block/uid/a", "datastore/1", "block/x"]) {
+    expect(await find(`kestrune://${uri}`), uri).toEqual(nothing);
+  }
+  expect(await find(`kestrune://block/${secret}`)).toMatchObject({ notFound: false });
+  expect(await find(`kestrune://block/${secret}`, {}, AGENT)).toEqual(nothing);
+});
+
+it("answers nothing where there is no vault or no user", async () => {
+  const { addBlock, parts } = await start();
+  const block = addBlock("Block");
+  const reader = { isForAi: false };
+  const navigation = new BlockNavigationService(parts);
+  expect(await navigation.getBlockContent([block], VAULT, reader)).toMatchObject({
+    rows: [{ content: "Block" }],
+  });
+  expect(await navigation.getBlockDetails([5], "", reader)).toEqual({ blocks: [], notFound: [5] });
+  const unreachable = [
+    { ...parts, contextService: { getActiveUserContext: async () => Promise.reject(new Error("Nobody")) } },
+    { ...parts, contextService: { getActiveUserContext: async () => userContext("vault-2b") } },
+  ];
+  for (const doors of unreachable) {
+    const closed = new BlockNavigationService(doors);
+    expect(await closed.getBlockDetails([block], VAULT, reader)).toEqual({ blocks: [], notFound: [block] });
+    expect(await closed.getBlockContent([block], VAULT, reader)).toEqual({ rows: [], parseErrors: [] });
+    expect(await closed.getBlockHierarchy(block, "parent", 1, VAULT, reader)).toMatchObject({
+      rootBlock: { excerpt: "[No vault context available]", datastoreName: "Unknown" },
+    });
+  }
+});

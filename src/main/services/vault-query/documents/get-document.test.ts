@@ -1,0 +1,60 @@
+import { expect, it } from "vitest";
+import {
+  AGENT,
+  agentOf,
+  type Caller,
+  startVaultActions,
+  USER,
+  VAULT,
+} from "../../block-navigation/testing/start-vault-actions.ts";
+import { createGetDocumentAction } from "./create-get-document-action.ts";
+
+async function start() {
+  const started = await startVaultActions((parts) => [createGetDocumentAction(parts)]);
+  const read = (rootId: number, details: object = {}, caller: Caller = USER) =>
+    started.ask("vault.getDocument", { vaultId: VAULT, rootId, ...details }, caller);
+  return { ...started, read };
+}
+
+it("reads a document page by page, and cuts long blocks", async () => {
+  const { addBlock, read } = await start();
+  const root = addBlock("Root", { sequence: 1 });
+  const place = { container: root, root_id: root };
+  const last = addBlock("0123456789", { ...place, sequence: 2 });
+  const first = addBlock("One", { ...place, sequence: 1 });
+  expect(await read(root, { limit: 2 })).toEqual({
+    rootId: root,
+    blocks: [
+      { id: root, handle: `B${root}`, depth: 0, content: "Root", truncated: false },
+      { id: first, handle: `B${first}`, depth: 1, content: "One", truncated: false },
+    ],
+    ...{ totalCount: 3, hasMore: true, nextOffset: 2, limitations: [] },
+  });
+  expect(await read(root, { limit: 2, offset: 2, maxCharsPerBlock: 4 })).toMatchObject({
+    blocks: [{ id: last, content: "0123", truncated: true }],
+    ...{ totalCount: 3, hasMore: false, nextOffset: null, limitations: [`block-truncated:${last}`] },
+  });
+  const beyond = { blocks: [], totalCount: 3, hasMore: false, limitations: [] };
+  expect(await read(root, { offset: 9 })).toMatchObject(beyond);
+  expect(await read(root, { maxDepth: 0 })).toMatchObject({ blocks: [{ id: root }], totalCount: 1 });
+});
+
+it("tells only the user why there is no document", async () => {
+  const { addBlock, addDatastore, notes, read } = await start();
+  const open = addBlock("Open");
+  const doomed = addBlock("Old", { datastore: addDatastore({ status: "deleting" }) });
+  const secret = addBlock("Secret", { datastore: addDatastore({ ai_access: "denied" }) });
+  const explain = async (rootId: number, caller?: Caller) =>
+    ((await read(rootId, {}, caller)) as { limitations: string[] }).limitations;
+  const ids = [open, secret, doomed, 999];
+  const explainAll = (caller?: Caller) => Promise.all(ids.map((id) => explain(id, caller)));
+
+  expect(await explainAll()).toEqual([[], [], ["document-deleting"], ["root-not-found"]]);
+  const missing = ["root-not-found"];
+  expect(await explainAll(AGENT)).toEqual([[], missing, missing, missing]);
+  expect(await explainAll({ ...USER, surface: "mcp" })).toEqual([[], missing, missing, missing]);
+  const unavailable = ["document-unavailable"];
+  expect(await explainAll(agentOf(notes))).toEqual([[], unavailable, unavailable, unavailable]);
+  expect(await explain(open, agentOf(77))).toEqual(unavailable);
+  expect(await read(open, { vaultId: "vault-2b" })).toMatchObject({ limitations: ["vault-access-denied"] });
+});

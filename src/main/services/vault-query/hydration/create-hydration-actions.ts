@@ -1,0 +1,69 @@
+import { z } from "zod";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { createBlockHydrateAction, type HydrateActionSpec } from "./create-block-hydrate-action.ts";
+import { createHydrateContextAction } from "./create-hydrate-context-action.ts";
+
+const NamedRowsSchema = z.array(z.object({ id: z.int(), name: z.string() }));
+
+const CONTENT: HydrateActionSpec = {
+  id: "block.hydrate.content",
+  name: "Hydrate Block Content",
+  description: "Read the whole text of blocks whose ids are known, with its annotations",
+  tags: ["block", "hydrate", "content", "read"],
+  baseLimitations: ["content-of-child-blocks-not-included"],
+  hitExtension: {
+    content: z.string(),
+    annotations: z.object({ marks: z.array(z.unknown()), blocks: z.array(z.unknown()) }),
+  },
+  query: "hydrateContent",
+};
+
+const PROVENANCE: HydrateActionSpec = {
+  id: "block.hydrate.provenance",
+  name: "Hydrate Block Provenance",
+  description: "Tell from which source blocks were imported, and when",
+  tags: ["block", "hydrate", "provenance", "lineage", "read"],
+  hitExtension: {
+    datasourceId: z.int(),
+    datasourceName: z.string(),
+    sourceDomain: z.string().nullable(),
+    sourceUri: z.string().nullable(),
+    importedAt: z.string().describe("When the block's datastore was created, as ISO 8601 text in UTC"),
+    importMetadata: z.record(z.string(), z.unknown()).optional(),
+  },
+  query: "hydrateProvenance",
+};
+
+const MEANING: HydrateActionSpec = {
+  id: "block.hydrate.meaning",
+  name: "Hydrate Block Meaning",
+  description: "Tell the tags, the projects and the kind of structure of blocks whose ids are known",
+  tags: ["block", "hydrate", "meaning", "tags", "projects", "read"],
+  baseLimitations: ["tags-and-projects-of-ancestors-not-included"],
+  hitExtension: {
+    tags: NamedRowsSchema,
+    projects: NamedRowsSchema,
+    structureType: z.string(),
+  },
+  query: "hydrateMeaning",
+};
+
+const RESOURCES: HydrateActionSpec = {
+  id: "block.hydrate.resources",
+  name: "Hydrate Block Resources",
+  description: "List the addresses (res://…) of the stored files to which blocks refer",
+  tags: ["block", "hydrate", "resources", "res-uri", "read"],
+  baseLimitations: ["resources-of-child-blocks-not-included"],
+  hitExtension: { resources: z.array(z.string()) },
+  query: "hydrateResources",
+};
+
+/** Fills in blocks that a search, a document or a citation has named. */
+export function createHydrationActions(parts: VaultActionParts): ActionDefinition[] {
+  return [
+    createBlockHydrateAction(CONTENT, parts),
+    createHydrateContextAction(parts),
+    ...[PROVENANCE, MEANING, RESOURCES].map((spec) => createBlockHydrateAction(spec, parts)),
+  ];
+}

@@ -1,0 +1,170 @@
+import { expect, it } from "vitest";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import {
+  AGENT,
+  agentOf,
+  type Caller,
+  startVaultActions,
+  USER,
+  VAULT,
+} from "../../block-navigation/testing/start-vault-actions.ts";
+import { createHydrationActions } from "./create-hydration-actions.ts";
+
+const FILE = `res://${"a".repeat(64)}.png`;
+const OTHER_FILE = `res://${"b".repeat(64)}`;
+
+interface Answer {
+  readonly hits: readonly { readonly id: number }[];
+  readonly limitations: readonly string[];
+  readonly scope: object;
+}
+
+async function start() {
+  const started = await startVaultActions(createHydrationActions);
+  const hydrate = (subject: string, ids: readonly number[], details: object = {}, caller = USER) =>
+    started.ask(`block.hydrate.${subject}`, { vaultId: VAULT, ids, ...details }, caller);
+  return { ...started, hydrate };
+}
+
+it("tells nothing of blocks that the caller may not see", async () => {
+  const { addBlock, addDatastore, hydrate, notes } = await start();
+  const block = addBlock("Plan");
+  const damaged = { annotations_marks: "damaged" };
+  const doomed = addBlock("Old", { datastore: addDatastore({ status: "deleting" }), ...damaged });
+  const secret = addBlock("Secret", {
+    datastore: addDatastore({ ai_access: "denied" }),
+    metadata: JSON.stringify({ processed_data: { datasource: "word", blockType: "table", file: FILE } }),
+    ...damaged,
+  });
+  const ids = [secret, 999, block, doomed];
+  const missing = (...missed: readonly number[]) => missed.map((id) => `ids-not-found:${id}`);
+  for (const subject of ["content", "context", "provenance", "meaning", "resources"]) {
+    const read = async (caller: Caller) => {
+      const answer = (await hydrate(subject, ids, {}, caller)) as Answer;
+      const limitations = answer.limitations.filter((text) => text.includes(":"));
+      return { found: answer.hits.map(({ id }) => id), limitations, scope: answer.scope };
+    };
+    expect((await read(USER)).found, subject).toEqual([secret, block]);
+    const withoutSecret = { found: [block], limitations: missing(secret, 999, doomed) };
+    const scope = { datastores_searched: [notes] };
+    expect(await read(AGENT), subject).toMatchObject({ ...withoutSecret, scope });
+    expect(await read(agentOf(notes)), subject).toMatchObject({ ...withoutSecret, scope });
+    expect(await read(agentOf(77)), subject).toMatchObject({ found: [], limitations: missing(...ids) });
+  }
+});
+
+it("reads whole texts with their annotations, as far as these are sound", async () => {
+  const { addBlock, hydrate } = await start();
+  const long = "x".repeat(241);
+  const marks = JSON.stringify([{ type: "bold" }]);
+  const block = addBlock(long, { annotations_marks: marks, annotations_blocks: "{", ctime: 0 });
+  const short = addBlock("x".repeat(240));
+  expect(await hydrate("content", [block, short])).toEqual({
+    hits: [
+      expect.objectContaining({
+        ...{ uri: `kestrune://block/${block}`, ctime: "1970-01-01T00:00:00.000Z" },
+        ...{ excerpt: `${"x".repeat(240)}...`, content: long },
+        annotations: { marks: [{ type: "bold" }], blocks: [] },
+      }),
+      expect.objectContaining({ excerpt: "x".repeat(240) }),
+    ],
+    derivation_method: "structural",
+    scope: {
+      applied_filters: { ids: [block, short] },
+      datastores_searched: [expect.any(Number)],
+      excluded: [],
+    },
+    limitations: ["content-of-child-blocks-not-included", `annotations-parse-error:${block}`],
+  });
+  const elsewhere = await hydrate("content", [block], { vaultId: "vault-2b" });
+  expect(elsewhere).toMatchObject({ hits: [], limitations: ["vault-access-denied", expect.any(String)] });
+});
+
+it("tells where blocks stand, and goes on when one can't be read", async () => {
+  const { addBlock, hydrate, parts, registry } = await start();
+  const top = addBlock("Top");
+  const middle = addBlock("Middle", { container: top });
+  const block = addBlock("Block", { container: middle });
+  const sibling = addBlock("Sibling", { container: middle });
+  const around = { parent: { id: middle, title: "Middle" }, siblings: [{ id: sibling }], children: [] };
+  expect(await hydrate("context", [block], { depth: 1 })).toMatchObject({
+    hits: [{ ...around, idPath: `${middle}/${block}` }],
+  });
+  expect(await hydrate("context", [block], { depth: 5 })).toMatchObject({
+    hits: [{ ...around, idPath: `${top}/${middle}/${block}` }],
+  });
+  expect(await hydrate("context", [block], { depth: 0 })).toMatchObject({
+    hits: [{ parent: null, siblings: [], children: [], idPath: `${block}` }],
+  });
+
+  registry.deregisterDomain("block");
+  const read: typeof parts.threads.read = async (context, vaultId, name, request) => {
+    const { blockIds } = request as { blockIds?: readonly number[] };
+    if (blockIds?.includes(middle)) throw new Error("The disk is broken");
+    return parts.threads.read(context, vaultId, name, request);
+  };
+  for (const action of createHydrationActions({ ...parts, threads: { read } })) registry.register(action);
+  expect(await hydrate("context", [middle, 999, top])).toMatchObject({
+    hits: [{ id: top }],
+    limitations: ["ids-not-found:999", `hydration-error:${middle}`],
+  });
+});
+
+it("tells where blocks come from", async () => {
+  const { addBlock, addDatastore, datasource, hydrate, vault } = await start();
+  vault.run("UPDATE datasource SET metadata = ?", JSON.stringify({ a: 2, b: 3 }));
+  const imported = { metadata: '{"a":1}', ctime: 0, source_domain: "disk", source_uri: "/notes" };
+  const block = addBlock("Plan", { datastore: addDatastore(imported) });
+  expect(await hydrate("provenance", [block])).toMatchObject({
+    hits: [
+      {
+        ...{ datasourceId: datasource, datasourceName: "files", sourceDomain: "disk", sourceUri: "/notes" },
+        ...{ importedAt: "1970-01-01T00:00:00.000Z", importMetadata: { a: 1, b: 3 } },
+      },
+    ],
+    limitations: [],
+  });
+  vault.run("UPDATE datasource SET metadata = NULL");
+  vault.run("UPDATE datastore SET metadata = NULL");
+  expect(await hydrate("provenance", [block])).not.toHaveProperty("hits[0].importMetadata");
+});
+
+it("tells what blocks were tagged with and which projects have them", async () => {
+  const { addBlock, addDatastore, hydrate, notes, vault } = await start();
+  const [block, other] = [addBlock("Plan"), addBlock("Other")];
+  const tag = addRow(vault, "tag", { name: "urgent" });
+  addRow(vault, "tag_item_block", { tag_id: tag, block_id: block });
+  const [{ name: table } = { name: "" }] = vault.all<{ name: string }>(
+    "SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE 'project_member%'",
+  );
+  const addProject = (name: string, datastore: number) => {
+    const id = addRow(vault, "project", { name, datastore_id: datastore });
+    addRow(vault, table, { project_id: id, member_type: "block", member_id: String(block) });
+    addRow(vault, table, { project_id: id, member_type: "datastore", member_id: String(other) });
+    return { id, name };
+  };
+  const move = addProject("Move", notes);
+  const surprise = addProject("Surprise", addDatastore());
+
+  const tags = [{ id: tag, name: "urgent" }];
+  const none = { tags: [], projects: [], structureType: "sequence" };
+  expect(await hydrate("meaning", [block, other])).toMatchObject({
+    hits: [{ tags, projects: [move, surprise] }, none],
+  });
+  const ofAgent = await hydrate("meaning", [block], {}, agentOf(notes));
+  expect(ofAgent).toMatchObject({ hits: [{ tags, projects: [move] }] });
+  vault.run(`DROP TABLE ${table}`);
+  expect(await hydrate("meaning", [block])).toMatchObject({ hits: [{ tags, projects: [] }] });
+});
+
+it("lists the stored files of blocks, those of a Word table with its cells", async () => {
+  const { addBlock, hydrate } = await start();
+  const metadata = { entity: { variant: "table-row" }, original: { source: "word-ooxml" } };
+  const annotations_blocks = JSON.stringify([{ uri: OTHER_FILE }, { uri: FILE }]);
+  const plain = addBlock(`![](${FILE})`, { annotations_blocks });
+  const row = addBlock("| a |", { annotations_blocks, metadata: JSON.stringify(metadata) });
+  expect(await hydrate("resources", [plain, row])).toMatchObject({
+    hits: [{ resources: [FILE, OTHER_FILE] }, { resources: [] }],
+    limitations: [expect.any(String), `word-descendant-resources-owned-by-child-blocks:${row}`],
+  });
+});

@@ -1,0 +1,21 @@
+import type { ResearchHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import {
+  type BlockContentRow,
+  queryBlockContent,
+} from "../../../block-navigation/queries/query-block-content.ts";
+import type { VisibleBlocksRequest } from "../../fetch-visible-blocks.ts";
+import { type HydrationAnswer, toHydrationHit } from "./hydration-hit.ts";
+
+type ContentHit = ResearchHit & Pick<BlockContentRow, "content" | "annotations">;
+
+export function hydrateContent(
+  db: QueryConnection,
+  request: VisibleBlocksRequest,
+): HydrationAnswer<ContentHit> {
+  const { rows, parseErrors } = queryBlockContent(db, request);
+  return {
+    hits: rows.map((row) => ({ ...toHydrationHit(row), content: row.content, annotations: row.annotations })),
+    extraLimitations: parseErrors.map((id) => `annotations-parse-error:${id}`),
+  };
+}

@@ -1,0 +1,84 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+import { enterVault } from "../../block-navigation/enter-vault.ts";
+import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
+import { readingScopeOf } from "../visible-datastores.ts";
+
+const DateSchema = z.union([z.iso.date(), z.iso.datetime({ offset: true })]);
+
+const InputSchema = z.object({
+  blockIds: z.array(z.int().positive()).min(1).max(1000).describe("The blocks that a search has found"),
+  filters: z
+    .object({
+      datastoreId: z.int().optional(),
+      afterDate: DateSchema.optional().describe("Edited then or later"),
+      beforeDate: DateSchema.optional().describe("Edited then or earlier"),
+      contentContains: z.string().min(1).optional(),
+    })
+    .default({}),
+  limit: z.int().min(1).max(100).default(20),
+});
+
+const ResultSchema = z.object({
+  matchingBlocks: z.array(
+    z.object({
+      id: z.int(),
+      excerpt: z.string(),
+      datastoreName: z.string(),
+      datastoreId: z.int(),
+      modifiedAt: z.string(),
+      createdAt: z.string(),
+      matchedFilters: z.array(z.string()),
+    }),
+  ),
+  totalInput: z.int(),
+  totalMatches: z.int(),
+  appliedFilters: z.array(z.string()),
+  excludedCount: z.int(),
+});
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.refine-search");
+
+/** Narrows what a search has found, without searching anew. Never fails. */
+export function createRefineSearchAction(parts: VaultActionParts): ActionDefinition {
+  return defineAction({
+    ...MCP_READ_PRESET,
+    id: "vault.refineSearch",
+    name: "Refine Search",
+    description:
+      "Narrow the blocks that an earlier search has found, by datastore, by the date of their last change and by a text that they contain",
+    domain: "vault",
+    surfaces: ["in-app", "mcp"],
+    vaultScoped: true,
+    tags: ["block", "search", "filter", "read"],
+    inputSchema: InputSchema,
+    outputSchema: ResultSchema,
+    execute: async (request, invocation) => {
+      const nothing = refineToNothing(request) as z.output<typeof ResultSchema>;
+      const { activeVaultId: vaultId } = invocation.ctx.environment;
+      if (!vaultId || !checkActionVaultAccess(undefined, invocation).allowed) return nothing;
+      const vault = await enterVault(vaultId, parts);
+      if ("obstacle" in vault) {
+        const { obstacle, error } = vault;
+        if (obstacle === "context-unavailable") {
+          logger.error("No active user context for refine-search", { error });
+        } else {
+          logger.error("Failed to resolve vault DB for refine-search", { vaultId, error });
+        }
+        return nothing;
+      }
+      try {
+        return await vault.read("refinedBlocks", { ...request, reader: readingScopeOf(invocation, vaultId) });
+      } catch (error) {
+        logger.error("The blocks of an earlier search can't be read", { vaultId, error: messageOf(error) });
+        return nothing;
+      }
+    },
+  });
+}

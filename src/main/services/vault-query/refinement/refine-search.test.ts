@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import { AGENT, startVaultActions, USER } from "../../block-navigation/testing/start-vault-actions.ts";
+import { createRefineSearchAction } from "./create-refine-search-action.ts";
+
+it("narrows what was found to what the caller may see and wants", async () => {
+  const { addBlock, addDatastore, ask, notes } = await startVaultActions((parts) => [
+    createRefineSearchAction(parts),
+  ]);
+  const day = 86_400_000;
+  const old = addBlock("An old PLAN", { mtime: day });
+  const young = addBlock("A new plan", { mtime: 3 * day });
+  const other = addBlock("Something else", { mtime: 2 * day, datastore: addDatastore() });
+  const secret = addBlock("A secret plan", {
+    mtime: 4 * day,
+    datastore: addDatastore({ ai_access: "denied" }),
+  });
+  const doomed = addBlock("A plan", { mtime: 5 * day, datastore: addDatastore({ status: "deleting" }) });
+  const blockIds = [old, young, other, secret, doomed, 999];
+  const refine = (details: object = {}, caller = USER) =>
+    ask("vault.refineSearch", { blockIds, ...details }, caller);
+
+  expect(await refine({ limit: 2 })).toMatchObject({
+    matchingBlocks: [{ id: secret, matchedFilters: [] }, { id: young }],
+    ...{ totalInput: 6, totalMatches: 4, appliedFilters: [], excludedCount: 0 },
+  });
+  const filters = { contentContains: "Plan", afterDate: "1970-01-02", beforeDate: "1970-01-04T00:00:00Z" };
+  expect(await refine({ filters: { datastoreId: notes, ...filters } }, AGENT)).toMatchObject({
+    matchingBlocks: [
+      { id: young, matchedFilters: ["datastore", "afterDate", "beforeDate", "contentContains"] },
+      { id: old, modifiedAt: "1970-01-02T00:00:00.000Z" },
+    ],
+    ...{ totalMatches: 2, excludedCount: 1 },
+  });
+});
