@@ -5,7 +5,7 @@ import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/f
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
-import type { AgentSubsystem } from "../../services/agent/agent-subsystem.ts";
+import type { AgentService } from "../../services/agent/agent-service.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import type { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
 import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
@@ -75,7 +75,7 @@ export const ServiceTokens = {
   SecretStore: new ServiceToken<SecretStore>("SecretStore"),
   SecretRepository: new ServiceToken<SecretRepository>("SecretRepository"),
   // agent and models
-  AgentService: new ServiceToken<AgentSubsystem>("agent-service"),
+  AgentService: new ServiceToken<AgentService>("agent-service"),
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
   ModelCatalogSubsystem: new ServiceToken("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken("managed-llama-server-runtime"),

@@ -1,3 +1,4 @@
+import { buildResourceUri } from "../../../../shared/resource-uri.ts";
 import type { ResearchHit } from "../../../../shared/vault-query/vault-query-envelope.ts";
 import type { BlockWithDatastore } from "./fetch-blocks-by-id.ts";
 import { excerptOf } from "./shorten-content.ts";
@@ -20,7 +21,7 @@ export function toResearchHit(
 
 /** The address by which a block of the active vault is named everywhere. */
 export function toBlockUri(blockId: number): string {
-  return `kestrune://block/${blockId}`;
+  return buildResourceUri("block", blockId);
 }
 
 /** Sources hold times that no calendar has. */

@@ -6,6 +6,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { ImportActions } from "../../features/import-v2/actions/import-actions.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
@@ -86,6 +87,14 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       dataGrid.setContextService(resolve(ServiceTokens.ContextInfra).contextService);
       dataGrid.setDbInfra(resolve(ServiceTokens.DatabaseInfra));
       return dataGrid;
+    },
+  },
+  {
+    name: "AgentSubSystem",
+    token: ServiceTokens.AgentService,
+    create: () => {
+      const { contextService } = resolve(ServiceTokens.ContextInfra);
+      return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
     },
   },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },

@@ -130,7 +130,7 @@ function hydrateBlocksBySourceUid(
   return new Map(rows.map(({ _id, uid }) => [uid, _id]));
 }
 
-function loadAncestorRows(db: QueryConnection, wanted: UidsByDatastore): ClusterRow[] {
+export function loadAncestorRows(db: QueryConnection, wanted: UidsByDatastore): ClusterRow[] {
   const pairs = [...wanted].flatMap(([datastore, uids]) => [...uids].map((uid) => [datastore, uid]));
   return db.all<ClusterRow>(
     `SELECT block._id, source_uid, datastore, container, root_id, id_path, is_boundary, structure_type, metadata,

@@ -110,7 +110,7 @@ export class LocalModelFiles {
   async refreshAgentProviders(reason: string, details?: Readonly<Record<string, unknown>>): Promise<void> {
     if (!this.#container.hasBinding(ServiceTokens.AgentService)) return;
     try {
-      await this.#container.resolve(ServiceTokens.AgentService).refreshProviders(reason, details);
+      await this.#container.resolve(ServiceTokens.AgentService).refreshProviders?.(reason, details);
     } catch (error) {
       this.#logger.warn("Failed to refresh agent providers after Gemma model change", { reason, error });
     }

@@ -1,0 +1,103 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { envelopeSchema, ResearchHitSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { answerNothing } from "../answer-nothing.ts";
+import { askVault, type VaultReply } from "../ask-vault.ts";
+import { describeScope, FilterSchema } from "../filtering/filter-predicate.ts";
+import { type AggregateBucket, BUCKET_FORMATS, type BucketSize } from "./aggregate-queries.ts";
+
+/** What callers ask for that isn't counted, and what they are told. */
+const UNSUPPORTED_DIMENSIONS: Readonly<Record<string, string>> = {
+  datasource: "dimension-not-supported:datasource",
+  "entity-type": "dimension-not-supported:entity-type",
+  tag: "dimension-not-supported:tag",
+};
+
+const BucketsSchema = z.array(z.object({ key: z.string(), count: z.int() }));
+export const TemporalSummarySchema = z.object({ buckets: BucketsSchema });
+export const DimensionSummarySchema = z.object({ dimension: z.string(), buckets: BucketsSchema });
+
+const METHOD = "filter-match";
+const COMMON = {
+  ...MCP_READ_PRESET,
+  domain: "vault",
+  vaultScoped: true,
+  dataScope: { kind: "datastore-predicate", field: "filter" },
+} as const;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.vault.aggregate");
+
+export function createAggregateTemporalAction(parts: VaultActionParts): ActionDefinition {
+  return defineAction({
+    ...COMMON,
+    id: "vault.aggregate.temporal",
+    name: "Aggregate Temporal",
+    description:
+      "Count the blocks of a vault that pass a filter by the hour, day, week, month or year (UTC) in which they were created or last edited. It shows when something happened, and how much",
+    tags: ["block", "aggregate", "temporal", "read"],
+    inputSchema: z.object({
+      vaultId: z.string().min(1),
+      filter: FilterSchema,
+      bucket: z.enum(Object.keys(BUCKET_FORMATS) as BucketSize[]).default("month"),
+      field: z.enum(["ctime", "mtime"]).default("ctime").describe("By creation, or by the last edit"),
+    }),
+    outputSchema: envelopeSchema(ResearchHitSchema, TemporalSummarySchema),
+    execute: async ({ vaultId, filter: { predicates }, bucket, field }, invocation) => {
+      const scope = describeScope(predicates, { bucket, field });
+      const reply = await askVault(
+        {
+          ...{ actionId: "vault.aggregate.temporal", vaultId, invocation, parts, logger },
+          failureMessage: "aggregate-temporal query failed",
+        },
+        (vault, reader) => vault.read("temporalBuckets", { predicates, bucket, field, reader }),
+      );
+      const { buckets, limitations } = readBuckets(reply);
+      return { hits: [], derivation_method: METHOD, scope, limitations, summary: { buckets } };
+    },
+  });
+}
+
+export function createAggregateDimensionAction(parts: VaultActionParts): ActionDefinition {
+  return defineAction({
+    ...COMMON,
+    id: "vault.aggregate.dimension",
+    name: "Aggregate Dimension",
+    description:
+      "Count the blocks of a vault that pass a filter by the datastore that they are in, or by their structure type, the largest number first",
+    tags: ["block", "aggregate", "dimension", "read"],
+    inputSchema: z.object({
+      vaultId: z.string().min(1),
+      filter: FilterSchema,
+      dimension: z
+        .enum(["datastore", "structure-type", "datasource", "entity-type", "tag"])
+        .describe("Only the first two can be counted so far"),
+    }),
+    outputSchema: envelopeSchema(ResearchHitSchema, DimensionSummarySchema),
+    execute: async ({ vaultId, filter: { predicates }, dimension }, invocation) => {
+      const scope = describeScope(predicates, { dimension });
+      const column = dimension === "structure-type" ? "structure_type" : "datastore";
+      const unsupported = UNSUPPORTED_DIMENSIONS[dimension];
+      const question = {
+        ...{ actionId: "vault.aggregate.dimension", vaultId, invocation, parts, logger },
+        failureMessage: "aggregate-dimension query failed",
+      };
+      const reply = await askVault(question, async (vault, reader) =>
+        unsupported ? [] : vault.read("dimensionBuckets", { predicates, column, reader }),
+      );
+      if (unsupported && "answer" in reply) {
+        return answerNothing(METHOD, scope, unsupported, { dimension, buckets: [] });
+      }
+      const { buckets, limitations } = readBuckets(reply);
+      return { hits: [], derivation_method: METHOD, scope, limitations, summary: { dimension, buckets } };
+    },
+  });
+}
+
+function readBuckets(reply: VaultReply<readonly AggregateBucket[]>) {
+  if ("limitation" in reply) return { buckets: [], limitations: [reply.limitation] };
+  return { buckets: [...reply.answer], limitations: reply.answer.length === 0 ? ["empty-scope"] : [] };
+}

@@ -1,0 +1,98 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { envelopeSchema, ResearchHitSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { answerNothing } from "../answer-nothing.ts";
+import { askVault } from "../ask-vault.ts";
+import {
+  describeScope,
+  FilterSchema,
+  filterPredicateToUiFilter,
+  findRequestedDatastores,
+} from "./filter-predicate.ts";
+
+/** Groupings that callers ask for, and what they are told instead of a breakdown. */
+const GROUPING_LIMITATIONS: Readonly<Record<string, string>> = {
+  datasource: "grouping-not-supported:datasource",
+  "entity-type": "grouping-not-supported:entity-type",
+  tag: "grouping-not-supported:tag",
+};
+
+const InputSchema = z.object({
+  vaultId: z.string().min(1),
+  filter: FilterSchema,
+  groupBy: z
+    .enum(["datastore", "datasource", "entity-type", "tag"])
+    .optional()
+    .describe("How to break the number down. Only by datastore is possible so far"),
+});
+
+export const CountSummarySchema = z.object({
+  total: z.int(),
+  breakdown: z.array(z.object({ key: z.string(), count: z.int() })).optional(),
+});
+const OutputSchema = envelopeSchema(ResearchHitSchema, CountSummarySchema);
+
+const ACTION_ID = "vault.query.count";
+const METHOD = "filter-match";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.vault.query-count");
+
+export function createQueryCountAction(parts: VaultActionParts): ActionDefinition {
+  return defineAction({
+    ...MCP_READ_PRESET,
+    id: ACTION_ID,
+    name: "Query Count",
+    description:
+      "Count the blocks of a vault that pass a filter, and how many of them are in each datastore. It gives numbers only: to see the blocks, list them",
+    domain: "vault",
+    inputSchema: InputSchema,
+    outputSchema: OutputSchema,
+    vaultScoped: true,
+    dataScope: { kind: "datastore-predicate", field: "filter" },
+    tags: ["block", "count", "scope", "read"],
+    execute: (input, invocation) => countBlocks(input, invocation, parts),
+  });
+}
+
+async function countBlocks(
+  { vaultId, filter: { predicates }, groupBy }: z.output<typeof InputSchema>,
+  invocation: ActionInvocationContext,
+  parts: VaultActionParts,
+): Promise<z.output<typeof OutputSchema>> {
+  const filters = predicates.map(filterPredicateToUiFilter);
+  const scope = describeScope(predicates);
+  const question = { actionId: ACTION_ID, vaultId, invocation, parts, logger };
+  const counted = await askVault(
+    { ...question, failureMessage: `Count query failed for ${ACTION_ID}` },
+    (vault, reader) => vault.read("blockCount", { filters, reader }),
+  );
+  if ("limitation" in counted) return answerNothing(METHOD, scope, counted.limitation, { total: 0 });
+  const answer = {
+    hits: [],
+    derivation_method: METHOD,
+    scope,
+    limitations: [] as string[],
+    summary: { total: counted.answer },
+  };
+  if (groupBy !== "datastore") {
+    const limitation = groupBy && GROUPING_LIMITATIONS[groupBy];
+    return limitation ? { ...answer, limitations: [limitation] } : answer;
+  }
+  const grouped = await askVault(
+    { ...question, failureMessage: `Group query failed for ${ACTION_ID}` },
+    (vault, reader) => vault.read("blockCountByDatastore", { filters, reader }),
+  );
+  if ("limitation" in grouped) return { ...answer, limitations: ["datastore-breakdown-failed"] };
+  const breakdown = grouped.answer.map(({ value, count }) => ({ key: String(value ?? ""), count }));
+  const searched =
+    findRequestedDatastores(predicates) ?? breakdown.map(({ key }) => Number(key)).filter((id) => id > 0);
+  return {
+    ...answer,
+    scope: { ...scope, datastores_searched: [...searched] },
+    summary: { total: counted.answer, breakdown },
+  };
+}

@@ -1,0 +1,79 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { envelopeSchema, ResearchHitSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { answerNothing } from "../answer-nothing.ts";
+import { askVault } from "../ask-vault.ts";
+import {
+  describeExclusions,
+  describeScope,
+  FilterSchema,
+  filterPredicateToUiFilter,
+  findRequestedDatastores,
+} from "./filter-predicate.ts";
+
+const InputSchema = z.object({
+  vaultId: z.string().min(1),
+  filter: FilterSchema,
+  sort: z
+    .object({
+      field: z.enum(["editedTime", "createdTime", "sequence", "_id"]),
+      direction: z.enum(["asc", "desc"]),
+    })
+    .default({ field: "editedTime", direction: "desc" }),
+  limit: z.int().min(1).max(200).default(50),
+  offset: z.int().min(0).default(0).describe("How many blocks to pass over; add the limit to go on"),
+});
+const OutputSchema = envelopeSchema(ResearchHitSchema);
+
+const ACTION_ID = "vault.query.filter";
+const METHOD = "filter-match";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.vault.query-filter");
+
+export function createQueryFilterAction(parts: VaultActionParts): ActionDefinition {
+  return defineAction({
+    ...MCP_READ_PRESET,
+    id: ACTION_ID,
+    name: "Query Filter",
+    description:
+      "List the blocks of a vault that pass a filter: by datastore, document, structure or the time of their last change, a page at a time. To look for words, search instead; to know how many there are, count them",
+    domain: "vault",
+    inputSchema: InputSchema,
+    outputSchema: OutputSchema,
+    vaultScoped: true,
+    dataScope: { kind: "datastore-predicate", field: "filter" },
+    tags: ["block", "filter", "scope", "read"],
+    execute: (input, invocation) => filterBlocks(input, invocation, parts),
+  });
+}
+
+async function filterBlocks(
+  { vaultId, filter: { predicates }, ...page }: z.output<typeof InputSchema>,
+  invocation: ActionInvocationContext,
+  parts: VaultActionParts,
+): Promise<z.output<typeof OutputSchema>> {
+  const filters = predicates.map(filterPredicateToUiFilter);
+  const scope = describeScope(predicates);
+  const failureMessage = `executeBlocksUiQuery failed for ${ACTION_ID}`;
+  const reply = await askVault(
+    { actionId: ACTION_ID, vaultId, invocation, parts, logger, failureMessage },
+    (vault, reader) => vault.read("filteredBlocks", { filters, ...page, reader }),
+  );
+  if ("limitation" in reply) return answerNothing(METHOD, scope, reply.limitation);
+  const { projectInternal } = reply.answer;
+  const hits = [...reply.answer.hits];
+  const requested = findRequestedDatastores(predicates);
+  const exclusions = describeExclusions(requested, projectInternal);
+  const searched =
+    requested?.filter((id) => !projectInternal.includes(id)) ?? hits.map(({ datastoreId }) => datastoreId);
+  return {
+    hits,
+    derivation_method: METHOD,
+    scope: { ...scope, datastores_searched: [...new Set(searched)], excluded: exclusions },
+    limitations: exclusions,
+  };
+}

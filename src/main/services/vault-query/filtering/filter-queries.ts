@@ -1,0 +1,86 @@
+import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
+import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
+import { executeGroupQuery, type GroupCounts } from "../../data-grid/queries/group-query.ts";
+import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
+import { excerptOf } from "../shorten-content.ts";
+import { toBlockUri, toIsoText } from "../to-research-hit.ts";
+import { findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
+
+export interface FilteredBlocksRequest {
+  readonly filters: readonly UiFilter[];
+  readonly sort: UiSort;
+  readonly limit: number;
+  readonly offset: number;
+  readonly reader: ReadingScope;
+}
+
+export interface FilteredBlocks {
+  readonly hits: readonly ResearchHit[];
+  /** Those that the reader may know of, but whose blocks belong to an editor. */
+  readonly projectInternal: readonly number[];
+}
+
+export interface BlockCountRequest extends Pick<FilteredBlocksRequest, "filters" | "reader"> {}
+
+/** What the actions that filter and count ask of a vault. Each runs in the vault's thread. */
+export const FILTER_QUERIES = {
+  filteredBlocks,
+  blockCount,
+  blockCountByDatastore,
+  projectInternalDatastores,
+};
+
+/** Those that the reader may know of. */
+function projectInternalDatastores(
+  db: QueryConnection,
+  { reader }: Pick<FilteredBlocksRequest, "reader">,
+): number[] {
+  const hidden = findHiddenDatastores(db.raw, reader);
+  return [...findProjectInternalDatastores(db)].filter((id) => !hidden.has(id));
+}
+
+function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): FilteredBlocks {
+  const { filters, sort, limit, offset, reader } = request;
+  const hidden = findHiddenDatastores(db.raw, reader);
+  const internal = [...findProjectInternalDatastores(db)];
+  const shown = [...filters, ...isOutsideOf([...hidden, ...internal])];
+  const { rows } = executeBlocksUiQuery(db, shown, [sort], { limit, offset });
+  const hits = rows.map((row) => ({
+    id: row._id,
+    sourceUid: row.sourceUid,
+    uri: toBlockUri(row._id),
+    datastoreId: row.datastoreId,
+    datastoreName: row.datastoreName,
+    ...(row.datasourceName && { datasourceName: row.datasourceName }),
+    ctime: toIsoText(row.createdTime.getTime()),
+    mtime: toIsoText(row.editedTime.getTime()),
+    excerpt: excerptOf(row.content),
+  }));
+  return { hits, projectInternal: internal.filter((id) => !hidden.has(id)) };
+}
+
+function blockCount(db: QueryConnection, request: BlockCountRequest): number {
+  return countBlocks(db, buildBlockScope(db, visibleOnly(db, request)));
+}
+
+function blockCountByDatastore(db: QueryConnection, request: BlockCountRequest): GroupCounts["groups"] {
+  const filters = visibleOnly(db, request);
+  return executeGroupQuery({
+    db,
+    entity: "blocks",
+    groupField: "datastoreId",
+    filters,
+    groupSort: "count-desc",
+  }).groups;
+}
+
+function visibleOnly(db: QueryConnection, { filters, reader }: BlockCountRequest): UiFilter[] {
+  return [...filters, ...isOutsideOf([...findHiddenDatastores(db.raw, reader)])];
+}
+
+function isOutsideOf(datastoreIds: readonly number[]): UiFilter[] {
+  return datastoreIds.length > 0 ? [{ field: "datastoreId", operator: "nin", value: datastoreIds }] : [];
+}
