@@ -1,5 +1,5 @@
 // Writes ready-made vectors of blocks batch by batch as the workers do, and by bare writes; then searches them.
-//   npm run bench embeddings [BLOCKS WRITTEN] [BLOCKS SEARCHED]
+//   npm run bench embeddings [BLOCKS WRITTEN] [BLOCKS SEARCHED] [BLOCKS PER WRITE]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,8 +10,7 @@ import { lanceQuery, lanceUpsertRecords } from "../src/main/services/vectors/wor
 const WRITTEN = Number(process.argv[2] ?? 100_000);
 const SEARCHED = Number(process.argv[3] ?? 1_000_000);
 const DIMENSION = 768;
-/** Records per write. */
-const BATCH = Number(process.env.BATCH ?? 1_000);
+const BATCH = Number(process.argv[4] ?? 1_000);
 const BARE_SLICE = 1_000;
 const STAGES = 5;
 const SEARCHES = 9;
