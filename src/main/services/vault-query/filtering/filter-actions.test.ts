@@ -1,0 +1,135 @@
+import { expect, it } from "vitest";
+import {
+  AGENT,
+  agentOf,
+  startVaultActions,
+  USER,
+  VAULT,
+} from "../../block-navigation/testing/start-vault-actions.ts";
+import {
+  createAggregateDimensionAction,
+  createAggregateTemporalAction,
+} from "../aggregates/create-aggregate-actions.ts";
+import {
+  projectAggregateDimension,
+  projectAggregateTemporal,
+  projectQueryCount,
+} from "../tool-results/project-counts.ts";
+import { createQueryCountAction } from "./create-query-count-action.ts";
+import { createQueryFilterAction } from "./create-query-filter-action.ts";
+
+const DAY_MS = 86_400_000;
+
+async function startQueries() {
+  const vault = await startVaultActions((parts) => [
+    createQueryFilterAction(parts),
+    createQueryCountAction(parts),
+    createAggregateTemporalAction(parts),
+    createAggregateDimensionAction(parts),
+  ]);
+  const archive = vault.addDatastore({ name: "Archive" });
+  const secrets = vault.addDatastore({ ai_access: "denied" });
+  const doomed = vault.addDatastore({ status: "deleting" });
+  const drafts = vault.addDatastore({ source_domain: "project" });
+  const add = (name: string, datastore: number, days: number, values = {}) =>
+    vault.addBlock(name, { datastore, ctime: 0, mtime: days * DAY_MS, is_entry: 0, ...values });
+  const ids = {
+    note: add("note", vault.notes, 1, { is_entry: 1 }),
+    young: add("young", vault.notes, 40),
+    old: add("old", archive, 2, { structure_type: "set" }),
+    secret: add("secret", secrets, 3),
+    doomed: add("doomed", doomed, 4),
+    draft: add("draft", drafts, 5),
+  };
+  const query = (action: string, input: object = {}, caller = USER) =>
+    vault.ask(`vault.${action}`, { vaultId: VAULT, ...input }, caller);
+  return { ...vault, archive, drafts, ids, query, secrets };
+}
+
+const filter = (...predicates: readonly object[]) => ({ filter: { predicates } });
+
+it("lists the blocks that pass all predicates and are there for the caller", async () => {
+  const { archive, drafts, ids, notes, query, secrets } = await startQueries();
+  const list = async (input: object = {}, caller = USER) => {
+    const { hits } = (await query("query.filter", input, caller)) as { hits: { id: number }[] };
+    return hits.map(({ id }) => id);
+  };
+  expect(await list()).toEqual([ids.young, ids.secret, ids.old, ids.note]);
+  expect(await list({ limit: 2, offset: 1 }, AGENT)).toEqual([ids.old, ids.note]);
+  expect(await list({}, agentOf(archive, secrets))).toEqual([ids.old]);
+  expect(await list(filter({ type: "is-entry-eq", value: true }))).toEqual([ids.note]);
+  expect(await list(filter({ type: "structure-type-eq", structureType: "set" }))).toEqual([ids.old]);
+  const exactly = (type: string) => ({ type, ts: "1970-01-03T00:00:00Z" });
+  expect(await list(filter(exactly("edited-after"), exactly("edited-before")))).toEqual([ids.old]);
+
+  const note = `project-datastore-excluded:${drafts}`;
+  expect(
+    await query("query.filter", filter({ type: "datastore-in", datastoreIds: [notes, drafts] })),
+  ).toEqual({
+    hits: [
+      expect.objectContaining({ id: ids.young }),
+      {
+        ...{ id: ids.note, sourceUid: expect.any(String), uri: `kestrune://block/${ids.note}` },
+        ...{ datastoreId: notes, datastoreName: "Notes", datasourceName: "files", excerpt: "note" },
+        ...{ ctime: "1970-01-01T00:00:00.000Z", mtime: "1970-01-02T00:00:00.000Z" },
+      },
+    ],
+    derivation_method: "filter-match",
+    scope: {
+      applied_filters: { predicates: [{ type: "datastore-in", datastoreIds: [notes, drafts] }] },
+      ...{ datastores_searched: [notes], excluded: [note] },
+    },
+    limitations: [note],
+  });
+  expect(await query("query.filter", { vaultId: "vault-2b" })).toMatchObject({
+    limitations: ["vault-access-denied"],
+  });
+});
+
+it("counts them, whole and by datastore", async () => {
+  const { archive, drafts, notes, query } = await startQueries();
+  const byDatastore = await query("query.count", { groupBy: "datastore" }, AGENT);
+  const breakdown = [
+    { key: `${notes}`, count: 2 },
+    { key: `${archive}`, count: 1 },
+    { key: `${drafts}`, count: 1 },
+  ];
+  expect(byDatastore).toMatchObject({
+    scope: { datastores_searched: [notes, archive, drafts] },
+    summary: { total: 4, breakdown },
+  });
+  expect(projectQueryCount(byDatastore)?.text).toBe(
+    `4 total. Breakdown: ${notes}=2, ${archive}=1, ${drafts}=1`,
+  );
+  const whole = await query("query.count", { groupBy: "tag" });
+  expect(whole).toMatchObject({ limitations: ["grouping-not-supported:tag"], summary: { total: 5 } });
+  expect(projectQueryCount(whole)).toMatchObject({ text: "5 total.", structuredContent: { total: 5 } });
+  expect(projectQueryCount({ hits: [] })).toBeUndefined();
+});
+
+it("counts them by time and by dimension", async () => {
+  const { archive, notes, query } = await startQueries();
+  const inNotes = filter({ type: "datastore-in", datastoreIds: [notes, archive] });
+  const months = await query("aggregate.temporal", { ...inNotes, field: "mtime" });
+  expect(months).toMatchObject({
+    ...{ hits: [], limitations: [] },
+    summary: {
+      buckets: [
+        { key: "1970-01", count: 2 },
+        { key: "1970-02", count: 1 },
+      ],
+    },
+  });
+  expect(projectAggregateTemporal(months)?.text).toBe("Temporal buckets: 1970-01=2, 1970-02=1");
+  // The window is about the time that is counted by.
+  const since = filter({ type: "edited-after", ts: "1970-01-02T00:00:00Z" });
+  const none = await query("aggregate.temporal", { ...since, field: "ctime" });
+  expect(none).toMatchObject({ limitations: ["empty-scope"], summary: { buckets: [] } });
+  expect(projectAggregateTemporal(none)?.text).toBe("Temporal buckets: (none)");
+
+  const types = await query("aggregate.dimension", { dimension: "structure-type" }, AGENT);
+  expect(projectAggregateDimension(types)?.text).toBe("Buckets by structure-type: sequence=3, set=1");
+  expect(await query("aggregate.dimension", { dimension: "tag" })).toMatchObject({
+    ...{ limitations: ["dimension-not-supported:tag"], summary: { dimension: "tag", buckets: [] } },
+  });
+});
