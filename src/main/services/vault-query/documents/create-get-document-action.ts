@@ -8,6 +8,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { type ReadingScope, readingScopeOf } from "../visible-datastores.ts";
+import { type DocumentPage, DocumentPageSchema } from "./document-page-schema.ts";
 import type { FoundDocumentPage, MissingDocument } from "./queries/read-document-page.ts";
 
 const InputSchema = z.object({
@@ -19,24 +20,6 @@ const InputSchema = z.object({
   maxCharsPerBlock: z.int().min(1).max(10_000).default(2000).describe("Longer blocks are cut"),
 });
 type Input = z.output<typeof InputSchema>;
-
-export const DocumentPageSchema = z.object({
-  rootId: z.int(),
-  blocks: z.array(
-    z.object({
-      id: z.int(),
-      handle: z.string(),
-      depth: z.int(),
-      content: z.string(),
-      truncated: z.boolean(),
-    }),
-  ),
-  totalCount: z.int(),
-  hasMore: z.boolean(),
-  nextOffset: z.int().nullable(),
-  limitations: z.array(z.string()),
-});
-export type DocumentPage = z.output<typeof DocumentPageSchema>;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.get-document");
 

@@ -91,11 +91,9 @@ it("can't take a reparse back, and only the application may try", async () => {
 });
 
 it("starts an import that takes what the datastore has", async () => {
-  const handleStartImport = vi.fn(
-    async () => ({ accepted: true, importId: "1", message: "Started" }) as const,
-  );
+  const handleStartImport = vi.fn(async () => ({ accepted: false, importId: "1", message: "Busy" }) as const);
   const dispatcher = createReparseDispatcher(() => ({ handleStartImport }));
   const request = { datastoreId: "mail", vaultId: VAULT };
-  expect(await dispatcher.dispatchReparse(request)).toEqual({ accepted: true, message: "Started" });
+  expect(await dispatcher.dispatchReparse(request)).toEqual({ accepted: false, message: "Busy" });
   expect(handleStartImport).toHaveBeenCalledWith(expect.objectContaining({ ...request, forceReparse: true }));
 });

@@ -1,0 +1,5 @@
+import type { CitationMap } from "./citation-map.ts";
+
+export function citationMapBlockIds(citationMap: CitationMap): string[] {
+  return Object.values(citationMap).map(({ blockId }) => blockId);
+}

@@ -1,0 +1,34 @@
+import {
+  type VaultQueryEnvelope,
+  VaultQueryEnvelopeSchema,
+} from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { escapeVaultTexts } from "./escape-vault-texts.ts";
+import type { ProjectedToolResult } from "./projected-tool-result.ts";
+
+interface StripEntry {
+  /** Says in one sentence what was found. */
+  readonly narrate?: (envelope: VaultQueryEnvelope) => string;
+}
+
+/** The actions whose hits nobody cites. */
+const ENTRIES: ReadonlyMap<string, StripEntry> = new Map([
+  ["block.hydrate.context", { narrate: ({ hits }) => `Surroundings of ${hits.length} block(s).` }],
+  ["block.hydrate.provenance", { narrate: ({ hits }) => `Provenance of ${hits.length} block(s).` }],
+  ["block.hydrate.meaning", { narrate: ({ hits }) => `Tags and projects of ${hits.length} block(s).` }],
+  ["block.hydrate.resources", { narrate: ({ hits }) => `Stored files of ${hits.length} block(s).` }],
+]);
+
+/** What was found, without how it was searched for. */
+export function projectEnvelopeStrip(actionId: string, result: unknown): ProjectedToolResult | undefined {
+  const entry = ENTRIES.get(actionId);
+  const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
+  if (!entry || !envelope) return undefined;
+  const { hits, limitations, summary } = escapeVaultTexts(envelope);
+  const narration = entry.narrate?.(envelope) ?? `${hits.length} hit(s).`;
+  const hasLimitations = limitations.length > 0;
+  return {
+    structuredContent: { hits, ...(hasLimitations && { limitations }), ...(summary && { summary }) },
+    text: hasLimitations ? `${narration} Limitations: ${limitations.join(", ")}.` : narration,
+    _meta: { canonicalResult: result, projectionVersion: "envelope-strip.v1" },
+  };
+}

@@ -1,0 +1,29 @@
+import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { escapeSourceText } from "../projections/escape-source-text.ts";
+import type { ProjectedToolResult } from "./projected-tool-result.ts";
+import { renderHandledBlocks } from "./render-handled-blocks.ts";
+
+/** Nothing for whatever is no answer of a query. */
+export function projectHydrateContent(result: unknown): ProjectedToolResult | undefined {
+  const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
+  if (!envelope) return undefined;
+  const { hits, limitations } = envelope;
+  const blocks = hits.map(({ id, content }) => ({
+    handle: `B${id}`,
+    content: typeof content === "string" ? escapeSourceText(content).text : "",
+  }));
+  const hasLimitations = limitations.length > 0;
+  const header = `Hydrated ${hits.length} block(s). Each block's content is shown below. Use each B<id> label only within this tool result; if the block came from a projected source, cite the original S# handle in final answers, not B<id> or raw ids.`;
+  return {
+    structuredContent: { blocks, ...(hasLimitations && { limitations }) },
+    text: renderHandledBlocks(
+      hasLimitations ? `${header}\nLimitations: ${limitations.join(", ")}.` : header,
+      blocks,
+    ),
+    _meta: {
+      canonicalResult: result,
+      fullRecordsByBlockId: Object.fromEntries(hits.map((hit) => [String(hit.id), hit])),
+      projectionVersion: "hydrate-content.v1",
+    },
+  };
+}

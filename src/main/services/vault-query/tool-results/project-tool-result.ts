@@ -1,0 +1,34 @@
+import { projectAggregateDimension, projectAggregateTemporal, projectQueryCount } from "./project-counts.ts";
+import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
+import { projectEscapedResult } from "./project-escaped-result.ts";
+import { projectGetDocument } from "./project-get-document.ts";
+import { projectHydrateContent } from "./project-hydrate-content.ts";
+import { projectVaultHitsForAgent } from "./project-vault-hits-for-agent.ts";
+import type { ProjectedToolResult } from "./projected-tool-result.ts";
+
+type Projector = (result: unknown) => ProjectedToolResult | undefined;
+
+/** The actions whose answers have a form of their own. */
+const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
+  ["vault.getDocument", projectGetDocument],
+  ["vault.query.count", projectQueryCount],
+  ["vault.aggregate.temporal", projectAggregateTemporal],
+  ["vault.aggregate.dimension", projectAggregateDimension],
+  ["block.hydrate.content", projectHydrateContent],
+  ["vault.refineSearch", projectEscapedResult],
+  ["navigation.blockDetails", projectEscapedResult],
+  ["navigation.blockHierarchy", projectEscapedResult],
+  ["navigation.getBlockContext", projectEscapedResult],
+]);
+
+/**
+ * What a model may read of an action's answer. Whoever hands answers to models, inside the application or outside, asks
+ * here first, and renders the answer itself where there is nothing.
+ */
+export function projectToolResult(actionId: string, result: unknown): ProjectedToolResult | undefined {
+  return (
+    PROJECTORS.get(actionId)?.(result) ??
+    projectVaultHitsForAgent(actionId, result) ??
+    projectEnvelopeStrip(actionId, result)
+  );
+}

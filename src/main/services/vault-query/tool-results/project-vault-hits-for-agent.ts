@@ -1,0 +1,80 @@
+import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { projectSources } from "../projections/project-sources.ts";
+import {
+  buildProjectionRequest,
+  type ProjectionMode,
+  type ProjectionTask,
+} from "../projections/projection-request.ts";
+import { escapeVaultTexts } from "./escape-vault-texts.ts";
+import type { ProjectedToolResult } from "./projected-tool-result.ts";
+import { vaultHitToProjectionSource } from "./vault-hit-to-projection-source.ts";
+
+interface SourceEntry {
+  readonly task: ProjectionTask;
+  readonly mode: ProjectionMode;
+  readonly contentMode: "full" | "excerpt";
+  readonly maxCharsPerSource: number;
+}
+
+const TOKEN_BUDGET = 4000;
+const CITABLE_EXCERPTS: SourceEntry = {
+  task: "answer-question",
+  mode: "citation-card.v1",
+  contentMode: "excerpt",
+  maxCharsPerSource: 800,
+};
+
+/** The actions whose hits a model may cite. */
+const ENTRIES: ReadonlyMap<string, SourceEntry> = new Map(
+  ["vault.search.lexical", "vault.query.filter", "vault.get.byIds", "vault.get.byUri", "vault.cite"].map(
+    (actionId) => [actionId, CITABLE_EXCERPTS],
+  ),
+);
+
+/** A hit has three names: one to cite it, one to ask for more of it, one to search beside it. */
+const IDENTITY = { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" };
+
+/** What was found, as sources with handles. Those that no longer fit are left out at the end. */
+export function projectVaultHitsForAgent(actionId: string, result: unknown): ProjectedToolResult | undefined {
+  const entry = ENTRIES.get(actionId);
+  const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
+  if (!entry || !envelope) return undefined;
+  const { task, mode, ...contentPolicy } = entry;
+  const sources = envelope.hits.map(vaultHitToProjectionSource);
+  const { includedBlockIds, renderedContext, citationMap, projectionVersion, warnings } = projectSources({
+    request: buildProjectionRequest(task, {
+      mode,
+      tokenBudget: TOKEN_BUDGET,
+      contentPolicy: { ...contentPolicy, escapeDelimiters: true },
+    }),
+    sources,
+  });
+  const results = sources.slice(0, includedBlockIds.length).map(toResultRow);
+  const { derivation_method: derivationMethod, limitations, summary } = envelope;
+  return {
+    structuredContent: escapeVaultTexts({
+      ...{ results, identity: IDENTITY, derivationMethod, limitations },
+      ...(summary && { summary }),
+    }),
+    text: `Projected ${results.length} source(s). Identity: cite with handle (e.g. [S1]); use blockId only as follow-up tool input; use datastoreId only for scope.\n\n${renderedContext}`,
+    _meta: {
+      ...{ citationMap, projectionVersion, warnings },
+      canonicalResult: result,
+      fullRecordsByBlockId: Object.fromEntries(envelope.hits.map((hit) => [String(hit.id), hit])),
+    },
+  };
+}
+
+function toResultRow(source: ReturnType<typeof vaultHitToProjectionSource>, index: number) {
+  const { original: hit, type, date, title, excerpt, content } = source;
+  return {
+    handle: `S${index + 1}`,
+    blockId: hit.id,
+    datastoreId: hit.datastoreId,
+    datasource: hit.datasourceName || "unknown",
+    type,
+    ...(date && { date: date.slice(0, "2024-01-31".length) }),
+    title,
+    excerpt: excerpt ?? content ?? "",
+  };
+}

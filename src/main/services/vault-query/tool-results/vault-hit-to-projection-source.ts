@@ -1,0 +1,34 @@
+import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
+import type { ProjectionSource } from "../projections/projection-source.ts";
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** A hit with whatever its action has added, as a source for models. */
+export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
+  const meta: Fields = isRecord(hit.meta) ? hit.meta : {};
+  const excerpt = firstText(hit, "snippet", "excerpt");
+  const [firstLine] = firstText(hit, "excerpt")?.split("\n", 1) ?? [];
+  return {
+    blockId: hit.id,
+    uri: hit.uri,
+    type: firstText(hit, "sourceDomain") ?? "block",
+    source: firstText(hit, "datasourceName", "datastoreName"),
+    date: firstText(hit, "ctime", "mtime"),
+    title: firstText(hit, "title") ?? firstText(meta, "title") ?? firstLine ?? `Block ${hit.id}`,
+    content: firstText(hit, "content", "snippet", "excerpt"),
+    excerpt,
+    metadata: meta,
+    original: hit,
+  } satisfies ProjectionSource;
+}
+
+/** A field without a text in it counts like none. */
+function firstText(fields: Fields, ...names: readonly string[]): string | undefined {
+  for (const name of names) {
+    const value = fields[name];
+    const text = typeof value === "string" ? value.replaceAll("\0", "").trim() : "";
+    if (text) return text;
+  }
+  return undefined;
+}
