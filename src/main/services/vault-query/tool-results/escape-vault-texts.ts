@@ -1,5 +1,5 @@
 import { isRecord } from "../../../libs/parse-record.ts";
-import { escapeSourceText } from "../projections/escapeWithin-source-text.ts";
+import { escapeSourceText } from "../projections/escape-source-text.ts";
 
 /** The same answer with every text in it escaped, names of fields included: metadata has them from its source. */
 export function escapeVaultTexts<Value>(value: Value): Value {
