@@ -7,7 +7,7 @@ it.each([
   ["the beginning of a word", "ris*", ["ris"]],
   ["no operators and nothing unwanted", "Sour AND rises NOT dough", ["Sour", "rises"]],
   ["signs that mean something in patterns", "(1+1)", []],
-  ["no words that are too short for a search", 'is "es" ri', ["es"]],
+  ["short words only where they stand alone", 'is "es" ri h', []],
   ["nothing at all", "  ", []],
 ])("finds %s", (_, search, expected) => {
   const text = "Sour\ndough rises";

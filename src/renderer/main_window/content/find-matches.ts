@@ -1,3 +1,5 @@
+import { markPatternOf } from "../../../../shared/search/search-term.ts";
+
 interface TextRange {
   readonly start: number;
   readonly end: number;
@@ -19,14 +21,11 @@ let latest: { readonly search: string; readonly pattern: RegExp | null } = { sea
 function patternOf(search: string): RegExp | null {
   if (search !== latest.search) {
     const terms = termsOf(search).toSorted((one, other) => other.length - one.length);
-    const escaped = terms.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/\s+/g, "\\s+"));
-    latest = { search, pattern: escaped.length > 0 ? new RegExp(escaped.join("|"), "giu") : null };
+    const pattern = terms.length > 0 ? new RegExp(terms.map(markPatternOf).join("|"), "giu") : null;
+    latest = { search, pattern };
   }
   return latest.pattern;
 }
-
-/** The vault's index knows no shorter words: a search passes over them, or "a" would be marked within each word. */
-const SHORTEST_WORD = 3;
 
 /** The words and "quoted phrases" that a found text holds: neither operators, nor what must not be in it. */
 function termsOf(search: string): string[] {
@@ -34,8 +33,7 @@ function termsOf(search: string): string[] {
     ([, isUnwanted, phrase, word]) => {
       const term = phrase?.trim() ?? word!.replace(/\*+$/, "");
       const isOperator = phrase === undefined && /^(?:AND|OR|NOT|NEAR)$/.test(term);
-      const isPassedOver = phrase === undefined && [...term].length < SHORTEST_WORD;
-      return isUnwanted || isOperator || isPassedOver || term === "" ? [] : [term];
+      return isUnwanted || isOperator || term === "" ? [] : [term];
     },
   );
 }

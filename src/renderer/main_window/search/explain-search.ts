@@ -1,4 +1,4 @@
-import { listIgnoredWords, toQuery } from "./search-text.ts";
+import { toQuery } from "./search-text.ts";
 
 /** Why a search had to take the text as it stands. */
 const REASONS: Readonly<Record<string, string>> = {
@@ -16,14 +16,7 @@ const REASONS: Readonly<Record<string, string>> = {
 export function explainSearch(typed: string, changes: readonly string[]): string[] {
   const reason = changes.map((change) => REASONS[change]).find(Boolean);
   if (reason) return [`Searched for “${toQuery(typed)}” word for word, because ${reason}.`];
-  const ignored = listIgnoredWords(typed).filter((word) => /[\p{L}\p{N}]/u.test(word));
-  const notes: string[] = [];
-  if (ignored.length > 0) {
-    const words = new Intl.ListFormat().format(ignored.map((word) => `“${word}”`));
-    notes.push(`Searched without ${words}, because words need three letters to be found.`);
-  }
-  if (changes.includes("query-truncated:clause-limit")) {
-    notes.push("Searched for the first 32 words only, because more can’t be searched for at once.");
-  }
-  return notes;
+  return changes.includes("query-truncated:clause-limit")
+    ? ["Searched for the first 32 words only, because more can’t be searched for at once."]
+    : [];
 }

@@ -17,7 +17,7 @@ export function SearchStart({ text, onSearch }: SearchStartProps) {
     <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-2 pb-6">
       <p className="leading-6 text-pretty text-text-secondary">
         {text.trim() ? (
-          "Type three letters or more of a word."
+          "Type a word to search for."
         ) : (
           <>
             Finds words anywhere in your vault. <Sample>"Quotes"</Sample> keep a phrase together,{" "}

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { hasFindableWord, listIgnoredWords, toAnyWordQuery, toQuery } from "./search-text.ts";
+import { hasFindableWord, mayGoOn, toAnyWordQuery, toQuery } from "./search-text.ts";
 
 it.each([
   ["do not disturb", 'do "not" disturb'],
@@ -10,9 +10,11 @@ it.each([
   ['a 12" pipe', 'a 12" pipe'],
 ])("asks for %s as %s", (typed, query) => expect(toQuery(typed).trim()).toBe(query.trim()));
 
-it("passes over words that the index can't find", () => {
-  expect(listIgnoredWords('AI or "a b" ethics, NOT 日本')).toEqual(["AI", "or", "日本"]);
-  expect([hasFindableWord("AI NOT"), hasFindableWord("AI ethics")]).toEqual([false, true]);
+it("knows when there is something to search for, and when it may not be all", () => {
+  expect(["AI NOT", "日", "🥖", ' "', "NOT"].map(hasFindableWord)).toEqual([true, true, true, false, false]);
+  expect(["h", "old ha", "old har", "AI ", "天气", '"a b"'].map(mayGoOn)).toEqual([
+    ...[true, true, false, false, false, false],
+  ]);
 });
 
 it.each([

@@ -1,5 +1,5 @@
-/** The index holds no shorter pieces of text. */
-const SHORTEST_WORD = 3;
+import { isIndexed, isWholeWord } from "../../../../shared/search/search-term.ts";
+
 const PARTS = /"[^"]*"?|\S+/g;
 const OPERATORS: readonly string[] = ["AND", "OR", "NOT"];
 
@@ -14,13 +14,16 @@ export function toQuery(typed: string): string {
     .join(" ");
 }
 
-/** Words that are too short to be found, unless they belong to a phrase. */
-export function listIgnoredWords(typed: string): string[] {
-  return partsOf(typed).filter((part) => !OPERATORS.includes(part) && isShort(part));
+export function hasFindableWord(typed: string): boolean {
+  return partsOf(typed).some((part) => !OPERATORS.includes(part) && part.replaceAll('"', "").trim() !== "");
 }
 
-export function hasFindableWord(typed: string): boolean {
-  return partsOf(typed).some((part) => !OPERATORS.includes(part) && !isShort(part));
+/**
+ * Whether the last word is so short that it may be the beginning of another. Short words are only found where they stand
+ * alone, which is seldom what somebody wants who is still typing, and takes long in a large vault.
+ */
+export function mayGoOn(typed: string): boolean {
+  return isWholeWord(/[^\s"]*$/.exec(typed)![0]);
 }
 
 /** Short words are in nearly every text, and don’t tell one from another. */
@@ -30,7 +33,7 @@ const MOST_ALTERNATIVES = 5;
 /** Asks for texts that hold some of several words. Nothing where operators or quotes say what must be there. */
 export function toAnyWordQuery(typed: string): string | null {
   if (/"|(?:^|\s)(?:AND|OR|NOT)(?=\s|$)/.test(typed)) return null;
-  const words = [...new Set(typed.match(/[\p{L}\p{M}\p{N}]+/gu))].filter((word) => !isShort(word));
+  const words = [...new Set(typed.match(/[\p{L}\p{M}\p{N}]+/gu))].filter(isIndexed);
   if (words.length < 2) return null;
   const telling = words.filter(({ length }) => length >= TELLING_LENGTH);
   return (telling.length > 0 ? telling : words)
@@ -41,8 +44,3 @@ export function toAnyWordQuery(typed: string): string | null {
 }
 
 const partsOf = (text: string): string[] => text.match(PARTS) ?? [];
-
-function isShort(part: string): boolean {
-  const word = part.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, "");
-  return [...word].length < SHORTEST_WORD;
-}

@@ -9,7 +9,7 @@ import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { ask } from "../bridge/ask.ts";
 import { explainSearch } from "./explain-search.ts";
 import { type Hit, toHits } from "./hits.ts";
-import { toAnyWordQuery, toQuery } from "./search-text.ts";
+import { mayGoOn, toAnyWordQuery, toQuery } from "./search-text.ts";
 
 export interface Search {
   /** As it was typed. */
@@ -45,6 +45,7 @@ const MOST_ANCESTORS = 1000;
 /** A very large vault takes longer than the next letter, which would wait until the beginning of its word is found. */
 const SLOW_MS = 120;
 const TYPING_PAUSE_MS = 110;
+const SHORT_WORD_PAUSE_MS = 500;
 /** Who is still typing doesn't want to know yet what holds some of the words. */
 const FINISHED_PAUSE_MS = 250;
 
@@ -54,7 +55,8 @@ let latestDurationMs = 0;
 export async function searchVault(database: string, search: Search, page: Page): Promise<HitPage> {
   const { text } = search;
   const { offset, signal } = page;
-  if (offset === 0) await pause(latestDurationMs < SLOW_MS ? 0 : TYPING_PAUSE_MS, signal);
+  const typingPauseMs = latestDurationMs < SLOW_MS ? 0 : TYPING_PAUSE_MS;
+  if (offset === 0) await pause(mayGoOn(text) ? SHORT_WORD_PAUSE_MS : typingPauseMs, signal);
   const askedAt = performance.now();
   const answer = await findPage(database, search, page);
   latestDurationMs = performance.now() - askedAt;

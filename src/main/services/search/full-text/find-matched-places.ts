@@ -1,6 +1,6 @@
+import { formsOf, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { findPropertyMatches } from "../../../database/queries/find-property-matches.ts";
-import { formsOf, patternOf } from "./search-term.ts";
 
 interface FoundBlock {
   readonly content: string;

@@ -1,11 +1,11 @@
 import { type RawBuilder, sql } from "kysely";
+import { formsOf, isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { allOf, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
 import { toExpression } from "./search-plan.ts";
-import { formsOf, isIndexed } from "./search-term.ts";
 import { type SearchTree, wantedTermsOf } from "./search-tree.ts";
 import { findRarestPieces, type Piece } from "./term-pieces.ts";
 import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-ranking.ts";

@@ -1,8 +1,8 @@
 import { type RawBuilder, sql } from "kysely";
+import { formsOf, isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
-import { formsOf, isIndexed } from "./search-term.ts";
 import type { SearchTree } from "./search-tree.ts";
 import { holdsShortTerm } from "./short-term-condition.ts";
 

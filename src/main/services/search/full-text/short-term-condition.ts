@@ -1,8 +1,8 @@
 import type Database from "better-sqlite3";
 import { sql } from "kysely";
+import { formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
-import { formsOf, isWholeWord, patternOf } from "./search-term.ts";
 
 const COLUMNS = ["block.content", "block.property_text"];
 

@@ -1,4 +1,4 @@
-import { patternOf } from "./search-term.ts";
+import { patternOf } from "../../../../../shared/search/search-term.ts";
 
 export interface SnippetStyle {
   /** About how many words to show. */

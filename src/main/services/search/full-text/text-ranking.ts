@@ -1,7 +1,7 @@
 import { sql } from "kysely";
+import { patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
-import { patternOf } from "./search-term.ts";
 
 export interface RankedBlock {
   readonly _id: number;

@@ -23,11 +23,26 @@ export function isWholeWord(term: string): boolean {
   return !isIndexed(term) && (BEGINS_WITH_LETTER.test(term) || ENDS_WITH_LETTER.test(term));
 }
 
-/** Finds the term in composed texts, whatever the case, and also where two finds overlap. */
+/** Finds the term in composed texts, whatever the case, and also where two finds overlap: each is the first group. */
 export function patternOf(term: string): RegExp {
-  const text = term.normalize("NFC").replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
-  if (isIndexed(term)) return new RegExp(`(?=(${text}))`, "giu");
+  return new RegExp(
+    withinWord(term, (after) => `(?=(${escapePattern(term.normalize("NFC"))})${after})`),
+    "giu",
+  );
+}
+
+/** For a pattern that marks the term in a text as it is stored. */
+export function markPatternOf(term: string): string {
+  const forms = formsOf(term).map((form) => escapePattern(form).replace(/\s+/g, "\\s+"));
+  return withinWord(term, (after) => `(?:${forms.join("|")})${after}`);
+}
+
+function withinWord(term: string, buildPattern: (after: string) => string): string {
+  if (isIndexed(term)) return buildPattern("");
   const before = BEGINS_WITH_LETTER.test(term) ? `(?<![${LETTERS_OF_SPACED_WORDS}])` : "";
-  const after = ENDS_WITH_LETTER.test(term) ? `(?![${LETTERS_OF_SPACED_WORDS}])` : "";
-  return new RegExp(`${before}(?=(${text})${after})`, "giu");
+  return before + buildPattern(ENDS_WITH_LETTER.test(term) ? `(?![${LETTERS_OF_SPACED_WORDS}])` : "");
+}
+
+function escapePattern(text: string): string {
+  return text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 }
