@@ -37,13 +37,13 @@ it.each([
   expect(parseResourceUri(uri)).toEqual(resource);
 });
 
-it.each([
+it.each<[Parameters<typeof buildResourceUri>, string]>([
   [["block", 123, "primary", "vault-1"], "kestrune://vault/vault-1/block/123"],
   [["block", "abc", "source_uid"], "kestrune://block/uid/abc"],
   [["project", "abc", "guid"], "kestrune://project/guid/abc"],
   [["datasource", "notes"], "kestrune://datasource/notes"],
   [["collection", "xyz", "guid"], "kestrune://collection/xyz"],
-] as const)("writes the address of %j", (resource, uri) => {
+])("writes the address of %j", (resource, uri) => {
   expect(buildResourceUri(...resource)).toBe(uri);
 });
 

@@ -8,3 +8,8 @@ export const ActionEventType = {
 } as const;
 
 export type ActionEventType = (typeof ActionEventType)[keyof typeof ActionEventType];
+
+export const ActionRegistryIpcChannel = {
+  /** Runs one of the actions that are open to the window: an `ActionRequest`, answered by an `ActionAnswer`. */
+  INVOKE: "action:registry:invoke",
+} as const;

@@ -1,6 +1,8 @@
+import { ActionRegistryIpcChannel } from "../../../shared/channels/actions.ts";
 import { IPhoneBackupIpcChannel } from "../../../shared/channels/iphone-backup.ts";
 import { MainHandlesIpcChannel } from "../../../shared/channels/main-handles.ts";
 import { registerIpcChannel } from "../core/events/register-ipc-channel.ts";
+import { invokeActionForWindow } from "./actions/invoke-action-for-window.ts";
 import { listIPhoneBackups } from "./iphone/list-iphone-backups.ts";
 import { validateIPhoneBackup } from "./iphone/validate-iphone-backup.ts";
 import { fsCopyFileToClipboard } from "./main-handles/fs-copy-file-to-clipboard.ts";
@@ -20,5 +22,8 @@ export function setupIpcInvokeChannels(): void {
   registerIpcChannel(IPhoneBackupIpcChannel.LIST_BACKUPS, () => listIPhoneBackups());
   registerIpcChannel(IPhoneBackupIpcChannel.VALIDATE_BACKUP, ({ payloadInput }) =>
     validateIPhoneBackup(payloadInput),
+  );
+  registerIpcChannel(ActionRegistryIpcChannel.INVOKE, ({ payloadInput }) =>
+    invokeActionForWindow(payloadInput),
   );
 }

@@ -102,16 +102,14 @@ export class ExecutionContext {
     return this.#state.agent?.trustLevel;
   }
 
-  /** The same actor at work in this vault. Of what changes in such a context nothing is saved by itself. */
+  /** The same actor at work in this vault, and in no other. */
   inVault(vault: VaultRecord): ExecutionContext {
-    const { environment } = this.#state;
-    const inside = {
-      ...environment,
-      vaults: [vault],
-      activeVaultId: vault.id,
-      workingDirectory: vault.path,
-    };
-    const state = { ...this.#state, environment: inside };
+    return this.withEnvironment({ vaults: [vault], activeVaultId: vault.id, workingDirectory: vault.path });
+  }
+
+  /** The same actor somewhere else. Of what changes in such a context nothing is saved by itself. */
+  withEnvironment(changes: Partial<ExecutionContextState["environment"]>): ExecutionContext {
+    const state = { ...this.#state, environment: { ...this.#state.environment, ...changes } };
     return new ExecutionContext(this.#persistence, this.#eventBus, state, { autoPersist: false });
   }
 

@@ -1,0 +1,18 @@
+import { z } from "zod";
+
+/** How the window asks for an action. */
+export const ActionRequestSchema = z.object({ actionId: z.string().min(1), input: z.unknown().optional() });
+export type ActionRequest = z.input<typeof ActionRequestSchema>;
+
+export type ActionAnswer<Data = unknown> =
+  | { readonly success: true; readonly data: Data }
+  | {
+      readonly success: false;
+      readonly error: {
+        /** "input-validation", "renderer-allowlist-denied", "execution", or what the action registry says. */
+        readonly type: string;
+        readonly message: string;
+        /** The gate that refused. */
+        readonly gate?: string;
+      };
+    };

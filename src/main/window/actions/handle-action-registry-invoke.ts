@@ -1,0 +1,71 @@
+import { type ActionAnswer, ActionRequestSchema } from "../../../../shared/actions/action-request.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { isRecord } from "../../libs/parse-record.ts";
+import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
+import type { ActionResult } from "../../services/action-registry/action-result.ts";
+import { narrowContextToVault } from "./narrow-context-to-vault.ts";
+import { rendererInvocableActionIds } from "./renderer-invocable-action-ids.ts";
+
+export interface ActionInvocationParts {
+  readonly actionRegistry: Pick<ActionRegistry, "invoke">;
+  readonly resolveActiveUserContext: () => Promise<ExecutionContext>;
+  /** The vault that the window shows. */
+  readonly resolveActiveVaultId: () => Promise<string | null | undefined>;
+}
+
+const CHANNEL = "action:registry:invoke";
+const logger = OTelLoggerFactory.getLogger("kestrune.window.actions");
+
+/** Runs an action for a page, in the active user's name and through all gates of the registry. Never fails. */
+export async function handleActionRegistryInvoke(
+  { actionRegistry, resolveActiveUserContext, resolveActiveVaultId }: ActionInvocationParts,
+  request: unknown,
+): Promise<ActionAnswer> {
+  const { data, error } = ActionRequestSchema.safeParse(request);
+  if (!data) {
+    logger.warn(`${CHANNEL} — schema validation failed`, { issues: error.issues });
+    return refuse("input-validation", "Invalid invoke payload");
+  }
+  const { actionId, input } = data;
+  if (!rendererInvocableActionIds.has(actionId)) {
+    logger.warn(`${CHANNEL} — actionId not on renderer allowlist`, { actionId });
+    return refuse("renderer-allowlist-denied", `Action '${actionId}' is not invocable from the renderer`);
+  }
+  let user: ExecutionContext;
+  try {
+    user = await resolveActiveUserContext();
+  } catch (failure) {
+    const message = messageOf(failure);
+    logger.error(`${CHANNEL} — failed to resolve active user context`, { actionId, error: message });
+    return refuse("execution", "Active user context unavailable");
+  }
+  try {
+    const vaultId = findNamedVault(input) ?? (await resolveActiveVaultId()) ?? undefined;
+    const context = narrowContextToVault(user, vaultId);
+    const result = await actionRegistry.invoke(actionId, input, context, { surface: "in-app" });
+    logger.info(CHANNEL, { actionId, success: result.success });
+    return toAnswer(result);
+  } catch (failure) {
+    const message = messageOf(failure);
+    logger.error(`${CHANNEL} — registry threw an unexpected error`, { actionId, error: message });
+    return refuse("execution", message);
+  }
+}
+
+/** The actions have two names for it. */
+function findNamedVault(input: unknown): string | undefined {
+  const { activeVaultId, vaultId } = isRecord(input) ? input : {};
+  return [activeVaultId, vaultId].find((id): id is string => typeof id === "string" && id !== "");
+}
+
+function toAnswer(result: ActionResult): ActionAnswer {
+  if (result.success) return { success: true, data: result.data };
+  const { error, gate } = result;
+  return refuse(error.type, error.message, gate);
+}
+
+function refuse(type: string, message: string, gate?: string): ActionAnswer {
+  return { success: false, error: { type, message, ...(gate && { gate }) } };
+}

@@ -1,0 +1,8 @@
+/** The actions that pages may run by themselves. Each must be offered in the application ("in-app"). */
+export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
+  "agent.context.compact",
+  "block.previewAiMetadata",
+  "navigation.blockDetails",
+  "navigation.blockHierarchy",
+  "navigation.getBlockContext",
+]);
