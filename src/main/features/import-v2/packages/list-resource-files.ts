@@ -23,7 +23,8 @@ export async function listResourceFiles(
     if (hasErrorCode(error, "ENOENT")) return undefined;
     throw error;
   }
-  const candidates = names.filter((name) => name !== RESOURCE_MANIFEST_FILE_NAME);
+  // A killed process may have left a draft of the manifest.
+  const candidates = names.filter((name) => !name.startsWith(RESOURCE_MANIFEST_FILE_NAME));
   const files = await mapConcurrently(candidates, FILES_AT_ONCE, async (name) => {
     const filePath = join(resourcesDir, name);
     try {

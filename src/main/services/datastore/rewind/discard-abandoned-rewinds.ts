@@ -4,6 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { listFolder } from "../../../features/import-v2/packages/event-folders.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { listOwedRewindEntries } from "./owed-ledger.ts";
+import { listRewindCommitMarkerFiles, REWIND_COMMIT_PREFIX } from "./rewind-journal.ts";
 import { removeRewindSidecar, SIDECAR_PATH } from "./rewind-sidecar.ts";
 import { type DatastoreLocation, datastoreDirOf } from "./rewind-task.ts";
 
@@ -16,6 +17,8 @@ export async function discardAbandonedRewinds(
   vault: QueryConnection,
 ): Promise<void> {
   const datastoreDir = datastoreDirOf(location);
+  // Whoever can read the journal later may need them: the package can be the only one of the blocks in the vault.
+  if ((await listRewindCommitMarkerFiles(datastoreDir)).length > 0) return;
   const stagingDir = join(location.vaultPath, ".import-staging", basename(datastoreDir));
   for (const name of await listFolder(stagingDir)) {
     const metadata = await readFile(join(stagingDir, name, "metadata.json"), "utf8").catch(() => undefined);
@@ -29,6 +32,8 @@ export async function discardAbandonedRewinds(
   const owed = datastore ? listOwedRewindEntries(vault.raw, datastore._id) : [];
   const needed = new Set(owed.map(({ reaugmentTempDbPath }) => basename(reaugmentTempDbPath)));
   for (const name of await listFolder(datastoreDir)) {
+    // By now these are only drafts, from processes that were killed while they wrote.
+    if (name.startsWith(REWIND_COMMIT_PREFIX)) await rm(join(datastoreDir, name), { force: true });
     if (SIDECAR_PATH.test(name) && !needed.has(name)) await removeRewindSidecar(join(datastoreDir, name));
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { parseEnvBoolean } from "../../../core/platform/environment-switches.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { ImportFolders } from "../../../features/import-v2/framework/import-folders.ts";
 import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
@@ -66,7 +67,7 @@ export class RewindCoordinator {
       const outcome = await threads.rewind({
         ...{ ...task, probedTip, tempDir },
         // What no job will ever do must not be owed.
-        graphProjectionEnabled: Boolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED),
+        graphProjectionEnabled: parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false),
       });
       if (outcome.status === "completed") logger.info("Rewind complete", { ...details, ...outcome });
       else

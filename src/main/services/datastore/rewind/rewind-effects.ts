@@ -1,4 +1,3 @@
-import { rm } from "node:fs/promises";
 import { emptyImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -26,6 +25,7 @@ import type { DerivedStateClearPlan, RewindCommitMarker } from "./rewind-marker.
 import { persistRewindResourceManifest, restoreRewindResourceSet } from "./rewind-resources.ts";
 import { removeRewindSidecar } from "./rewind-sidecar.ts";
 import { hashRewindBlockTuple, type LiveBlockState, type RewindBlockTuple } from "./rewind-witnesses.ts";
+import { spareRevivedBlocks } from "./spare-revived-blocks.ts";
 import { readWrittenRewind } from "./written-rewind.ts";
 
 /** The vectors are reached from the main part alone. */
@@ -77,13 +77,9 @@ export class RewindEffects {
 
   async rollbackStagedPackage(marker: RewindCommitMarker): Promise<void> {
     const { datastoreGuid, newEventSequence, derivedStateClearPlan } = marker;
-    const { datastoreDir } = this.#datastore;
     const reason = "The rewind was interrupted before it changed anything";
+    // A committed package is a part of the history, and attachments without one are those of an interrupted import.
     await this.#packages.rollbackEventPackage(this.#stagedPackage(marker), reason);
-    // A committed package is a part of the history, which goes on from there.
-    if (!(await isCommittedEvent(datastoreDir, newEventSequence))) {
-      await rm(eventPackageDir(datastoreDir, newEventSequence), { recursive: true, force: true });
-    }
     if (derivedStateClearPlan) await removeRewindSidecar(derivedStateClearPlan.reaugmentTempDbPath);
     log.info("Rewind roll-back: discarded staged package (live blocks intact at T)", {
       ...{ datastoreGuid, newEventSequence },
@@ -127,9 +123,13 @@ export class RewindEffects {
     );
   }
 
-  async clearRemovedVectors({ derivedStateClearPlan, datastoreGuid }: RewindCommitMarker): Promise<void> {
-    if (!derivedStateClearPlan || derivedStateClearPlan.removedBlockCount === 0) return;
-    await this.#datastore.clearRemovedVectors(derivedStateClearPlan, datastoreGuid);
+  async clearRemovedVectors({
+    derivedStateClearPlan: plan,
+    datastoreGuid,
+  }: RewindCommitMarker): Promise<void> {
+    if (!plan || plan.removedBlockCount === 0) return;
+    spareRevivedBlocks(this.#vault.db, plan);
+    await this.#datastore.clearRemovedVectors(plan, datastoreGuid);
   }
 
   restoreTags({ derivedStateClearPlan: plan, datastoreGuid }: RewindCommitMarker): void {

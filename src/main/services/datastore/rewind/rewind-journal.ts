@@ -9,7 +9,8 @@ import { parseRewindCommitMarker, type RewindCommitMarker, type RewindCommitPhas
 
 const log = OTelLoggerFactory.getLogger("kestrune.datastore.rewind-journal");
 
-const MARKER_NAME = /^\.rewind-commit-.*\.json$/;
+/** Of the journals' file names, and of those of their drafts. */
+export const REWIND_COMMIT_PREFIX = ".rewind-commit-";
 
 export async function writeRewindCommitMarker(
   datastoreDir: string,
@@ -41,11 +42,16 @@ export async function advanceRewindCommitPhase(
   log.debug("Advanced rewind commit marker phase", { importId, phase });
 }
 
+/** Also those that can't be read. */
+export async function listRewindCommitMarkerFiles(datastoreDir: string): Promise<string[]> {
+  const names = await listFolder(datastoreDir);
+  return names.filter((name) => name.startsWith(REWIND_COMMIT_PREFIX) && name.endsWith(".json"));
+}
+
 /** What interrupted rewinds, or one that is still at work, have left. */
 export async function readAllRewindCommitMarkers(datastoreDir: string): Promise<RewindCommitMarker[]> {
   const markers: RewindCommitMarker[] = [];
-  for (const file of await listFolder(datastoreDir)) {
-    if (!MARKER_NAME.test(file)) continue;
+  for (const file of await listRewindCommitMarkerFiles(datastoreDir)) {
     try {
       const marker = parseRewindCommitMarker(await readFile(join(datastoreDir, file), "utf8"));
       if (marker?.datastoreGuid === basename(datastoreDir)) markers.push(locate(marker, datastoreDir));
@@ -70,5 +76,5 @@ function locate(marker: RewindCommitMarker, datastoreDir: string): RewindCommitM
 }
 
 function markerPath(datastoreDir: string, importId: string): string {
-  return join(datastoreDir, `.rewind-commit-${importId}.json`);
+  return join(datastoreDir, `${REWIND_COMMIT_PREFIX}${importId}.json`);
 }

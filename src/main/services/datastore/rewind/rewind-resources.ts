@@ -1,6 +1,8 @@
 import { readFile } from "node:fs/promises";
+import { dirname } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { TempDatabase } from "../../../features/import-v2/framework/temp-database.ts";
+import { removeDrafts } from "../../../features/import-v2/packages/remove-drafts.ts";
 import {
   parseResourceManifest,
   type ResourceManifestV2,
@@ -98,6 +100,7 @@ export async function persistRewindResourceManifest(rewind: RewindManifest): Pro
     },
   };
   const path = resourceManifestPath(datastoreDir, newEventSequence);
+  await removeDrafts(dirname(path));
   await AtomicOperations.atomicWrite(path, JSON.stringify(manifest));
   await writeIndexFromEvents(datastoreDir);
   const resourceCount = set.resolvable.size;

@@ -1,6 +1,7 @@
-import { cpSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
@@ -18,6 +19,7 @@ import { readPackageHistory } from "../../../features/import-v2/pipeline/testing
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { createRawDatastoreMetadataKv } from "../datastore-metadata-kv.ts";
 import { listOwedRewindEntries } from "./owed-ledger.ts";
+import type { ClearRemovedVectors } from "./rewind-effects.ts";
 import { reconcileRewinds } from "./run-rewind-task.ts";
 import { locateNotes, rewindNotes } from "./testing/rewind-notes.ts";
 
@@ -255,4 +257,75 @@ describe("a rewind that is killed", () => {
       await expectSoundHistory(vault, guid);
     },
   );
+});
+
+describe("of a rewind that was killed", () => {
+  const isMarker = (name: string) => name.startsWith(".rewind-commit");
+
+  /** Kills it at this point, and tells where its files are. */
+  async function killRewind(point: string) {
+    const original = await openVault();
+    const guid = await importStates(original, FIRST, SECOND);
+    const images = await takeCrashImages(original, [point], guid, () => rewindNotes(original, guid, 1));
+    const vault = await openCopy(images.get(point)!);
+    const datastoreDir = join(vault.folder, "datastores", guid);
+    const stagedPackage = join(vault.folder, ".import-staging", guid, "3");
+    const marker = join(datastoreDir, readdirSync(datastoreDir).find(isMarker)!);
+    const settle = (clearRemovedVectors: ClearRemovedVectors = async () => {}) =>
+      reconcileRewinds(locateNotes(vault, guid), clearRemovedVectors);
+    return { vault, guid, datastoreDir, stagedPackage, marker, settle };
+  }
+
+  it("everything is kept until its journal can be read", async () => {
+    const { vault, guid, marker, settle } = await killRewind(FAULT_LABELS.REWIND_AFTER_BLOCK_MUTATION);
+    const journal = readFileSync(marker);
+    writeFileSync(marker, "");
+    expect(await settle()).toEqual([]);
+    writeFileSync(marker, journal);
+    writeFileSync(`${marker}.tmp.1`, "");
+    expect(await settle()).toMatchObject([{ outcome: "rolled-forward" }]);
+    expect(listOwedRewindEntries(vault.client.raw, 1)).toHaveLength(1);
+    await expectSoundHistory(vault, guid);
+  });
+
+  it("nothing but its own files goes when it is undone", async () => {
+    const { datastoreDir, stagedPackage, settle } = await killRewind(
+      FAULT_LABELS.REWIND_BEFORE_BLOCK_MUTATION,
+    );
+    // An import has taken the number over, and was killed as soon as it had stored an attachment.
+    rmSync(stagedPackage, { recursive: true });
+    const attachments = join(datastoreDir, "events", "3", "resources");
+    mkdirSync(attachments, { recursive: true });
+    writeFileSync(join(attachments, "photo"), "");
+    expect(await settle()).toMatchObject([{ outcome: "rolled-back" }]);
+    expect(readdirSync(attachments)).toEqual(["photo"]);
+  });
+
+  it("a lost package is noted once, and the blocks stay", async () => {
+    const { vault, guid, stagedPackage, settle } = await killRewind(FAULT_LABELS.REWIND_AFTER_BLOCK_MUTATION);
+    rmSync(stagedPackage, { recursive: true });
+    await settle();
+    expect(await settle()).toEqual([]);
+    expect(vault.contents()).toEqual(contentsOf(FIRST));
+    const rows = vault.client.db.all(
+      "SELECT event_sequence, no_package, event_package_path FROM event_rewind",
+    );
+    expect(rows).toEqual([{ event_sequence: 3, no_package: 1, event_package_path: null }]);
+    vault.writeSource(THIRD, ["kept"]);
+    await vault.import({ datastoreId: guid });
+    await expectSoundHistory(vault, guid);
+  });
+
+  it("the vectors of blocks that an import has brought back stay", async () => {
+    const { vault, guid, settle } = await killRewind(FAULT_LABELS.REWIND_AFTER_BLOCK_MUTATION);
+    vault.writeSource(THIRD);
+    await vault.import({ datastoreId: guid });
+    const cleared: unknown[] = [];
+    await settle(async ({ reaugmentTempDbPath }) => {
+      const sidecar = new Database(reaugmentTempDbPath, { readonly: true });
+      cleared.push(...sidecar.prepare("SELECT source_uid FROM removed_source_uids").pluck().all());
+      sidecar.close();
+    });
+    expect(cleared).toEqual(["c1"]);
+  });
 });
