@@ -25,6 +25,7 @@ import {
 } from "../src/main/services/embeddings/testing/embedding-application.ts";
 import { getFlagCache } from "../src/main/services/settings/flag-cache.ts";
 import { collectionSchema } from "../src/main/services/vectors/lancedb/collection-rows.ts";
+import { measure } from "./support/measure.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 100_000);
 const DIMENSION = 768;
@@ -107,14 +108,17 @@ async function takeRoad(): Promise<number> {
   await application.start();
   const tempDbPath = await writeImport();
   const registry = new AugmentationJobRegistry(() => connectionManager.getConnection(names.blocks));
-  const roadMs = await timeOf(async () => {
+  const { ms: roadMs, longestPauseMs } = await measure(async () => {
     application.eventBus.publish(describeImport(tempDbPath));
     while (registry.listJobs(VAULT)[0]?.status !== "completed") {
       await new Promise((resolve) => setTimeout(resolve, 20));
     }
   });
   const [{ completedTasks = 0, failedTasks = 0 } = {}] = registry.listJobs(VAULT);
-  console.log(`${completedTasks} tasks, ${failedTasks} failed`);
+  const pause = `${longestPauseMs.toFixed(0)} ms`;
+  console.log(
+    `${completedTasks} tasks, ${failedTasks} failed; the main thread was busy for at most ${pause}`,
+  );
   await application.stop();
   return roadMs;
 }

@@ -54,6 +54,23 @@ it("sends nothing to anyone before the user has chosen, then embeds all, and aga
   expect(await vault.readVectors()).toMatchObject({ blocks: vault.blocks(), model: /^gemini:/ });
 });
 
+it("catches up with what was imported while embedding was switched off", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  await vault.choose({ "embedding-enabled": false });
+  await vault.importNotes({ bread: null, plane: "It lands at midnight." });
+  await vault.choose(ON);
+  await vault.waitForJobs("completed", "completed");
+  const { blocks, text } = await vault.readVectors();
+  expect(blocks).toEqual(vault.blocks());
+  expect(text).toContain("midnight");
+  expect(text).not.toContain("kitchen");
+});
+
 it("embeds with a model on this computer", async () => {
   await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();

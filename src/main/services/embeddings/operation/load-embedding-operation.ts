@@ -50,14 +50,14 @@ export async function loadEmbeddingOperation(
   const embedder = new VaultEmbedder({
     ...{ augmentation, choice, vectors, jobs, secrets, workerPool, connectionManager },
     ...{ getSettingsStorage, getUserId },
-    getActiveVaultId: () => findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId(),
+    getActiveVaultId: findActiveVaultId,
   });
 
   const eventBus = container.resolve(ServiceTokens.CentralEventBus);
   const subscriptions = OCCASIONS.map((type) => eventBus.subscribe(type, () => embedder.begin()));
   stopAtEnd(async () => {
     for (const unsubscribe of subscriptions) unsubscribe();
-    await embedder.stop();
+    embedder.stop();
   });
   embedder.begin();
 
@@ -70,4 +70,10 @@ export async function loadEmbeddingOperation(
       onFinalized: (context, outcome) => embedder.onJobFinalized(context, outcome),
     }),
   };
+}
+
+function findActiveVaultId(): string | undefined {
+  const vaults = findService(ServiceTokens.VaultSubsystem);
+  const vaultId = vaults?.getActiveVaultId();
+  return vaultId && !vaults?.isBeingDeleted(vaultId) ? vaultId : undefined;
 }

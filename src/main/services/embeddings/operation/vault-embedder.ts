@@ -37,7 +37,7 @@ export interface VaultEmbedderParts {
   readonly connectionManager: ConnectionManager;
   readonly getSettingsStorage: () => SettingsStorage | undefined;
   readonly getUserId: () => string | null;
-  readonly getActiveVaultId: () => string | null | undefined;
+  readonly getActiveVaultId: () => string | undefined;
 }
 
 /** Changes come in groups. */
@@ -79,11 +79,10 @@ export class VaultEmbedder {
     if (job && outcome === JobLoopOutcome.COMPLETED) await this.#settleRewinds(job);
   }
 
-  /** Jobs go on without it. */
-  async stop(): Promise<void> {
+  /** What it is at ends with the services that do it. */
+  stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#timer);
-    await this.#running;
   }
 
   /** An earlier waking stays. */
