@@ -44,7 +44,7 @@ export function FreeSnapshotsDialog({ sources, onClose }: FreeSnapshotsDialogPro
     >
       {gatedBytes > 0 && (
         <CheckboxField
-          label={`Also for ${gated.map(({ name }) => `“${name}”`).join(", ")}: ${formatBytes(gatedBytes)}`}
+          label={`${spareBytes > 0 ? "Also those of" : "Clear those of"} ${gated.map(({ name }) => `“${name}”`).join(", ")}: ${formatBytes(gatedBytes)}`}
           hint="Kestrune has no copy of the original files of these. Should a part of their history ever be damaged, a full copy would be the only other way to their earlier states."
           checked={hasOptedIn}
           onChange={setOptedIn}

@@ -12,13 +12,7 @@ export function SourceSpace({ datastore }: { datastore: UiDatastore }) {
   const { attachmentBytes, archiveBytes, historyBytes } = source;
   return (
     <Section title="Space" note={formatBytes(attachmentBytes + archiveBytes + historyBytes)}>
-      <SpaceParts
-        parts={[
-          { label: "Pictures and other files", bytes: attachmentBytes },
-          { label: "Copies of what you imported", bytes: archiveBytes },
-          { label: "History", bytes: historyBytes },
-        ]}
-      />
+      <SpaceParts bytesOf={{ attachments: attachmentBytes, archives: archiveBytes, history: historyBytes }} />
       <div className="mt-4">
         <SpaceOffers sources={[source]} />
       </div>

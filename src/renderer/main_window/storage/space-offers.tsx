@@ -24,7 +24,7 @@ export function SpaceOffers({ sources }: { sources: readonly MeasuredSource[] })
   return (
     <div className="flex flex-col gap-3">
       <FreeingNotice />
-      {!isFreeing && isNothing && <p className="text-text-tertiary">Nothing of it is superfluous.</p>}
+      {!isFreeing && isNothing && <p className="text-text-tertiary">There is nothing to clear.</p>}
       {!isFreeing && snapshotBytes >= LEAST_OFFERED_BYTES && (
         <Offer
           title={`Up to ${formatBytes(snapshotBytes)} in copies of earlier states`}

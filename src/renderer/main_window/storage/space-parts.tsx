@@ -1,24 +1,25 @@
 import { formatBytes } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 
+/** What the files of a vault are for. */
+const PARTS = {
+  texts: { label: "Texts and their search", color: "bg-chart-primary" },
+  vectors: { label: "Search by meaning", color: "bg-chart-violet" },
+  attachments: { label: "Pictures and other files", color: "bg-chart-info" },
+  archives: { label: "Copies of what you imported", color: "bg-chart-accent" },
+  history: { label: "History", color: "bg-chart-secondary" },
+};
+
 interface SpacePartsProps {
   readonly title?: (totalBytes: number) => string;
-  readonly parts: readonly { readonly label: string; readonly bytes: number }[];
+  readonly bytesOf: Partial<Record<keyof typeof PARTS, number>>;
 }
 
-const COLORS = [
-  "bg-chart-primary",
-  "bg-chart-info",
-  "bg-chart-accent",
-  "bg-chart-violet",
-  "bg-chart-secondary",
-];
-
 /** What makes up a size, as a bar and in numbers. */
-export function SpaceParts({ title, parts }: SpacePartsProps) {
-  const shown = parts
-    .map((part, index) => ({ ...part, color: COLORS[index] }))
-    .filter(({ bytes }) => bytes > 0);
+export function SpaceParts({ title, bytesOf }: SpacePartsProps) {
+  const shown = Object.entries(bytesOf).flatMap(([part, bytes]) =>
+    bytes > 0 ? [{ ...PARTS[part as keyof typeof PARTS], bytes }] : [],
+  );
   const total = shown.reduce((sum, { bytes }) => sum + bytes, 0);
   return (
     <div>

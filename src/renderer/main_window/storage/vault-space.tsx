@@ -21,13 +21,12 @@ export function VaultSpace() {
       {data && (
         <SpaceParts
           title={(total) => `${name} takes ${formatBytes(total)}.`}
-          parts={[
-            { label: "Texts and their search", bytes: data.databaseBytes },
-            { label: "Search by meaning", bytes: data.vectorBytes },
-            { label: "Pictures and other files", bytes: sum(({ attachmentBytes }) => attachmentBytes) },
-            { label: "Copies of what you imported", bytes: sum(({ archiveBytes }) => archiveBytes) },
-            { label: "History", bytes: sum(({ historyBytes }) => historyBytes) },
-          ]}
+          bytesOf={{
+            ...{ texts: data.databaseBytes, vectors: data.vectorBytes },
+            attachments: sum(({ attachmentBytes }) => attachmentBytes),
+            archives: sum(({ archiveBytes }) => archiveBytes),
+            history: sum(({ historyBytes }) => historyBytes),
+          }}
         />
       )}
       {data && <SpaceOffers sources={sources} />}

@@ -6,6 +6,7 @@ import { locateDiffCsv } from "../../../features/import-v2/packages/history/loca
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
 import { compareTexts } from "./compare-texts.ts";
 import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
+import { RewrittenTexts } from "./rewritten-texts.ts";
 import { BRIEF, shortenParts, type TextLimits, WHOLE } from "./shorten-parts.ts";
 
 export interface ChangesTask
@@ -17,11 +18,16 @@ export interface ChangesTask
 }
 
 type DescribedChange = Omit<BlockChange, "place" | "cursor">;
-type FoundChange = Omit<BlockChange, "place"> & { readonly container: string | undefined };
+type FoundChange = Omit<BlockChange, "place"> & {
+  readonly container: string | undefined;
+  /** The name of what went with it. */
+  readonly goneEntry: string | undefined;
+};
 
 /** A page ends after so many, so that whoever looks for a few among a million sees that the search goes on. */
 const MOST_SCANNED_RECORDS = 100_000;
 const TITLE_CHARS = 120;
+const MOST_LEVELS = 100;
 
 const KINDS: Readonly<Record<string, BlockChange["kind"]>> = {
   added: "added",
@@ -35,12 +41,20 @@ const OTHERS: Readonly<Record<string, BlockChange["others"][number]>> = {
   metadata: "details",
 };
 
+/** Where a block is, and the conversation, note or the like that it belongs to. */
 const SELECT_PLACE = `
-  SELECT block._id AS blockId, coalesce(root._id, block._id) AS rootId,
-    substr(coalesce(root.content, block.content), 1, ${TITLE_CHARS}) AS title,
-    root._id IS NULL OR root._id = block._id AS isRoot
-  FROM block LEFT JOIN block AS root ON root._id = block.root_id
-  WHERE block.datastore = (SELECT _id FROM datastore WHERE guid = ?) AND block.source_uid = ? LIMIT 1`;
+  WITH RECURSIVE above (_id, container, is_entry, distance) AS (
+    SELECT _id, container, is_entry, 0 FROM block
+    WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND source_uid = ?
+    UNION ALL
+    SELECT block._id, block.container, block.is_entry, distance + 1 FROM above
+    JOIN block ON block._id = above.container WHERE above.is_entry IS NOT 1 AND distance < ${MOST_LEVELS}
+  )
+  SELECT own._id AS blockId, coalesce(own.root_id, own._id) AS rootId, entry._id AS entryId,
+    substr(entry.content, 1, ${TITLE_CHARS}) AS title
+  FROM above CROSS JOIN block AS entry ON entry._id = above._id
+  CROSS JOIN block AS own ON own._id = (SELECT _id FROM above WHERE distance = 0 LIMIT 1)
+  ORDER BY distance DESC LIMIT 1`;
 
 /** One page of what an event did to the texts of its datastore. */
 export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
@@ -49,13 +63,14 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   if (!located.found) {
     return { found: false, reason: located.reason === "csv-missing" ? "cleaned-up" : "nothing-kept" };
   }
-  const { path, fileVersion, isInitialFallback } = located;
+  const { path, size, fileVersion, isInitialFallback } = located;
   const [version, position] = cursor?.split("@") ?? [fileVersion, undefined];
   if (version !== fileVersion) return { found: false, reason: "changed-meanwhile" };
+  const rewritten = await RewrittenTexts.find(path, size);
   const csv = await PackageCsv.open(path);
   try {
     if (position !== undefined) csv.seek(Number(position) || 0);
-    const found = await findChanges(csv, fileVersion, task);
+    const found = await findChanges(csv, fileVersion, rewritten, task);
     const nextCursor = `${fileVersion}@${csv.position}`;
     const isAtEnd = (await csv.take(1)).length === 0;
     return {
@@ -90,6 +105,7 @@ export function describeChange(record: DiffRecord, limits: TextLimits): Describe
 async function findChanges(
   csv: PackageCsv,
   fileVersion: string,
+  rewritten: RewrittenTexts,
   { kind, limit, isWhole }: ChangesTask,
 ): Promise<FoundChange[]> {
   const found: FoundChange[] = [];
@@ -97,32 +113,41 @@ async function findChanges(
     const cursor = `${fileVersion}@${csv.position}`;
     const [record] = await csv.take(1);
     if (!record) break;
-    if (kind && kind !== KINDS[record.diff_type ?? "added"]) continue;
-    const change = describeChange(record, isWhole ? WHOLE : BRIEF);
-    if (change) found.push({ ...change, cursor, container: record.container });
+    if (rewritten.isReplaced(record)) continue;
+    const told = asChange(record, rewritten.oldTextOf(record));
+    if (kind && kind !== KINDS[told.diff_type ?? "added"]) continue;
+    const change = describeChange(told, isWhole ? WHOLE : BRIEF);
+    const goneEntry = change?.kind === "removed" ? rewritten.goneEntryOf(record) : undefined;
+    if (change) found.push({ ...change, cursor, container: record.container, goneEntry });
   }
   return found;
 }
 
-/** A text that is gone was where the one above it still is. */
+function asChange(record: DiffRecord, oldValue: string | undefined): DiffRecord {
+  if (oldValue === undefined) return record;
+  const changes = [{ property: "content", oldValue, newValue: record.content }];
+  return { ...record, diff_type: "modified", changes: JSON.stringify(changes) };
+}
+
+/** A text that is gone was where the one above it still is, unless all of that is gone. */
 function addPlaces(
   changes: readonly FoundChange[],
   { vaultDbPath, datastoreGuid }: ChangesTask,
 ): BlockChange[] {
   return readDatabase(vaultDbPath, (database) => {
     const vault = new QueryConnection(database);
-    const find = (sourceUid: string | undefined) => {
-      if (!sourceUid) return undefined;
-      type Row = Omit<NonNullable<BlockChange["place"]>, "isRoot" | "isThere"> & { readonly isRoot: number };
-      return vault.get<Row>(SELECT_PLACE, datastoreGuid, sourceUid);
-    };
-    return changes.map(({ container, ...change }) => {
-      const own = find(change.sourceUid);
-      const place = own ?? find(container);
-      return {
-        ...change,
-        place: place ? { ...place, isRoot: Boolean(own?.isRoot), isThere: own !== undefined } : null,
-      };
+    const find = (sourceUid: string | undefined) =>
+      sourceUid
+        ? vault.get<NonNullable<BlockChange["place"]>>(SELECT_PLACE, datastoreGuid, sourceUid)
+        : undefined;
+    return changes.map(({ container, goneEntry, ...change }) => {
+      const place = find(change.sourceUid);
+      if (place) return { ...change, place };
+      const gone = { blockId: null, rootId: null, entryId: null };
+      if (goneEntry !== undefined)
+        return { ...change, place: { ...gone, title: goneEntry.slice(0, TITLE_CHARS) } };
+      const above = find(container);
+      return { ...change, place: above ? { ...above, blockId: null } : null };
     });
   });
 }

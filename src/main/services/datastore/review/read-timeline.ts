@@ -69,7 +69,8 @@ export function judgeStandings(
     }
   }
   return (sequence) => {
-    if (current.has(sequence)) return "current";
+    if (sequence === tip) return "current";
+    if (current.has(sequence)) return "same";
     return undone.some(({ after, before }) => after < sequence && sequence < before) ? "undone" : "past";
   };
 }

@@ -22,8 +22,11 @@ const TimelineEventSchema = z.object({
   /** Null where nothing of the event is kept. */
   sequence: MaybeInt,
   ...{ addedBlocks: Count, changedBlocks: Count, deletedBlocks: Count, reparsedBlocks: Count },
-  /** Whether the source still is as the event left it, whether a later rewind took the event back, or neither. */
-  standing: z.enum(["current", "undone", "past"]),
+  /**
+   * Whether the event is the newest one, whether a rewind brought back how the source was after it or took the event
+   * back, or none of these.
+   */
+  standing: z.enum(["current", "same", "undone", "past"]),
   /** When the state arose that a rewind brought back. */
   rewoundTo: z.object({ sequence: z.int(), ctime: MaybeInt }).nullable(),
 });
@@ -52,16 +55,8 @@ const BlockChangeSchema = z.object({
   parts: z.array(TextPartSchema),
   /** What else is different. */
   others: z.array(z.enum(["place", "time", "details"])),
-  /** Where it is, or was, to be read. */
-  place: z
-    .object({
-      blockId: z.int(),
-      rootId: z.int(),
-      title: z.string(),
-      isRoot: z.boolean(),
-      isThere: z.boolean(),
-    })
-    .nullable(),
+  /** Where it can be read, and what it belongs to. The numbers are missing where that is gone. */
+  place: z.object({ blockId: MaybeInt, rootId: MaybeInt, entryId: MaybeInt, title: z.string() }).nullable(),
   cursor: z.string(),
 });
 export type BlockChange = z.infer<typeof BlockChangeSchema>;

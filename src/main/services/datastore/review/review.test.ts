@@ -54,13 +54,13 @@ it("shows the texts and files that an update changed, one page after the other",
   expect(changes.map(inShort)).toEqual([
     ["changed", "same:We leave on |old:Monday|new:Friday|same:.", "Trip to Rome"],
     ["added", "new:Recipes", "Recipes"],
-    ["removed", "old:Shopping", undefined],
+    ["removed", "old:Shopping", "Shopping"],
   ]);
 
   const single = await read({ limit: 1, kind: "added" });
   expect(single.changes.map(inShort)).toEqual([["added", "new:Recipes", "Recipes"]]);
   expect((await read({ cursor: single.nextCursor! })).changes.map(inShort)).toEqual([
-    ["removed", "old:Shopping", undefined],
+    ["removed", "old:Shopping", "Shopping"],
   ]);
   expect((await read({ eventSequence: 1 })).changes).toHaveLength(3);
 
@@ -68,6 +68,26 @@ it("shows the texts and files that an update changed, one page after the other",
     arrived: { count: 1, files: [{ name: "menu.png", sizeBytes: 4 }] },
     gone: { count: 1, files: [{ name: "map.png" }] },
   });
+  await vault.client.close();
+});
+
+it("shows a paragraph that was rewritten beside what it said, though its source takes it for a new one", async () => {
+  const { vault, datastoreDir, location, read } = await importTwice();
+  vault.writeSource([
+    {
+      ...{ id: "a", content: "Trip to Rome" },
+      children: [
+        { id: "a2", content: "We leave on Sunday, early." },
+        { id: "a3", content: "Bring water." },
+      ],
+    },
+    { id: "c", content: "Recipes" },
+  ]);
+  await vault.import({ datastoreId: location.datastoreGuid });
+  expect((await read({ datastoreDir, eventSequence: 3 })).changes.map(inShort)).toEqual([
+    ["changed", "same:We leave on |old:Friday|new:Sunday, early|same:.", "Trip to Rome"],
+    ["added", "new:Bring water.", "Trip to Rome"],
+  ]);
   await vault.client.close();
 });
 
@@ -94,7 +114,7 @@ it("tells what going back would do, and what it has undone", async () => {
   ).toEqual([
     ["rewind", 3, "current", { sequence: 1, ctime: events[2]!.ctime }],
     ["update", 2, "undone", null],
-    ["import", 1, "current", null],
+    ["import", 1, "same", null],
   ]);
   await vault.client.close();
 });
@@ -109,7 +129,7 @@ it.each([
       [3, 1, 2],
       [4, 2, 3],
     ],
-    ["past", "current", "undone", "current"],
+    ["past", "same", "undone", "current"],
   ],
   [
     "it went back to a rewind",
@@ -118,7 +138,7 @@ it.each([
       [3, 1, 2],
       [5, 3, 4],
     ],
-    ["current", "undone", "current", "undone", "current"],
+    ["same", "undone", "same", "undone", "current"],
   ],
 ] as const)("knows what counts when %s", (_, tip, rewinds, standings) => {
   const stored = rewinds.map(([eventSequence, targetSequence, sourceTipSequence]) => ({

@@ -81,20 +81,22 @@ export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
 
 /** What changed in one conversation, note or the like. */
 function Entry({ changes, ...event }: ChangeListProps & { changes: readonly BlockChange[] }) {
-  const place = changes[0]?.place;
+  const { title = "", entryId = null, rootId = null } = changes[0]?.place ?? {};
   const datastoreId = event.datastore._id;
   return (
     <section className="[content-visibility:auto] [contain-intrinsic-size:auto_8rem]">
       <h3 className="mb-1 truncate font-medium" dir="auto">
-        {place ? (
+        {entryId === null ? (
+          <span className="text-text-secondary">
+            {title ? titleOf({ content: title }) : "No longer there"}
+          </span>
+        ) : (
           <a
-            href={placeOfBlock({ _id: place.rootId, rootId: place.rootId, datastoreId })}
+            href={placeOfBlock({ _id: entryId, rootId, datastoreId })}
             className="rounded text-text-link underline-offset-2 hover:underline"
           >
-            {titleOf({ content: place.title })}
+            {titleOf({ content: title })}
           </a>
-        ) : (
-          <span className="text-text-secondary">No longer there</span>
         )}
       </h3>
       <ul className="divide-y divide-border-subtle rounded-lg border border-border-subtle">
@@ -111,8 +113,11 @@ function groupByEntry(changes: readonly BlockChange[]): BlockChange[][] {
   const groups: BlockChange[][] = [];
   for (const change of changes) {
     const group = groups.at(-1);
-    if (group && group[0]?.place?.rootId === change.place?.rootId) group.push(change);
+    if (group && isSameEntry(group[0]?.place, change.place)) group.push(change);
     else groups.push([change]);
   }
   return groups;
 }
+
+const isSameEntry = (one: BlockChange["place"] | undefined, other: BlockChange["place"]): boolean =>
+  one?.entryId === other?.entryId && one?.title === other?.title;

@@ -37,20 +37,25 @@ export function ChangedText({ change, datastore, eventSequence }: ChangedTextPro
   const { kind, others, place } = change;
   const { parts } = whole.data ?? change;
   const [label, tone] = SIGNS[kind];
-  const isText = parts.some(({ kind }) => kind === "old" || kind === "new");
+  const isRewritten = kind === "changed" && parts.some((part) => part.kind === "old" || part.kind === "new");
   const isEmpty = parts.every((part) => part.kind !== "gap" && !part.text.trim());
+  // What it says is the same, so nobody has to read it again.
+  const isQuiet = kind === "changed" && !isRewritten;
   return (
     <li className="px-3.5 py-2.5">
-      <div className="mb-1 flex flex-wrap items-center gap-x-2.5 gap-y-1">
-        <Badge tone={tone}>{label}</Badge>
+      <div className="flex flex-wrap items-center gap-x-2.5 gap-y-1">
+        <Badge tone={isQuiet ? "neutral" : tone}>{label}</Badge>
         {others.length > 0 && (
           <span className="text-text-tertiary">
-            {isText ? "also " : ""}
+            {isRewritten ? "also " : ""}
             {others.map((other) => OTHERS[other]).join(", ")}
           </span>
         )}
-        <span className="flex-1" />
-        {place?.isThere && (
+        {isQuiet && (
+          <Parts parts={parts} className="line-clamp-1 min-w-0 flex-[1_1_8rem] text-text-secondary" />
+        )}
+        {!isQuiet && <span className="flex-1" />}
+        {place && place.blockId !== null && (
           <a
             href={placeOfBlock({ _id: place.blockId, rootId: place.rootId, datastoreId: datastore._id })}
             className="rounded text-text-link underline-offset-2 hover:underline"
@@ -59,19 +64,23 @@ export function ChangedText({ change, datastore, eventSequence }: ChangedTextPro
           </a>
         )}
       </div>
-      {isEmpty && <p className="text-text-tertiary">Without a text of its own</p>}
-      {!isEmpty && kind === "changed" && isText && <TextDifference parts={parts} />}
-      {!isEmpty && !(kind === "changed" && isText) && <Parts parts={withoutMarks(parts)} />}
-      {parts.some((part) => part.kind === "gap") && !whole.data && (
-        <Button
-          kind="quiet"
-          size="small"
-          className="mt-1 -ml-2.5"
-          busy={whole.isPending}
-          onClick={() => whole.mutate()}
-        >
-          Show the whole text
-        </Button>
+      {!isQuiet && (
+        <div className="mt-1">
+          {isEmpty && <p className="text-text-tertiary">Without a text of its own</p>}
+          {!isEmpty && isRewritten && <TextDifference parts={parts} />}
+          {!isEmpty && !isRewritten && <Parts parts={withoutMarks(parts)} />}
+          {parts.some((part) => part.kind === "gap") && !whole.data && (
+            <Button
+              kind="quiet"
+              size="small"
+              className="mt-1 -ml-2.5"
+              busy={whole.isPending}
+              onClick={() => whole.mutate()}
+            >
+              Show the whole text
+            </Button>
+          )}
+        </div>
       )}
     </li>
   );

@@ -78,9 +78,9 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
             <Preview
               isMarked
               of={data.changing}
-              title={countOf(data.changing.count, "text gets", "texts get")}
+              title={countOf(data.changing.count, "text changes", "texts change")}
             >
-              what it said then
+              back
             </Preview>
             <Preview of={data.leaving} title={countOf(data.leaving.count, "text leaves", "texts leave")}>
               the source

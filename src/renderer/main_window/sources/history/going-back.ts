@@ -53,7 +53,7 @@ export async function stopGoingBack(vaultId: string, datastoreGuid: string): Pro
 }
 
 function tellDone(vaultId: string, datastore: UiDatastore, { ctime }: PastState, before: number): void {
-  const state = ctime === null ? "in its earlier state" : `as it was on ${formatMoment(ctime)}`;
+  const state = ctime === null ? "again as it was before" : `as it was on ${formatMoment(ctime)}`;
   const undo = () => void goBack(vaultId, datastore, { sequence: before, ctime: null }, false);
   notify("success", `“${datastore.name}” is ${state}.`, {
     duration: UNDO_OFFERED_MS,

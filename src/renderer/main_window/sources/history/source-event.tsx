@@ -14,7 +14,7 @@ import { useSourceState } from "../use-source-state.ts";
 import { ChangeList } from "./change-list.tsx";
 import { EVENT_KINDS } from "./describe-event.ts";
 import { ChangedFiles } from "./file-changes.tsx";
-import { STANDINGS } from "./standings.ts";
+import { canReturnTo, STANDINGS } from "./standings.ts";
 import { useTimelineEvent } from "./timeline.ts";
 
 /** The events whose quality was measured. */
@@ -58,9 +58,9 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
       actions={
         <>
           {IMPORTS.includes(type) && (
-            <Button onClick={() => goTo(`/imports/${encodeURIComponent(guid)}`)}>How good was it?</Button>
+            <Button onClick={() => goTo(`/imports/${encodeURIComponent(guid)}`)}>Import report</Button>
           )}
-          {sequence !== null && standing !== "current" && !state && (
+          {sequence !== null && canReturnTo(event) && !state && (
             <Button icon={History} onClick={() => askToGoBack(datastore, { sequence, ctime })}>
               Go back to here
             </Button>

@@ -13,7 +13,7 @@ import { hrefTo } from "../../routing/route.ts";
 import { askToGoBack } from "../source-menu.ts";
 import { useSourceState } from "../use-source-state.ts";
 import { EVENT_KINDS } from "./describe-event.ts";
-import { STANDINGS } from "./standings.ts";
+import { canReturnTo, STANDINGS } from "./standings.ts";
 import { useTimeline } from "./timeline.ts";
 
 /** The imports and other changes that made the source what it is, latest first, and the way back to each. */
@@ -74,7 +74,7 @@ function Event({ event, datastore, canGoBack }: EventProps) {
           <Badge tone={mark.tone}>{mark.label}</Badge>
         </span>
       )}
-      {sequence !== null && standing !== "current" && canGoBack && (
+      {sequence !== null && canReturnTo(event) && canGoBack && (
         <Button
           kind="quiet"
           size="small"

@@ -1,0 +1,106 @@
+import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
+import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
+
+/** Larger files are told as they stand: each page would have to read all of them. */
+const MOST_BYTES = 4 * 1024 * 1024;
+const PAGE_RECORDS = 1000;
+/** Every text that came is compared with every one that went from the same place. */
+const MOST_COMPARISONS = 2500;
+/** How much two texts share, from 0 to 1, when one of them is the other one rewritten. */
+const LEAST_SIMILARITY = 0.5;
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+
+interface Change {
+  readonly record: DiffRecord;
+  readonly words: ReadonlyMap<string, number>;
+}
+
+/**
+ * Notes and documents know their paragraphs by what these say, so one that was edited is told as gone, with a new one in
+ * its place. This finds out which belong together.
+ */
+export class RewrittenTexts {
+  /** What the new texts said before, by their `source_uid`. */
+  readonly #oldTexts = new Map<string, string>();
+  readonly #replaced = new Set<string>();
+  readonly #deleted = new Map<string, DiffRecord>();
+
+  static async find(path: string, size: number): Promise<RewrittenTexts> {
+    const rewritten = new RewrittenTexts();
+    if (size > MOST_BYTES) return rewritten;
+    const csv = await PackageCsv.open(path);
+    try {
+      await rewritten.#read(csv);
+    } finally {
+      await csv.close();
+    }
+    return rewritten;
+  }
+
+  /** Whether the text lives on in a new one. */
+  isReplaced({ sourceUid = "" }: DiffRecord): boolean {
+    return this.#replaced.has(sourceUid);
+  }
+
+  oldTextOf({ sourceUid = "" }: DiffRecord): string | undefined {
+    return this.#oldTexts.get(sourceUid);
+  }
+
+  /** The name of the note, conversation or the like that went with the text. */
+  goneEntryOf(record: DiffRecord): string | undefined {
+    const seen = new Set<DiffRecord>();
+    for (let above: DiffRecord | undefined = record; above && !seen.has(above); ) {
+      if (above.is_entry === "1") return above.content;
+      seen.add(above);
+      above = this.#deleted.get(above.container ?? "");
+    }
+    return undefined;
+  }
+
+  async #read(csv: PackageCsv): Promise<void> {
+    const added = new Map<string, DiffRecord[]>();
+    const deleted = new Map<string, DiffRecord[]>();
+    for (let page = await csv.take(PAGE_RECORDS); page.length > 0; page = await csv.take(PAGE_RECORDS)) {
+      for (const record of page) {
+        const { diff_type, container = "", sourceUid = "" } = record;
+        if (diff_type === "deleted") this.#deleted.set(sourceUid, record);
+        const siblings = diff_type === "added" ? added : diff_type === "deleted" ? deleted : undefined;
+        siblings?.set(container, [...(siblings.get(container) ?? []), record]);
+      }
+    }
+    for (const [container, came] of added) this.#pair(came, deleted.get(container) ?? []);
+  }
+
+  #pair(came: readonly DiffRecord[], went: readonly DiffRecord[]): void {
+    if (came.length * went.length > MOST_COMPARISONS || went.length === 0) return;
+    const left = new Set(went.map(toChange));
+    for (const { record, words } of came.map(toChange)) {
+      let [best, bestSimilarity]: [Change | undefined, number] = [undefined, LEAST_SIMILARITY];
+      for (const old of left) {
+        const similarity = compare(words, old.words);
+        if (similarity > bestSimilarity) [best, bestSimilarity] = [old, similarity];
+      }
+      if (!best) continue;
+      left.delete(best);
+      this.#replaced.add(best.record.sourceUid ?? "");
+      this.#oldTexts.set(record.sourceUid ?? "", best.record.content ?? "");
+    }
+  }
+}
+
+function toChange(record: DiffRecord): Change {
+  const words = new Map<string, number>();
+  for (const { segment, isWordLike } of segmenter.segment(record.content ?? "")) {
+    if (isWordLike) words.set(segment, (words.get(segment) ?? 0) + 1);
+  }
+  return { record, words };
+}
+
+/** The share of the words that both texts have. */
+function compare(one: ReadonlyMap<string, number>, other: ReadonlyMap<string, number>): number {
+  const count = (words: ReadonlyMap<string, number>) => [...words.values()].reduce((sum, times) => sum + times, 0);
+  let shared = 0;
+  for (const [word, times] of one) shared += Math.min(times, other.get(word) ?? 0);
+  return (2 * shared) / Math.max(count(one) + count(other), 1);
+}
