@@ -1,3 +1,6 @@
+/** The bus event that carries an `ErrorNotification`. */
+export const ERROR_NOTIFICATION_EVENT = "agent:error:notification";
+
 /** An informational one tells what the assistant handles by itself; an actionable one needs the user. */
 export const ErrorNotificationType = {
   INFORMATIONAL: "informational",

@@ -19,6 +19,7 @@ it.each<[unknown, unknown]>([
   [{ args: JSON.stringify({ apiKey: "a", n: 1 }) }, { args: JSON.stringify({ apiKey: "[secret]", n: 1 }) }],
   [`Keys:\n${KEY}\tand ${KEY}`, "Keys:\n[secret]\tand [secret]"],
   ["GET https://ada:pass@example.org/?key=a&n=1", "GET https://ada:[secret]@example.org/?key=[secret]&n=1"],
+  ["Incorrect API key provided: xai-7f3a9c51d2e8b604", "Incorrect API key provided: [secret]"],
   ["Authorization: Basic YWRhOnBhc3M=", "Authorization: Basic [secret]"],
 ])("masks the secrets of %j", (value, expected) => {
   expect(JSON.parse(maskSecrets(JSON.stringify(value)))).toEqual(expected);

@@ -18,7 +18,7 @@ const REPLACEMENTS: readonly (readonly [RegExp, string])[] = [
   [/\b(Authorization:\s*\w{1,20}\s+)[\w.~+/=-]+/gi, "$1[secret]"],
   // Keys and tokens known by their form. In JSON the letter of an escaped line break can stand right before them.
   [
-    /(?:\b|(?<=\\[nrt]))(?:(?:sk|pk|ghp|gho|xox[a-z])[-_][\w-]{0,80}\d[\w-]{7,}|AIza[\w-]{30,}|Bearer\s+[\w.~+/=-]{16,})/g,
+    /(?:\b|(?<=\\[nrt]))(?:(?:sk|pk|xai|ghp|gho|xox[a-z])[-_][\w-]{0,80}\d[\w-]{7,}|AIza[\w-]{30,}|Bearer\s+[\w.~+/=-]{16,})/g,
     "[secret]",
   ],
   [/\d{8,12}:[\w-]{35,}/g, "[secret]"],

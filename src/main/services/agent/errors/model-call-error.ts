@@ -1,0 +1,195 @@
+import { ErrorCategory } from "../../../../../shared/agent/error-notification.ts";
+import type { ProviderType } from "../../../../../shared/models/model-info.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
+import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
+import type { CloudProviderType } from "../credentials/provider-credentials.ts";
+import { CREDENTIAL_INVALID_ERRORS } from "./credential-errors.ts";
+import { readFailure, textOf } from "./failure.ts";
+
+export type ModelFailureKind =
+  "wrong-key" | "unknown-model" | "empty-account" | "rate-limit" | "no-connection" | "provider-down";
+
+export interface CalledModel {
+  readonly providerId: string;
+  readonly modelId: string;
+}
+
+interface Presentation {
+  readonly code: string;
+  readonly category: ErrorCategory;
+  /** Whether the same request can succeed later without anybody's doing. */
+  readonly retryable: boolean;
+  readonly title: string;
+  readonly explain: (provider: string, modelId: string) => string;
+}
+
+const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
+  openai: "OpenAI",
+  google: "Google",
+  anthropic: "Anthropic",
+  xai: "xAI",
+  "local-server": "The local model server",
+  "local-gemma": "The local model",
+} satisfies Record<ProviderType, string>;
+
+const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
+  "wrong-key": {
+    code: "MODEL_KEY_REFUSED",
+    category: ErrorCategory.AUTH,
+    retryable: false,
+    title: "API Key Refused",
+    explain: (provider) => `${provider} refused the API key. Please update it in Settings.`,
+  },
+  "unknown-model": {
+    code: "MODEL_UNKNOWN",
+    category: ErrorCategory.PROVIDER,
+    retryable: false,
+    title: "Model Not Available",
+    explain: (provider, modelId) =>
+      `${provider} has no model "${modelId}" for this account. Choose another model and send the request again.`,
+  },
+  "empty-account": {
+    code: "MODEL_ACCOUNT_EMPTY",
+    category: ErrorCategory.PROVIDER,
+    retryable: false,
+    title: "No Credit Left",
+    explain: (provider) =>
+      `The account at ${provider} has no credit left, or has reached its spending limit. Top it up there, or choose a model of another provider.`,
+  },
+  "rate-limit": {
+    code: "RATE_LIMIT_EXCEEDED",
+    category: ErrorCategory.PROVIDER,
+    retryable: true,
+    title: "Too Many Requests",
+    explain: (provider) => `${provider} takes no more requests for the moment. Try again a little later.`,
+  },
+  "no-connection": {
+    code: "MODEL_NETWORK_UNREACHABLE",
+    category: ErrorCategory.NETWORK,
+    retryable: true,
+    title: "No Connection",
+    explain: (provider) => `${provider} could not be reached. Check the internet connection.`,
+  },
+  "provider-down": {
+    code: "SERVICE_UNAVAILABLE",
+    category: ErrorCategory.PROVIDER,
+    retryable: true,
+    title: "Provider Not Available",
+    explain: (provider) => `${provider} has trouble answering at the moment. Try again a little later.`,
+  },
+};
+
+/** Providers say these in the answer, often under a status that stands for something else. */
+const HINTS: readonly (readonly [ModelFailureKind, RegExp])[] = [
+  [
+    "empty-account",
+    /insufficient_quota|billing_(?:error|hard_limit|not_active)|credit balance is too low|used all available credits|spending limit|credits are depleted/i,
+  ],
+  [
+    "wrong-key",
+    /invalid_api_key|api_key_invalid|(?:incorrect|invalid) (?:api|x-api)[- ]key|api key (?:not valid|expired)|authentication_error/i,
+  ],
+  ["unknown-model", /model_not_found|\bmodel\b.{0,200}\b(?:not found|does not exist|not_found_error)/i],
+  ["rate-limit", /rate_limit|rate limit|resource_exhausted/i],
+  ["provider-down", /overloaded_error/i],
+];
+
+const STATUSES: ReadonlyMap<number, ModelFailureKind> = new Map([
+  [401, "wrong-key"],
+  [402, "empty-account"],
+  [403, "wrong-key"],
+  [404, "unknown-model"],
+  [429, "rate-limit"],
+]);
+
+const CONNECTION_LOST =
+  /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EPIPE|UND_ERR_|fetch failed|cannot connect to api|socket hang up/i;
+
+/**
+ * The failure of a model's request, named as what it is. It keeps neither the library's error nor its cause: those hold
+ * the whole request.
+ */
+export class ModelCallError extends Error {
+  override readonly name = "ModelCallError";
+  readonly kind: ModelFailureKind;
+  readonly code: string;
+  readonly category: ErrorCategory;
+  readonly retryable: boolean;
+  readonly title: string;
+  readonly userMessage: string;
+  readonly providerId: string;
+  readonly metadata: { readonly modelId: string; readonly statusCode?: number };
+
+  constructor(
+    kind: ModelFailureKind,
+    { providerId, modelId }: CalledModel,
+    message: string,
+    statusCode?: number,
+  ) {
+    super(message);
+    const { code, category, retryable, title, explain } = PRESENTATIONS[kind];
+    this.kind = kind;
+    this.code = code;
+    this.category = category;
+    this.retryable = retryable;
+    this.title = title;
+    this.userMessage = explainLocally(kind, providerId) ?? explain(labelOf(providerId), modelId);
+    this.providerId = providerId;
+    this.metadata = { modelId, ...(statusCode !== undefined && { statusCode }) };
+  }
+}
+
+/** Names what went wrong with a request to a model. Whatever is none of the known troubles comes back as it is. */
+export function explainModelFailure(thrown: unknown, model: CalledModel): unknown {
+  const failure = lastAttemptOf(thrown);
+  const kind = classifyModelFailure(failure);
+  if (!kind || thrown instanceof ModelCallError) return thrown;
+  const message = sanitizeErrorText(textOf(readFailure(failure).message)) || PRESENTATIONS[kind].title;
+  return new ModelCallError(kind, model, message, statusOf(failure));
+}
+
+export function classifyModelFailure(thrown: unknown): ModelFailureKind | undefined {
+  const status = statusOf(thrown);
+  const said = wordsOf(thrown);
+  if (status === undefined || (status >= 400 && status < 500)) {
+    const hinted = HINTS.find(([, hint]) => hint.test(said));
+    if (hinted) return hinted[0];
+  }
+  if (status !== undefined && status >= 400) {
+    return STATUSES.get(status) ?? (status >= 500 ? "provider-down" : undefined);
+  }
+  return CONNECTION_LOST.test(said) ? "no-connection" : undefined;
+}
+
+// After several attempts the library wraps what the last one met.
+function lastAttemptOf(thrown: unknown): unknown {
+  return typeof thrown === "object" && thrown !== null && "lastError" in thrown ? thrown.lastError : thrown;
+}
+
+function statusOf(thrown: unknown): number | undefined {
+  const status = isRecord(thrown) ? thrown.statusCode : undefined;
+  return typeof status === "number" ? status : undefined;
+}
+
+/** Everything that the error and its causes say, codes included. */
+function wordsOf(thrown: unknown, depth = 0): string {
+  if (typeof thrown === "string") return thrown;
+  if (!isRecord(thrown) || depth > 4) return "";
+  const { message, code, type, responseBody, error, cause } = thrown;
+  const own = [message, code, type, responseBody].map(textOf);
+  return [...own, wordsOf(error, depth + 1), wordsOf(cause, depth + 1)].filter(Boolean).join("\n");
+}
+
+function labelOf(providerId: string): string {
+  return PROVIDER_LABELS[providerId] ?? providerId;
+}
+
+function explainLocally(kind: ModelFailureKind, providerId: string): string | undefined {
+  if (kind === "wrong-key" && Object.hasOwn(CREDENTIAL_INVALID_ERRORS, providerId)) {
+    return new CREDENTIAL_INVALID_ERRORS[providerId as CloudProviderType]().message;
+  }
+  if (kind === "no-connection" && providerId === "local-server") {
+    return "The local model server doesn't answer. Start it, then send the request again.";
+  }
+  return undefined;
+}
