@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import type { ActionAnswer } from "../shared/actions/action-request.ts";
+import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
+import { DataGridIpcChannel } from "../shared/channels/data-grid.ts";
+import { V2TestIpcChannel } from "../shared/channels/import.ts";
+import type { DatabasesResponse, DataGridQueryResponse } from "../shared/data-grid/data-grid-requests.ts";
+import { ask } from "./support/ask.ts";
+import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
+
+it("A page finds its way from a block to what surrounds it", async () => {
+  const page = await startApplication().mainPage();
+  const read = async <Data>(channel: string, request?: object) =>
+    ((await ask(page, channel, request)) as { data: Data }).data;
+  const { databases } = await read<DatabasesResponse>(DataGridIpcChannel.GET_DATABASES);
+  await read(V2TestIpcChannel.START_IMPORT, {
+    ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+    source: { type: "data", data: { pages: [{ id: "plan", title: "Plan" }] } },
+  });
+  const query = {
+    database: databases[0]!.id,
+    entity: "blocks",
+    filters: [],
+    sorts: [],
+    pagination: { limit: 5 },
+  };
+  const found = await until(async () => {
+    const { data } = await read<DataGridQueryResponse<{ _id: number }>>(DataGridIpcChannel.QUERY, query);
+    return data[0];
+  });
+  const id = found!._id;
+
+  const invoke = (actionId: string, input: object) =>
+    ask(page, ActionRegistryIpcChannel.INVOKE, { actionId, input }) as Promise<ActionAnswer>;
+  expect(await invoke("navigation.getBlockContext", { uri: `kestrune://block/${id}` })).toMatchObject({
+    success: true,
+    data: { block: { id: id, datastoreName: "Notes" }, notFound: false },
+  });
+  expect(await invoke("vault.reparseBlocks", { blockIds: [id] })).toMatchObject({
+    success: false,
+    error: { type: "renderer-allowlist-denied" },
+  });
+});
