@@ -1,0 +1,22 @@
+/** What the last probe of the model server on the user's computer has found. */
+export interface LocalServerReachability {
+  /** Whether a server is switched on. */
+  readonly configured: boolean;
+  /** Whether it has a model that can chat. */
+  readonly reachable: boolean;
+  /** The selected model first. */
+  readonly modelIds: readonly string[];
+  /** Milliseconds since the epoch. */
+  readonly checkedAt: number;
+  readonly baseUrl?: string;
+  readonly providerId?: string;
+  readonly error?: string;
+}
+
+export type LocalServerReachabilityWire = Omit<LocalServerReachability, "checkedAt">;
+
+export interface LocalServerConfigState {
+  readonly enabled: boolean;
+  /** Null before the first probe. */
+  readonly reachability: LocalServerReachabilityWire | null;
+}
