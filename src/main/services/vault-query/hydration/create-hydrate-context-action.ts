@@ -66,9 +66,8 @@ export function createHydrateContextAction(parts: VaultActionParts): ActionDefin
         }),
       );
       const hits = builds.flatMap(({ hit }) => hit ?? []);
-      const [answered, failed] = [false, true].map((isFailure) =>
-        builds.filter(({ hasFailed = false }) => hasFailed === isFailure).map(({ id }) => id),
-      ) as [number[], number[]];
+      const failed = builds.filter(({ hasFailed }) => hasFailed).map(({ id }) => id);
+      const answered = wanted.filter((id) => !failed.includes(id));
       const errors = failed.map((id) => `hydration-error:${id}`);
       return structuralEnvelope({
         appliedFilters,
