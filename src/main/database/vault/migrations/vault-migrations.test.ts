@@ -139,7 +139,7 @@ function inFormOfNewVault(snapshot: SchemaSnapshot): SchemaSnapshot {
     ),
     indexes: Object.fromEntries(
       Object.entries(snapshot.indexes)
-        .filter(([name]) => !(name in uniqueIndexes) && !/^idx_event_.*_datastore_guid$/.test(name))
+        .filter(([name]) => !(name in uniqueIndexes) && name !== "idx_event_export_datastore_guid")
         .map(([name, sql]) => [name, sql.replace("project_member_deprecated", "project_member")]),
     ),
     views: Object.fromEntries(
