@@ -6,6 +6,8 @@ export const ExternalAgentEventType = {
   TURN_COMPLETED: "agent.external.turn.completed",
   TURN_FAILED: "agent.external.turn.failed",
   TURN_CANCELLED: "agent.external.turn.cancelled",
+  /** Whether one of the programs is ready was found out anew. */
+  RUNTIME_PROBED: "agent.external.runtime.probed",
 } as const;
 
 export type ExternalAgentEventType = (typeof ExternalAgentEventType)[keyof typeof ExternalAgentEventType];

@@ -18,6 +18,7 @@ import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
+import type { ModelCatalogSubsystem } from "../../services/model-catalog/model-catalog-subsystem.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
 import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
 import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
@@ -77,7 +78,7 @@ export const ServiceTokens = {
   // agent and models
   AgentService: new ServiceToken<AgentService>("agent-service"),
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
-  ModelCatalogSubsystem: new ServiceToken("model-catalog-subsystem"),
+  ModelCatalogSubsystem: new ServiceToken<ModelCatalogSubsystem>("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken("managed-llama-server-runtime"),
   LocalLlamaStatusStore: new ServiceToken<Pick<LocalLlamaStatusStore, "clear" | "getSnapshot">>(
     "local-llama-status-store",

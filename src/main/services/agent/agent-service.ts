@@ -1,9 +1,15 @@
+import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
 import type { ThreadMetadataSource } from "./thread-scope-lock.ts";
 
+interface ProviderManagerOwner {
+  /** Undefined until the providers have been set up. */
+  getProviderManager?(): CatalogProviderManager | undefined;
+}
+
 /** What others need of the subsystem that runs the application's assistant. */
-export interface AgentService {
+export interface AgentService extends ProviderManagerOwner {
   /** Runs the conversations. */
-  readonly engine?: ThreadMetadataSource;
+  readonly engine?: ThreadMetadataSource & ProviderManagerOwner;
   /** Lets the assistant find its models anew, where it has any. Never fails. */
   refreshProviders?(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
   /** Releases the assistant's databases. */

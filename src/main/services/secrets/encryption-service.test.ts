@@ -5,6 +5,7 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { CredentialStorage } from "../../database/context/credential-storage.ts";
+import { wait } from "../../libs/wait.ts";
 import { EncryptionService } from "./encryption-service.ts";
 import { PlaintextFallbackRequiredError } from "./plaintext-fallback-required-error.ts";
 import { FakeSecureStorage } from "./testing/fake-secure-storage.ts";
@@ -25,13 +26,17 @@ function serviceOver(secureStorage: FakeSecureStorage): EncryptionService {
 }
 
 describe("EncryptionService", () => {
-  it("leaves the secure storage alone until a secret is needed", () => {
+  it("leaves the secure storage alone until a secret is needed", async () => {
     const storage = new FakeSecureStorage();
     const service = serviceOver(storage);
+    const opened = vi.fn();
+    const waiting = service.whenEncryptionAvailable().then(opened);
+    await wait(0);
     expect(service.isEncryptionAvailable()).toBe(false);
-    expect(storage.reached).toBe(0);
+    expect([storage.reached, opened.mock.calls.length]).toEqual([0, 0]);
     expect(service.decrypt(service.encrypt("schlüssel 🔑"))).toBe("schlüssel 🔑");
     expect(service.isEncryptionAvailable()).toBe(true);
+    await waiting;
   });
 
   it("does without a keyring only after the user's consent, and asks again in every run", async () => {

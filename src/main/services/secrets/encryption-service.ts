@@ -18,6 +18,7 @@ export class EncryptionService {
   readonly serviceName = "EncryptionService";
   readonly #attributes = { scope: this.serviceName };
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.encryption");
+  readonly #opening = Promise.withResolvers<void>();
   #availability = false;
   #plaintextFallbackAccepted = false;
 
@@ -30,6 +31,11 @@ export class EncryptionService {
     return this.#availability;
   }
 
+  /** Settles as soon as encryption works in this run, which the user may allow hours later, or never. Never prompts. */
+  whenEncryptionAvailable(): Promise<void> {
+    return this.#opening.promise;
+  }
+
   /** Fails with `PlaintextFallbackRequiredError` where only the user's consent is missing. */
   async prepareForUserInitiatedAccess(options: SecretAccessOptions = {}): Promise<true> {
     if (!this.#checkEncryptionAvailable()) {
@@ -38,7 +44,7 @@ export class EncryptionService {
       this.#enablePlaintextFallback();
       return true;
     }
-    this.#availability = true;
+    this.#noteAvailability();
     this.#logger.info("EncryptionService prepared successfully", this.#attributes);
     return true;
   }
@@ -88,13 +94,18 @@ export class EncryptionService {
     // biome-ignore lint/correctness/useHookAtTopLevel: its name only looks like a React hook's.
     this.#secureStorage.usePlainText(true);
     this.#plaintextFallbackAccepted = true;
-    this.#availability = true;
+    this.#noteAvailability();
     this.#logger.warn("Linux plaintext secure-storage fallback explicitly accepted", this.#attributes);
   }
 
   #ensureAvailableForOperation(): void {
     if (!this.#checkEncryptionAvailable()) throw this.#unavailable();
+    this.#noteAvailability();
+  }
+
+  #noteAvailability(): void {
     this.#availability = true;
+    this.#opening.resolve();
   }
 
   #unavailable(): Error {

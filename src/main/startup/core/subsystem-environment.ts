@@ -12,6 +12,7 @@ import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
+import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
 import { SearchService } from "../../services/sessions/search-service.ts";
@@ -96,6 +97,11 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       const { contextService } = resolve(ServiceTokens.ContextInfra);
       return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
     },
+  },
+  {
+    name: "ModelCatalogSubsystem",
+    token: ServiceTokens.ModelCatalogSubsystem,
+    create: () => createModelCatalogSubsystem(container),
   },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },

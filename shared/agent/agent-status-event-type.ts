@@ -1,0 +1,9 @@
+/** What changes which models the assistant can use. */
+export const AgentStatusEventType = {
+  /** Its providers were set up anew, or one of them is gone. */
+  STATUS_CHANGED: "agent:status-changed",
+  /** Another provider has become the default. */
+  PROVIDER_CHANGED: "agent:provider-changed",
+} as const;
+
+export type AgentStatusEventType = (typeof AgentStatusEventType)[keyof typeof AgentStatusEventType];

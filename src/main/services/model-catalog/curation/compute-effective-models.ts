@@ -1,0 +1,59 @@
+import { type CatalogModel, catalogKey } from "../../../../../shared/models/catalog-model.ts";
+import type {
+  AvailableCatalogModel,
+  CustomCatalogModel,
+  ModelCatalogCuration,
+} from "../../../../../shared/models/model-catalog-curation.ts";
+import { PROVIDER_TYPES } from "../../../../../shared/models/model-info.ts";
+import { mergeByKey } from "../sources/build-entries.ts";
+
+/** All models of one user, and which of them are on. What the user switched off stays off in any case. */
+export function computeEffectiveModels(
+  raw: readonly CatalogModel[],
+  { userEnabled, userDisabled, customModels }: ModelCatalogCuration,
+): AvailableCatalogModel[] {
+  const enabled = new Set(userEnabled);
+  const disabled = new Set(userDisabled);
+  const targets = Map.groupBy(raw, ({ runtime }) => runtime);
+  const custom = customModels.flatMap((model) => customEntry(model, targets.get(model.runtime)) ?? []);
+  return mergeByKey(raw, custom).map((model) => {
+    const { key, recommended, source } = model;
+    const isWanted = recommended || enabled.has(key) || source === "custom";
+    return { ...model, enabled: isWanted && !disabled.has(key) };
+  });
+}
+
+/** Undefined where nothing can reach the model: none of its runtime's models is available either. */
+function customEntry(
+  { runtime, providerModelId, displayName }: CustomCatalogModel,
+  siblings: readonly CatalogModel[] = [],
+): CatalogModel | undefined {
+  const executionTargetId = findTarget(providerModelId, siblings);
+  if (executionTargetId === undefined) return undefined;
+  return {
+    key: catalogKey(runtime, providerModelId),
+    runtime,
+    providerModelId,
+    displayName: displayName || providerModelId,
+    source: "custom",
+    authenticated: true,
+    recommended: false,
+    executionTargetId,
+  };
+}
+
+/**
+ * A program's instance runs any model that it is told. Our own clients must be told the provider as well: the one that the
+ * id begins with ("anthropic/claude-x"), or else that of the first sibling.
+ */
+function findTarget(modelId: string, siblings: readonly CatalogModel[]): string | undefined {
+  const first = siblings[0];
+  if (!first || first.runtime.startsWith("external-")) return first?.executionTargetId;
+  const [, named, ownId] = /^([^/]+)\/(.+)$/.exec(modelId) ?? [];
+  if (!PROVIDER_TYPES.some((type) => type === named)) return `${providerOf(first)}:${modelId}`;
+  return siblings.some((sibling) => providerOf(sibling) === named) ? `${named}:${ownId}` : undefined;
+}
+
+function providerOf({ executionTargetId }: CatalogModel): string {
+  return executionTargetId.slice(0, executionTargetId.indexOf(":"));
+}

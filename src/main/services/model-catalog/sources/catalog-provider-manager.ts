@@ -1,0 +1,54 @@
+import type { LocalServerReachability } from "../../../../../shared/models/local-server-state.ts";
+import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
+import type { DIContainer } from "../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { errorNameOf } from "../error-name-of.ts";
+
+/** What the catalogue reads of the registered providers. */
+export interface CatalogProviderManager {
+  hasProvider(providerKey: string): boolean;
+  getAllProviders(): ReadonlyMap<string, { readonly models?: readonly ModelInfo[] | undefined }>;
+  getLocalServerReachability(): LocalServerReachability | undefined;
+}
+
+export interface LocalCatalogSnapshot {
+  readonly localGemmaAvailable: boolean;
+  readonly localServerReachable: boolean;
+  readonly localServerProviderId?: string;
+  readonly localServerModelIds: readonly string[];
+}
+
+type ServiceContainer = Pick<DIContainer, "hasBinding" | "resolve">;
+
+const LOCAL_SERVER_KEY = "local-server";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.model-catalog");
+
+/** Undefined until the assistant is ready. */
+export function resolveCatalogProviderManager(
+  container: ServiceContainer,
+): CatalogProviderManager | undefined {
+  try {
+    if (!container.hasBinding(ServiceTokens.AgentService)) return undefined;
+    const agent = container.resolve(ServiceTokens.AgentService);
+    return agent.getProviderManager?.() ?? agent.engine?.getProviderManager?.();
+  } catch (error) {
+    logger.debug("ProviderManager unavailable for model-catalog internal-local source", {
+      errorName: errorNameOf(error),
+    });
+    return undefined;
+  }
+}
+
+export function readLocalCatalogSnapshot(
+  providers: CatalogProviderManager | undefined,
+): LocalCatalogSnapshot {
+  const reachability = providers?.getLocalServerReachability();
+  return {
+    localGemmaAvailable: providers?.hasProvider("local-gemma") ?? false,
+    localServerReachable: reachability?.reachable ?? false,
+    ...(reachability?.providerId && { localServerProviderId: LOCAL_SERVER_KEY }),
+    localServerModelIds: reachability?.modelIds ?? [],
+  };
+}
