@@ -1,4 +1,13 @@
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -183,6 +192,10 @@ it("makes up for the changes of an interrupted import that no package holds", as
   vault.client.db.run("UPDATE block SET content = 'Half imported' WHERE source_uid = 'a'");
   const owed = JSON.stringify({ isOlderOwed: true });
   createRawDatastoreMetadataKv(vault.client.raw).write(1, "import.package.owed", owed);
+  const snapshot = join(vault.folder, "datastores", guid, "events", "2", "blocks.csv");
+  renameSync(snapshot, `${snapshot}.away`);
+  await expect(rewindNotes(vault, guid, 1)).rejects.toThrow("Update it first");
+  renameSync(`${snapshot}.away`, snapshot);
   await rewindNotes(vault, guid, 1);
   expect(vault.contents()).toEqual(contentsOf(FIRST));
   await expectSoundHistory(vault, guid);
