@@ -13,7 +13,8 @@ const DOCUMENT_TYPES = [
 ];
 const PICTURE_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"];
 
-const TEXT_ONLY: ModelFileCapabilities = {
+/** For models that see no pictures. Documents reach them as text. */
+export const TEXT_ONLY: ModelFileCapabilities = {
   imageInput: false,
   audioInput: false,
   documentInput: true,

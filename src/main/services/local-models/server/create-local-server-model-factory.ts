@@ -1,0 +1,64 @@
+import type { ModelCallOptions, ModelFactory, ProviderModel } from "../language-model.ts";
+import type { LocalServerRequestPriority } from "./local-server-request.ts";
+import type { LocalServerRequestScheduler } from "./local-server-request-scheduler.ts";
+import { wrapModelWithSchedulerLease } from "./wrap-model-with-scheduler-lease.ts";
+
+export interface LocalServerModelFactoryInput {
+  readonly providerId: string;
+  readonly baseUrl: string;
+  readonly apiKey?: string | undefined;
+  readonly requestTimeoutMs?: number | undefined;
+  /** For a server that takes one request at a time. */
+  readonly scheduler?: LocalServerRequestScheduler | undefined;
+  readonly requestPriority?: LocalServerRequestPriority;
+}
+
+// A model that runs on a processor can take minutes for a long prompt.
+const DEFAULT_REQUEST_TIMEOUT_MS = 10 * 60_000;
+
+export async function createLocalServerModelFactory({
+  providerId,
+  baseUrl,
+  apiKey,
+  requestTimeoutMs = DEFAULT_REQUEST_TIMEOUT_MS,
+  scheduler,
+  requestPriority,
+}: LocalServerModelFactoryInput): Promise<ModelFactory> {
+  const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
+  const client = createOpenAICompatible({
+    name: providerId,
+    baseURL: baseUrl,
+    includeUsage: true,
+    // LM Studio refuses the older form, which has no schema.
+    supportsStructuredOutputs: true,
+    ...(apiKey && { apiKey }),
+  });
+  return (modelId) => {
+    const model = limitTime(client.chatModel(modelId), requestTimeoutMs);
+    return scheduler
+      ? wrapModelWithSchedulerLease(model, {
+          scheduler,
+          ...(requestPriority && { priority: requestPriority }),
+        })
+      : model;
+  };
+}
+
+export function combineAbortSignals(first: AbortSignal, second: AbortSignal): AbortSignal {
+  return AbortSignal.any([first, second]);
+}
+
+function limitTime(model: ProviderModel, timeoutMs: number): ProviderModel {
+  const limited = ({ abortSignal, ...options }: ModelCallOptions): ModelCallOptions => {
+    const timeout = AbortSignal.timeout(timeoutMs);
+    return { ...options, abortSignal: abortSignal ? combineAbortSignals(abortSignal, timeout) : timeout };
+  };
+  return {
+    specificationVersion: model.specificationVersion,
+    provider: "local-server",
+    modelId: model.modelId,
+    supportedUrls: model.supportedUrls,
+    doGenerate: (options) => model.doGenerate(limited(options)),
+    doStream: (options) => model.doStream(limited(options)),
+  };
+}

@@ -1,0 +1,138 @@
+import { messageOf } from "../../../libs/message-of.ts";
+import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
+import { extractContextWindows, extractModelIds } from "./extract-models.ts";
+
+export interface LocalServerPreflightInput {
+  /** As `normalizeLocalServerBaseUrl` gives it. */
+  readonly baseUrl: string;
+  readonly providerId: string;
+  readonly expectedModelId?: string | undefined;
+  readonly apiKey?: string | undefined;
+  readonly timeoutMs: number;
+  readonly fetch?: typeof fetch;
+}
+
+export type LocalServerPreflightResult = LocalServerPreflightSuccess | LocalServerPreflightFailure;
+
+interface LocalServerPreflightSuccess {
+  readonly ok: true;
+  readonly baseUrl: string;
+  readonly providerId: string;
+  /** Every listed model. */
+  readonly models: readonly string[];
+  readonly chatModelIds: readonly string[];
+  readonly selectedModelId: string;
+  /** In tokens, of the models whose window is known. */
+  readonly contextWindowsByModelId: ReadonlyMap<string, number>;
+}
+
+interface LocalServerPreflightFailure {
+  readonly ok: false;
+  readonly baseUrl: string;
+  readonly providerId: string;
+  readonly error: string;
+  /** Of a refused request. */
+  readonly status?: number;
+  readonly models?: readonly string[];
+}
+
+/** Where LM Studio answers unless the user has changed it. */
+export const DEFAULT_LOCAL_SERVER_BASE_URL = "http://127.0.0.1:1234/v1";
+
+const NO_CHAT =
+  /embed|rerank|whisper|(?:^|[/_-])(?:bge|gte|e5|minilm|clip|tts|sdxl|flux|stable-diffusion)(?:[/._-]|$)/i;
+
+/** Asks a model server what it has, and picks one model. A server that is down or wrong is a result, not an error. */
+export async function preflightLocalServer(
+  input: LocalServerPreflightInput,
+): Promise<LocalServerPreflightResult> {
+  const { baseUrl, providerId, expectedModelId } = input;
+  const fail = (error: string, details: Pick<LocalServerPreflightFailure, "status" | "models"> = {}) =>
+    ({ ok: false, baseUrl, providerId, error, ...details }) as const;
+
+  const url = `${baseUrl}/models`;
+  let answer: Answer;
+  try {
+    answer = await get(url, input);
+  } catch (error) {
+    return fail(`Could not reach local OpenAI-compatible server at ${url}: ${messageOf(error)}`);
+  }
+  const { status, text } = answer;
+  if (!answer.ok) return fail(describeRefusal(status, text), { status });
+
+  let body: unknown;
+  try {
+    body = JSON.parse(text);
+  } catch (error) {
+    return fail(`Local server /v1/models returned invalid JSON: ${messageOf(error)}`);
+  }
+  const models = extractModelIds(body);
+  if (models.length === 0) {
+    return fail(
+      "Local server /v1/models returned no loaded models. Load a model in LM Studio before running the app or live harness.",
+      { models },
+    );
+  }
+  const chatModelIds = models.filter((id) => !NO_CHAT.test(id));
+  const selectedModelId = expectedModelId ?? chatModelIds[0];
+  if (chatModelIds.length === 0 || selectedModelId === undefined) {
+    return fail(
+      "Local server /v1/models returned no chat-like models. Load a chat model in LM Studio before running the app or live harness.",
+      { models },
+    );
+  }
+  if (!chatModelIds.includes(selectedModelId)) {
+    return fail(
+      `Expected local server model "${selectedModelId}" was not returned as a chat-like model by /v1/models. Available models: ${models.join(", ")}.`,
+      { models },
+    );
+  }
+  const contextWindowsByModelId = await readContextWindows(body, input);
+  return { ok: true, baseUrl, providerId, models, chatModelIds, selectedModelId, contextWindowsByModelId };
+}
+
+interface Answer {
+  readonly ok: boolean;
+  readonly status: number;
+  readonly text: string;
+}
+
+async function get(
+  url: string,
+  { apiKey, timeoutMs, fetch: send = fetch }: LocalServerPreflightInput,
+): Promise<Answer> {
+  const response = await send(url, {
+    headers: { Accept: "application/json", ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+  return { ok: response.ok, status: response.status, text: await response.text() };
+}
+
+function describeRefusal(status: number, text: string): string {
+  const detail = readErrorDetail(text);
+  return `Local server /v1/models preflight failed with HTTP ${status}${detail && `: ${detail}`}. For LM Studio, use --local-server-base-url=${DEFAULT_LOCAL_SERVER_BASE_URL}.`;
+}
+
+function readErrorDetail(text: string): string {
+  const body = parseRecord(text);
+  const error = isRecord(body?.error) ? body.error.message : (body?.error ?? body?.message);
+  return sanitizeErrorText(typeof error === "string" ? error : text)
+    .slice(0, 200)
+    .replace(/\.$/, "");
+}
+
+// LM Studio tells them only in a list of its own.
+async function readContextWindows(
+  body: unknown,
+  input: LocalServerPreflightInput,
+): Promise<ReadonlyMap<string, number>> {
+  const windows = extractContextWindows(body);
+  if (windows.size > 0) return windows;
+  try {
+    const answer = await get(`${input.baseUrl.replace(/\/v1$/, "")}/api/v0/models`, input);
+    return answer.ok ? extractContextWindows(JSON.parse(answer.text)) : windows;
+  } catch {
+    return windows;
+  }
+}

@@ -1,0 +1,15 @@
+/** Answers what the work does, or fails with the signal's reason as soon as that fires. The work isn't waited for then. */
+export async function rejectOnAbort<Result>(
+  signal: AbortSignal,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const { promise, reject } = Promise.withResolvers<never>();
+  const abort = () => reject(signal.reason);
+  if (signal.aborted) abort();
+  else signal.addEventListener("abort", abort, { once: true });
+  try {
+    return await Promise.race([promise, work()]);
+  } finally {
+    signal.removeEventListener("abort", abort);
+  }
+}

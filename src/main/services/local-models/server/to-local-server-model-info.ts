@@ -1,0 +1,43 @@
+import type {
+  ModelCapability,
+  ModelFileCapabilities,
+  ModelInfo,
+} from "../../../../../shared/models/model-info.ts";
+import { TEXT_ONLY } from "../../../../../shared/models/model-table.ts";
+
+export interface LocalServerModelTraits {
+  readonly modelId: string;
+  readonly providerId: string;
+  /** In tokens, as is `maxOutput`. */
+  readonly contextWindow?: number | undefined;
+  readonly maxOutput?: number | undefined;
+  readonly capabilities?: readonly ModelCapability[] | undefined;
+}
+
+const CAPABILITIES: readonly ModelCapability[] = ["freeform", "structured", "tools"];
+
+// Their windows are small.
+const FILE_CAPABILITIES: ModelFileCapabilities = { ...TEXT_ONLY, maxAttachmentTokens: 4_000 };
+
+export function toLocalServerModelInfo({
+  modelId,
+  providerId,
+  contextWindow = 8192,
+  maxOutput = 4096,
+  capabilities = CAPABILITIES,
+}: LocalServerModelTraits): ModelInfo {
+  return {
+    id: modelId,
+    provider: "local-server",
+    displayName: `${modelId} (${providerId})`,
+    contextWindow,
+    maxOutput,
+    inputCost: 0,
+    outputCost: 0,
+    capabilities: [...capabilities],
+    fileCapabilities: FILE_CAPABILITIES,
+    priceTier: "cheap",
+    reasoningTokens: false,
+    local: true,
+  };
+}
