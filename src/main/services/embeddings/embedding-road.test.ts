@@ -47,11 +47,24 @@ it("sends nothing to anyone before the user has chosen, then embeds all, and aga
 
   await vault.choose(ON, OPENAI);
   await vault.waitForJobs("completed");
-  expect(await vault.readVectors()).toMatchObject({ blocks: vault.blocks(), model: /^openai:/ });
+  expect(await vault.readVectors()).toMatchObject({
+    blocks: vault.blocks(),
+    model: expect.stringMatching(/^openai:/),
+  });
 
   await vault.choose(ON, GEMINI);
   await vault.waitForJobs("completed", "completed");
-  expect(await vault.readVectors()).toMatchObject({ blocks: vault.blocks(), model: /^gemini:/ });
+  expect(await vault.readVectors()).toMatchObject({
+    blocks: vault.blocks(),
+    model: expect.stringMatching(/^gemini:/),
+  });
+
+  await vault.choose(ON, OPENAI);
+  await vault.waitForJobs("completed", "completed", "completed");
+  expect(await vault.readVectors()).toMatchObject({
+    blocks: vault.blocks(),
+    model: expect.stringMatching(/^openai:/),
+  });
 });
 
 it("catches up with what was imported while embedding was switched off", async () => {
@@ -69,6 +82,38 @@ it("catches up with what was imported while embedding was switched off", async (
   expect(blocks).toEqual(vault.blocks());
   expect(text).toContain("midnight");
   expect(text).not.toContain("kitchen");
+});
+
+it("keeps from services what the user keeps from the AI", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  const asked = services.requests.length;
+  vault.setAiAccess("denied");
+  await vault.importNotes({ train: "It leaves in secret." });
+  await vault.waitForJobs("completed", "completed");
+  expect(services.requests).toHaveLength(asked);
+  expect((await vault.readVectors()).text).not.toContain("noon");
+  vault.setAiAccess("allowed");
+  await vault.waitForJobs("completed", "completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+});
+
+it("doesn't wait for the key of a service that the user has given up", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  vault.application.key = null;
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("paused");
+  vault.application.key = "secret";
+  await vault.choose(ON, GEMINI);
+  await vault.waitForJobs("cancelled", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 
 it("embeds with a model on this computer", async () => {

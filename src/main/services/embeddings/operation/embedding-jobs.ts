@@ -1,12 +1,17 @@
 import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type {
   AugmentationHost,
   JobSourceConfig,
 } from "../../augmentation/operations/augmentation-operation.ts";
 import type { EmbeddingJobConfig } from "../runner/embedding-job-config.ts";
-import type { ChosenEmbeddingModel, EmbeddingModelChoice } from "./embedding-model-choice.ts";
+import {
+  type ChosenEmbeddingModel,
+  type EmbeddingModelChoice,
+  isCloudModel,
+} from "./embedding-model-choice.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
 
 export interface EmbeddingOrder {
@@ -36,8 +41,8 @@ export interface EmbeddingJobsParts {
   readonly getUserId: () => string | null;
 }
 
-/** Every job names a model. */
-const NO_MODEL: ChosenEmbeddingModel = {
+/** Every job names a model, also one that only removes vectors. */
+export const NO_MODEL: ChosenEmbeddingModel = {
   ...{ provider: "openai", model: "none", modelKey: "openai:none" },
   batchSize: 1,
 };
@@ -81,13 +86,22 @@ export class EmbeddingJobs {
     return host.createAndRunJob("embedding", config, JSON.stringify(actor), JSON.stringify(record));
   }
 
+  /** What the user keeps away from the AI is not sent to services on the internet. */
+  mayEmbed(model: ChosenEmbeddingModel, vaultId: string, datastoreGuid: string): boolean {
+    if (!isCloudModel(model)) return true;
+    const sql = `SELECT 1 FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+      WHERE datastore.guid = ? AND ${OPEN_TO_AI}`;
+    return this.#connect(vaultId).get(sql, datastoreGuid) !== undefined;
+  }
+
   /** When a datastore goes back to an earlier state, nobody tells where it came from. */
   #findDatasource(vaultId: string, datastoreGuid: string): string | undefined {
-    const vault: QueryConnection = this.#parts.connectionManager.getConnection(
-      vaultDatabaseNames(vaultId).blocks,
-    );
     const sql = `SELECT datasource.name FROM datastore
       JOIN datasource ON datasource._id = datastore.datasource WHERE datastore.guid = ?`;
-    return vault.get<{ name: string }>(sql, datastoreGuid)?.name;
+    return this.#connect(vaultId).get<{ name: string }>(sql, datastoreGuid)?.name;
+  }
+
+  #connect(vaultId: string): QueryConnection {
+    return this.#parts.connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
   }
 }

@@ -17,6 +17,11 @@ export interface ChosenEmbeddingModel {
   readonly batchSize: number;
 }
 
+/** Whether texts leave this computer. */
+export function isCloudModel({ provider }: Pick<ChosenEmbeddingModel, "provider">): boolean {
+  return provider !== "local-llama";
+}
+
 export type CloudEmbeddingService = "gemini" | "openai";
 
 export interface EmbeddingChoiceParts {

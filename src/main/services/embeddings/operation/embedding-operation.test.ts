@@ -21,7 +21,7 @@ it.each([
     flags: { isEnabled: () => isOn },
     choice: { find: vi.fn() },
     vectors: { findModelKey: vi.fn() },
-    jobs: { create: vi.fn() },
+    jobs: { create: vi.fn(), mayEmbed: vi.fn() },
     requestSwitch: vi.fn(),
   });
   await expect(operation.shouldRun(event)).resolves.toEqual(reason ? { ok: false, reason } : { ok: true });

@@ -15,7 +15,7 @@ export interface EmbeddingOperationParts {
   readonly flags: Pick<FlagCache, "isEnabled">;
   readonly choice: Pick<EmbeddingModelChoice, "find">;
   readonly vectors: Pick<VaultVectors, "findModelKey">;
-  readonly jobs: Pick<EmbeddingJobs, "create">;
+  readonly jobs: Pick<EmbeddingJobs, "create" | "mayEmbed">;
   /** Gives the vault to the chosen model. */
   readonly requestSwitch: () => void;
 }
@@ -50,14 +50,15 @@ export class EmbeddingOperation implements AugmentationOperation {
     const { choice, vectors, jobs, requestSwitch } = this.#parts;
     const { vaultId, importId, datastoreId: datastoreGuid, tempDbPath, reaugment, isUpdate } = event;
     try {
-      const model = await choice.find();
+      const chosen = await choice.find();
       const modelKey = await vectors.findModelKey(vaultId);
-      // Once the user has chosen one, it gets all that the vault holds by then.
-      if (!model && !modelKey) return { status: "skipped", reason: "no-embedding-model" };
-      if (model && modelKey && modelKey !== model.modelKey) {
+      if (chosen && modelKey && modelKey !== chosen.modelKey) {
         requestSwitch();
         return { status: "skipped", reason: "switch-in-progress" };
       }
+      const model = chosen && jobs.mayEmbed(chosen, vaultId, datastoreGuid) ? chosen : undefined;
+      // Once there is one, it gets all that the vault holds by then.
+      if (!model && !modelKey) return { status: "skipped", reason: "no-embedding-model" };
       const jobId = await jobs.create({
         ...{ vaultId, datasourceName: event.datasourceName, ...(model && { model }) },
         isWhole: !isUpdate && !reaugment,

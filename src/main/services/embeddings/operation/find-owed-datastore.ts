@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
+import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 
 export interface OwedDatastore {
   readonly datastoreId: number;
@@ -15,6 +16,7 @@ const OWED = `
     FROM augmentation_jobs
     WHERE augmentation_type = 'embedding' AND status NOT IN ('failed', 'cancelled')
       AND json_valid(config_json) AND json_extract(config_json, '$.modelKey') = ?
+      AND created_at > ? AND error_summary IS NULL
   ),
   covered AS MATERIALIZED (
     SELECT datastore_guid, max(iif(is_whole, created_at, 0)) AS until FROM job GROUP BY datastore_guid
@@ -46,8 +48,9 @@ const OWED = `
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
           AND job.rewind_sequence = changed.rewind_sequence)
   )
-  SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid FROM datastore
-  WHERE datastore.status = 'active'
+  SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid
+  FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+  WHERE datastore.status = 'active' AND (? OR (${OPEN_TO_AI}))
     AND (datastore.guid IN (SELECT datastore_guid FROM missed)
       OR (datastore.guid NOT IN (SELECT datastore_guid FROM covered)
         AND EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)))
@@ -55,15 +58,24 @@ const OWED = `
     AND datastore.guid NOT IN (SELECT value FROM json_each(?))
   ORDER BY datastore._id LIMIT 1`;
 
+export interface OwedDatastoreQuery {
+  readonly modelKey: string;
+  /** Vectors of older jobs are gone. In milliseconds since the Unix epoch. */
+  readonly vectorsSince: number;
+  /** Whether texts leave this computer, which the user may have ruled out for some. */
+  readonly isCloud: boolean;
+  readonly excludedGuids: readonly string[];
+}
+
 /**
  * A datastore of which a part was not embedded with this model: it was imported before the user chose it, while embedding
  * was switched off, or the vault was built anew.
  */
 export async function findOwedDatastore(
   vault: QueryConnection,
-  modelKey: string,
-  excludedGuids: readonly string[],
+  { modelKey, vectorsSince, isCloud, excludedGuids }: OwedDatastoreQuery,
 ): Promise<OwedDatastore | undefined> {
-  const [datastore] = await readInThread<OwedDatastore>(vault, OWED, modelKey, JSON.stringify(excludedGuids));
+  const values = [modelKey, vectorsSince, isCloud ? 0 : 1, JSON.stringify(excludedGuids)];
+  const [datastore] = await readInThread<OwedDatastore>(vault, OWED, ...values);
   return datastore;
 }

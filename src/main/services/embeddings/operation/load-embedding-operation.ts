@@ -1,3 +1,4 @@
+import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
 import { SettingsEventType } from "../../../../../shared/channels/settings.ts";
@@ -24,6 +25,8 @@ const OCCASIONS = [
   SettingsEventType.FLAGS_CHANGED,
   SecretEventType.STORED,
   EmbeddingEventType.MODEL_CHOSEN,
+  DatastoreEventType.AI_ACCESS_UPDATED,
+  DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
 ];
 
 /**
@@ -50,6 +53,7 @@ export async function loadEmbeddingOperation(
   const embedder = new VaultEmbedder({
     ...{ augmentation, choice, vectors, jobs, secrets, workerPool, connectionManager },
     ...{ getSettingsStorage, getUserId },
+    forgetModels: () => findService(ServiceTokens.QueryEmbeddingService)?.forgetModels(),
     getActiveVaultId: findActiveVaultId,
   });
 

@@ -19,8 +19,12 @@ import { type EmbeddingSecretAccess, resolveEmbeddingApiKey } from "../query/res
 import { clearSwitchMarker, readSwitchMarker } from "../switch/embedding-switch-marker.ts";
 import { reconcileInterruptedSwitches } from "../switch/reconcile-interrupted-switches.ts";
 import { switchVaultEmbeddingProvider } from "../switch/switch-vault-embedding-provider.ts";
-import type { EmbeddingJobs } from "./embedding-jobs.ts";
-import type { ChosenEmbeddingModel, EmbeddingModelChoice } from "./embedding-model-choice.ts";
+import { type EmbeddingJobs, NO_MODEL } from "./embedding-jobs.ts";
+import {
+  type ChosenEmbeddingModel,
+  type EmbeddingModelChoice,
+  isCloudModel,
+} from "./embedding-model-choice.ts";
 import { findOwedDatastore } from "./find-owed-datastore.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
 
@@ -37,6 +41,8 @@ export interface VaultEmbedderParts {
   readonly connectionManager: ConnectionManager;
   readonly getSettingsStorage: () => SettingsStorage | undefined;
   readonly getUserId: () => string | null;
+  /** Searches remember for a while which model a vault has. */
+  readonly forgetModels: () => void;
   readonly getActiveVaultId: () => string | undefined;
 }
 
@@ -106,6 +112,7 @@ export class VaultEmbedder {
       const model = await this.#parts.choice.find();
       if (!model) return;
       await this.#adoptModel(vaultId, model);
+      await this.#endUnwantedJobs(vaultId, model);
       await this.#resumeWithKey(vaultId, model);
       await this.#embedNextDatastore(vaultId, model);
     } catch (error) {
@@ -136,7 +143,7 @@ export class VaultEmbedder {
       return;
     }
     // Their texts are embedded anew with all the others.
-    await this.#cancelJobs(vaultId);
+    await this.#cancel(this.#listJobs(vaultId));
     await switchVaultEmbeddingProvider({
       ...{ vaultId, fromModelKey, toModelKey: modelKey, userId, settingsStorage, workerPool },
       ...{ connectionManager, augmentationLock: augmentation },
@@ -146,10 +153,21 @@ export class VaultEmbedder {
         vectors.forgetModelKey(vaultId);
       },
     });
+    this.#parts.forgetModels();
   }
 
-  async #cancelJobs(vaultId: string): Promise<void> {
-    for (const { jobId } of this.#listJobs(vaultId)) {
+  /** The user may have changed their mind before a job was done. It would wait for ever, and keep others from its place. */
+  async #endUnwantedJobs(vaultId: string, model: ChosenEmbeddingModel): Promise<void> {
+    const unwanted = this.#listJobs(vaultId).filter(({ configJson, datastoreGuid }) => {
+      const modelKey = parseRecord(configJson)?.modelKey;
+      if (modelKey === NO_MODEL.modelKey) return false;
+      return modelKey !== model.modelKey || !this.#parts.jobs.mayEmbed(model, vaultId, datastoreGuid);
+    });
+    await this.#cancel(unwanted);
+  }
+
+  async #cancel(jobs: readonly AugmentationJob[]): Promise<void> {
+    for (const { jobId, vaultId } of jobs) {
       await this.#parts.augmentation.handleIpcRequest(AugmentationIpcChannel.CANCEL_JOB, { jobId, vaultId });
     }
   }
@@ -169,12 +187,20 @@ export class VaultEmbedder {
 
   /** One after the other: a job keeps a copy of all texts of its datastore. */
   async #embedNextDatastore(vaultId: string, model: ChosenEmbeddingModel): Promise<void> {
-    const isBusy = this.#listJobs(vaultId).some(({ sourceType }) => sourceType === "manual");
+    const isBusy = this.#listJobs(vaultId).some(
+      ({ sourceType, pauseReason }) =>
+        sourceType === "manual" && pauseReason !== AugmentationPauseReason.USER_PAUSE,
+    );
     if (isBusy) {
       this.#wakeIn(RETRY_MS);
       return;
     }
-    const next = await findOwedDatastore(this.#connect(vaultId), model.modelKey, [...this.#attempted]);
+    const next = await findOwedDatastore(this.#connect(vaultId), {
+      modelKey: model.modelKey,
+      vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
+      isCloud: isCloudModel(model),
+      excludedGuids: [...this.#attempted],
+    });
     if (!next) return;
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
     this.#attempted.add(datastoreGuid);

@@ -10,6 +10,7 @@ import { DEFAULT_COLLECTION_KEY } from "../query/backfill-lance-db-from-semantic
 import { readStoredModelKey } from "../query/embedding-model-key.ts";
 import { getVectorCollectionViaWorker } from "../query/lance-db-worker-tasks.ts";
 import { peekCollectionState } from "../switch/peek-collection-state.ts";
+import { readLastSwitchTime } from "../switch/read-last-switch-time.ts";
 
 export interface VaultVectorsParts {
   readonly workerPool: WorkerPoolSubsystem;
@@ -50,6 +51,12 @@ export class VaultVectors {
     const modelKey = this.#modelKeys.get(id) ?? (await this.#readModelKey(id));
     if (modelKey) this.#modelKeys.set(id, modelKey);
     return modelKey;
+  }
+
+  /** Since when the vault has kept its vectors. Earlier jobs have embedded nothing that is still there. */
+  async findVectorsSince(vaultId: string): Promise<number> {
+    const modelKey = await this.findModelKey(vaultId);
+    return modelKey ? readLastSwitchTime(this.semanticDbPath(vaultId)) : Date.now();
   }
 
   forgetModelKey(vaultId: string): void {

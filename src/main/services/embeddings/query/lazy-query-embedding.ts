@@ -3,7 +3,10 @@ import type { SettingsStorage } from "../../../database/storage/settings-storage
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import type { QueryEmbeddingService, QueryEmbeddingServices } from "./query-embedding-service.ts";
 
-export type QueryEmbeddings = Pick<QueryEmbeddingService, "embedQuery" | "resolveCollectionInfo">;
+export interface QueryEmbeddings extends Pick<QueryEmbeddingService, "embedQuery" | "resolveCollectionInfo"> {
+  /** To be called when a vault has changed its model. */
+  forgetModels(): void;
+}
 
 export interface LazyQueryEmbeddingParts
   extends Pick<
@@ -36,6 +39,10 @@ export class LazyQueryEmbedding implements QueryEmbeddings {
 
   async resolveCollectionInfo(...request: Parameters<QueryEmbeddings["resolveCollectionInfo"]>) {
     return (await this.#load()).resolveCollectionInfo(...request);
+  }
+
+  forgetModels(): void {
+    this.#service = undefined;
   }
 
   #load(): Promise<QueryEmbeddingService> {

@@ -73,7 +73,8 @@ export class EmbeddingRunner implements AugmentationRunner {
     await this.#services.onFinalized?.(context, outcome);
   }
 
-  async #fillQueue({ jobId, jobDb, abortController }: AugmentationJobContext, config: EmbeddingJobConfig) {
+  async #fillQueue(context: AugmentationJobContext, config: EmbeddingJobConfig) {
+    const { jobId, jobDb, registry, abortController } = context;
     let progress = EMPTY_QUEUE;
     while (!progress.isComplete) {
       abortController.signal.throwIfAborted();
@@ -87,9 +88,11 @@ export class EmbeddingRunner implements AugmentationRunner {
         params,
       );
       progress = step!.progress;
-      if (step!.extractionError === undefined) continue;
-      const { tempDbPath } = config;
-      this.#logger.error("Failed to extract from TempDB", { tempDbPath, error: step!.extractionError });
+      const error = step!.extractionError;
+      if (error === undefined) continue;
+      this.#logger.error("Failed to extract from TempDB", { tempDbPath: config.tempDbPath, error });
+      // So that the job doesn't pass for having embedded all of the import.
+      await registry.setErrorSummary(jobId, `Failed to extract from TempDB: ${error}`);
       break;
     }
     return progress;

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
+import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
@@ -64,6 +65,10 @@ export async function openEmbeddedVault() {
     enterKey(key: string): void {
       application.key = key;
       publish(SecretEventType.STORED);
+    },
+    setAiAccess(access: "allowed" | "denied"): void {
+      client.db.run("UPDATE datastore SET ai_access = ?", access);
+      publish(DatastoreEventType.AI_ACCESS_UPDATED);
     },
     /** Imports a folder of notes, or brings it up to date. A note without a text goes. */
     async importNotes(notes: Readonly<Record<string, string | null>>): Promise<void> {
