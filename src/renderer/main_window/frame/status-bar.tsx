@@ -4,6 +4,7 @@ import { NotificationsButton } from "../notifications/notifications-button.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
 import { GoingBackIndicator } from "../sources/history/going-back-indicator.tsx";
+import { SpaceHint } from "../storage/space-hint.tsx";
 import { UpdateIndicator } from "../updates/update-indicator.tsx";
 import { RebuildIndicator } from "../vaults/rebuild-indicator.tsx";
 
@@ -23,6 +24,7 @@ export function StatusBar() {
       </a>
       <div className="flex-1" />
       <RebuildIndicator />
+      <SpaceHint />
       <GoingBackIndicator />
       <ImportIndicator />
       <UpdateIndicator />

@@ -91,6 +91,24 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     { reason: "This vault is not there any more.", remedy: "Open another one under Vaults." },
   ],
   [/^No active vault/, { reason: "No vault is open.", remedy: "Open one under Vaults." }],
+  [
+    /^(Chain hole|No reconstructable tip)/,
+    {
+      reason: "A part of the source’s history is missing, so this state can’t be put together any more.",
+      remedy: "Choose another one.",
+    },
+  ],
+  [
+    /^rewind unsupported/,
+    {
+      reason:
+        "Kestrune can’t tell some texts of this source apart, so it can’t take it back without a mistake.",
+    },
+  ],
+  [
+    /^Rewind no-op|^Rewind target .* no longer valid/,
+    { reason: "The source has changed meanwhile.", remedy: "Look at its history again." },
+  ],
   [/^Datastore not found/, { reason: "This source is not there any more." }],
   [
     /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|ERR_(INTERNET|NAME|NETWORK|CONNECTION)_\w+)\b|fetch failed|^Network error/,

@@ -146,11 +146,11 @@ function Details({ datastore }: { datastore: UiDatastore }) {
           <Section title="Assistant">
             <AssistantAccess datastore={datastore} />
           </Section>
-          <SourceSpace datastore={datastore} />
         </div>
         <div className="flex min-w-0 flex-col gap-10">
           <SourceHistory datastore={datastore} />
           <SourceFiles datastore={datastore} />
+          <SourceSpace datastore={datastore} />
         </div>
       </div>
     </Screen>

@@ -165,9 +165,11 @@ function Source({ datastore, entryCount, isHere, focus }: SourceProps) {
   );
 }
 
+const AT_WORK: readonly SourceState["kind"][] = ["deleting", "importing", "going-back"];
+
 const StateSign = ({ state: { kind, label } }: { state: SourceState }) => (
   <span className="collapsed:absolute collapsed:right-0.5 collapsed:bottom-0 collapsed:rounded-full collapsed:bg-sidebar">
-    {kind === "deleting" || kind === "importing" ? (
+    {AT_WORK.includes(kind) ? (
       <Spinner className="size-3.5 text-text-tertiary" />
     ) : (
       <TriangleAlert aria-hidden className="size-3.5 text-accent-warning" />

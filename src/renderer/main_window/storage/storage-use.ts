@@ -7,6 +7,8 @@ import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
 const MATTER = "storage";
+/** Outside of the vault's content: what is hinted need not be measured again with each change. */
+export const HINT = "space-hint";
 
 export type MeasuredSource = StorageUse["datastores"][number];
 
@@ -15,12 +17,17 @@ export function useStorageUse(datastoreGuid?: string): UseQueryResult<StorageUse
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, MATTER, datastoreGuid],
-    queryFn: () => ask<StorageUse>(DatastoreIpcChannel.MEASURE_STORAGE, { vaultId, datastoreGuid }),
+    queryFn: () => fetchStorageUse(vaultId, datastoreGuid),
   });
 }
 
-export const remeasure = (vaultId: string): Promise<void> =>
-  queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MATTER] });
+export const fetchStorageUse = (vaultId: string, datastoreGuid?: string): Promise<StorageUse> =>
+  ask<StorageUse>(DatastoreIpcChannel.MEASURE_STORAGE, { vaultId, datastoreGuid });
+
+export async function remeasure(vaultId: string): Promise<void> {
+  queryClient.removeQueries({ queryKey: [HINT, vaultId] });
+  await queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MATTER] });
+}
 
 /** What could go of these sources. Those that need the person's consent to it are counted apart. */
 export function sumSpare(sources: readonly MeasuredSource[]) {

@@ -9,8 +9,7 @@ import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-recor
 import { RewrittenTexts } from "./rewritten-texts.ts";
 import { BRIEF, shortenParts, type TextLimits, WHOLE } from "./shorten-parts.ts";
 
-export interface ChangesTask
-  extends Pick<GetChangesRequest, "eventSequence" | "kind" | "cursor" | "isWhole"> {
+export interface ChangesTask extends Omit<GetChangesRequest, "vaultId" | "limit"> {
   readonly vaultDbPath: string;
   readonly datastoreGuid: string;
   readonly datastoreDir: string;
@@ -106,7 +105,7 @@ async function findChanges(
   csv: PackageCsv,
   fileVersion: string,
   rewritten: RewrittenTexts,
-  { kind, limit, isWhole }: ChangesTask,
+  { kind, limit, isWhole, withSameTexts = isWhole }: ChangesTask,
 ): Promise<FoundChange[]> {
   const found: FoundChange[] = [];
   for (let scanned = 0; found.length < limit && scanned < MOST_SCANNED_RECORDS; scanned += 1) {
@@ -117,6 +116,8 @@ async function findChanges(
     const told = asChange(record, rewritten.oldTextOf(record));
     if (kind && kind !== KINDS[told.diff_type ?? "added"]) continue;
     const change = describeChange(told, isWhole ? WHOLE : BRIEF);
+    if (!withSameTexts && change?.parts.every((part) => part.kind === "same" || part.kind === "gap"))
+      continue;
     const goneEntry = change?.kind === "removed" ? rewritten.goneEntryOf(record) : undefined;
     if (change) found.push({ ...change, cursor, container: record.container, goneEntry });
   }

@@ -2,14 +2,19 @@ import type { DiffRecord } from "../../../features/import-v2/packages/history/di
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
 
 /** Larger files are told as they stand: each page would have to read all of them. */
-const MOST_BYTES = 4 * 1024 * 1024;
+const MOST_BYTES = 16 * 1024 * 1024;
 const PAGE_RECORDS = 1000;
 /** Every text that came is compared with every one that went from the same place. */
 const MOST_COMPARISONS = 2500;
 /** How much two texts share, from 0 to 1, when one of them is the other one rewritten. */
 const LEAST_SIMILARITY = 0.5;
 
-const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+/** The beginning of a text tells enough. */
+const COMPARED_CHARS = 10_000;
+
+/** Signs of scripts that write no spaces count for themselves. */
+const WORDS =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]|[\p{L}\p{M}\p{N}]+/gu;
 
 interface Change {
   readonly record: DiffRecord;
@@ -66,7 +71,9 @@ export class RewrittenTexts {
         const { diff_type, container = "", sourceUid = "" } = record;
         if (diff_type === "deleted") this.#deleted.set(sourceUid, record);
         const siblings = diff_type === "added" ? added : diff_type === "deleted" ? deleted : undefined;
-        siblings?.set(container, [...(siblings.get(container) ?? []), record]);
+        const known = siblings?.get(container);
+        if (known) known.push(record);
+        else siblings?.set(container, [record]);
       }
     }
     for (const [container, came] of added) this.#pair(came, deleted.get(container) ?? []);
@@ -91,15 +98,16 @@ export class RewrittenTexts {
 
 function toChange(record: DiffRecord): Change {
   const words = new Map<string, number>();
-  for (const { segment, isWordLike } of segmenter.segment(record.content ?? "")) {
-    if (isWordLike) words.set(segment, (words.get(segment) ?? 0) + 1);
+  for (const [word] of (record.content ?? "").slice(0, COMPARED_CHARS).matchAll(WORDS)) {
+    words.set(word, (words.get(word) ?? 0) + 1);
   }
   return { record, words };
 }
 
 /** The share of the words that both texts have. */
 function compare(one: ReadonlyMap<string, number>, other: ReadonlyMap<string, number>): number {
-  const count = (words: ReadonlyMap<string, number>) => [...words.values()].reduce((sum, times) => sum + times, 0);
+  const count = (words: ReadonlyMap<string, number>) =>
+    [...words.values()].reduce((sum, times) => sum + times, 0);
   let shared = 0;
   for (const [word, times] of one) shared += Math.min(times, other.get(word) ?? 0);
   return (2 * shared) / Math.max(count(one) + count(other), 1);

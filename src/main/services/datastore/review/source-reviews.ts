@@ -36,9 +36,9 @@ export class SourceReviews {
   };
 
   readonly getChanges = async (request: GetChangesRequest): Promise<ChangesPage> => {
-    const { eventSequence, kind, cursor, limit = CHANGES, isWhole } = request;
-    const location = await this.#locate(request);
-    return this.#worker.run("readChanges", { ...location, eventSequence, kind, cursor, limit, isWhole });
+    const { vaultId, datastoreGuid, limit = CHANGES, ...wanted } = request;
+    const location = await this.#locate({ vaultId, datastoreGuid });
+    return this.#worker.run("readChanges", { ...location, ...wanted, limit });
   };
 
   readonly getFileChanges = async (

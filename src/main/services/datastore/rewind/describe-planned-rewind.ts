@@ -8,13 +8,14 @@ import { type ComparedState, compareWithPresent } from "./run-rewind-pipeline.ts
 
 const EXAMPLES = 20;
 
-/** Blocks without a text of their own say nothing about what a person would miss. */
+/** Only blocks whose text comes, goes or differs tell a person anything. */
 const SELECT_EXAMPLES = `
   SELECT diff.source_uid AS sourceUid, coalesce(new.content, old.content) AS content, diff.diff_type, diff.changes
   FROM diff_result AS diff INDEXED BY idx_diff_result_type_source_uid
   LEFT JOIN new_state AS new ON new.source_uid = diff.source_uid
   LEFT JOIN previous_state AS old ON old.source_uid = diff.source_uid
   WHERE diff.diff_type = ? AND trim(coalesce(new.content, old.content)) <> ''
+    AND (diff.diff_type <> 'modified' OR instr(diff.changes, '"property":"content"'))
   LIMIT ${EXAMPLES}`;
 
 /** Says what would come back, change and go if the datastore were taken back to this state. */

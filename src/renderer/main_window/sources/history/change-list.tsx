@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { BlockChange, ChangesPage } from "../../../../main/services/datastore/review/review-records.ts";
 import { Button } from "../../primitives/button.tsx";
+import { CheckboxField } from "../../primitives/checkbox.tsx";
 import { Progress } from "../../primitives/progress.tsx";
 import { Section } from "../../primitives/section.tsx";
 import { Segments } from "../../primitives/segments.tsx";
@@ -29,14 +30,19 @@ const CHOICES = [
 const NOTHING_KEPT: Readonly<Record<Extract<ChangesPage, { found: false }>["reason"], string>> = {
   "nothing-kept":
     "What changed then was not kept. The files of this event are missing in the vault’s folder.",
-  "cleaned-up": "The texts of this state were cleared away to save space.",
+  "cleaned-up":
+    "Their full copy was cleared to save space. When you go back to this state, Kestrune puts the texts together again.",
   "changed-meanwhile": "The history has been tidied up meanwhile. Open this page again to see what it holds.",
 };
 
 /** What an event did to each text, one page after the other. */
 export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
   const [wanted, setWanted] = useState<Wanted>("all");
-  const query = useChanges(datastore, eventSequence, wanted === "all" ? undefined : wanted);
+  const [withSameTexts, setWithSameTexts] = useState(false);
+  const query = useChanges(datastore, eventSequence, {
+    kind: wanted === "all" ? undefined : wanted,
+    withSameTexts: withSameTexts && wanted !== "added" && wanted !== "removed",
+  });
   const { data, hasNextPage, isFetchingNextPage, fetchNextPage } = query;
   const pages = data?.pages ?? [];
   const last = pages.at(-1);
@@ -48,12 +54,19 @@ export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
   }, [isSearching, isFetchingNextPage, fetchNextPage]);
   const isFirst = pages[0]?.found === true && pages[0].isFirst;
   return (
-    <Section
-      title="Texts"
-      actions={
-        !isFirst && <Segments label="Which texts" value={wanted} options={CHOICES} onChange={setWanted} />
-      }
-    >
+    <Section title="Texts">
+      {!isFirst && (
+        <div className="mb-4 flex flex-wrap items-center gap-x-5 gap-y-2.5">
+          <Segments label="Which texts" value={wanted} options={CHOICES} onChange={setWanted} />
+          {(wanted === "all" || wanted === "changed") && (
+            <CheckboxField
+              label="Also where only the time, place or details changed"
+              checked={withSameTexts}
+              onChange={setWithSameTexts}
+            />
+          )}
+        </div>
+      )}
       {query.isPending && <SkeletonLines />}
       {query.isError && (
         <Problem what="The changes could not be read." error={query.error} onRetry={query.refetch} />

@@ -12,18 +12,20 @@ import { useVault } from "../../queries/vault-context.ts";
 
 const PAGE_SIZE = 50;
 
+export type WantedChanges = Pick<GetChangesRequest, "kind" | "withSameTexts">;
+
 /** What an event did to the texts of its source, page by page. What is kept of an event stays as it is. */
 export function useChanges(
   { guid: datastoreGuid }: UiDatastore,
   eventSequence: number,
-  kind?: BlockChange["kind"],
+  wanted: WantedChanges,
 ) {
   const { id: vaultId } = useVault();
   return useInfiniteQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, "changes", datastoreGuid, eventSequence, kind],
+    queryKey: [QueryFamily.CONTENT, vaultId, "changes", datastoreGuid, eventSequence, wanted],
     initialPageParam: undefined as string | undefined,
     queryFn: ({ pageParam: cursor }) =>
-      fetchChanges({ vaultId, datastoreGuid, eventSequence, kind, cursor, limit: PAGE_SIZE }),
+      fetchChanges({ vaultId, datastoreGuid, eventSequence, ...wanted, cursor, limit: PAGE_SIZE }),
     getNextPageParam: (page) => (page.found ? (page.nextCursor ?? undefined) : undefined),
   });
 }
