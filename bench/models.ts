@@ -1,0 +1,6 @@
+import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
+import { measureModelCatalogue } from "./support/model-catalogue.ts";
+
+OTelLoggerFactory.setLogLevel("error");
+
+await measureModelCatalogue();
