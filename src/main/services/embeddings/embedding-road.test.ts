@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { startEmbeddingServices } from "./testing/embedding-services.ts";
 import { openEmbeddedVault } from "./testing/open-embedded-vault.ts";
 
@@ -82,6 +83,30 @@ it("catches up with what was imported while embedding was switched off", async (
   expect(blocks).toEqual(vault.blocks());
   expect(text).toContain("midnight");
   expect(text).not.toContain("kitchen");
+});
+
+it("keeps vectors in the vault's semantic database where that is chosen", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault("sqlite-vec");
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  await vault.importNotes({ train: null });
+  await vault.waitForJobs("completed", "completed");
+  const readItems = () =>
+    vault.application.database.connectionManager
+      .getConnection(vaultDatabaseNames(vault.vaultId).semantic)
+      .all<{ uid: string; model: string }>(
+        `SELECT canonical_guid AS uid, model_key AS model FROM semantic_items
+          JOIN sem_vec_text_768 ON item_id = id WHERE embedding_state = 'ready' ORDER BY uid`,
+      );
+  expect(readItems().map(({ uid }) => uid)).toEqual(vault.blocks());
+
+  await vault.choose(ON, GEMINI);
+  await vault.waitForJobs("completed", "completed", "completed");
+  const model = "gemini:gemini-embedding-001";
+  expect(readItems()).toEqual(vault.blocks().map((uid) => ({ uid, model })));
 });
 
 it("keeps from services what the user keeps from the AI", async () => {

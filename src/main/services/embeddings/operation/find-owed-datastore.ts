@@ -44,9 +44,9 @@ const OWED = `
     LEFT JOIN covered ON covered.datastore_guid = changed.datastore_guid
     WHERE event.ctime > coalesce(covered.until, 0)
       AND event.guid NOT IN (SELECT source_id FROM job WHERE source_id IS NOT NULL)
-      AND NOT EXISTS (
+      AND (changed.rewind_sequence IS NULL OR NOT EXISTS (
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
-          AND job.rewind_sequence = changed.rewind_sequence)
+          AND job.rewind_sequence = changed.rewind_sequence))
   )
   SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid
   FROM datastore JOIN datasource ON datasource._id = datastore.datasource

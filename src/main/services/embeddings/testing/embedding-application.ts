@@ -16,6 +16,7 @@ import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
 import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
+import type { VectorProviderSelection } from "../../vectors/vector-provider-selection.ts";
 import { loadEmbeddingOperation } from "../operation/load-embedding-operation.ts";
 
 export const USER_ID = "ada";
@@ -36,7 +37,12 @@ export class EmbeddingApplication {
   readonly #workerPool: WorkerPoolSubsystem;
   readonly #stops: (() => Promise<void>)[] = [];
 
-  constructor(folder: string, vaultId: string, dataPath: string) {
+  constructor(
+    folder: string,
+    vaultId: string,
+    dataPath: string,
+    kind: VectorProviderSelection["kind"] = "lancedb",
+  ) {
     providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
     OTelLoggerFactory.setLogLevel("error");
     this.database = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
@@ -45,7 +51,7 @@ export class EmbeddingApplication {
     const { eventBus } = this;
     const logger = OTelLoggerFactory.getLogger("kestrune.test.worker-pool");
     this.#workerPool = new WorkerPoolSubsystem(eventBus, { logger });
-    const provider = createVectorProvider({ kind: "lancedb", connectionManager });
+    const provider = createVectorProvider({ kind, connectionManager });
     this.vectorInfra = createVectorInfrastructure({ provider, eventBus });
     this.vectorInfra.markReady();
     const getVaultDatabase = () => connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);

@@ -21,17 +21,18 @@ import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-jo
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import { LanceDBProvider } from "../../vectors/lancedb/lance-db-provider.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
+import type { VectorProviderSelection } from "../../vectors/vector-provider-selection.ts";
 import { EmbeddingApplication, USER_ID } from "./embedding-application.ts";
 
 const VAULT_ID = "vault-7b0c5a52-3d0e-4f4c-9f0a-2f6f8f1f3c11";
 const ANY_DIRECTION = [1, ...Array<number>(767).fill(0)];
 
 /** A user's vault, into which notes are imported as the application does it, and all that embeds them. */
-export async function openEmbeddedVault() {
+export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) {
   // With more, tests that run side by side would slow each other down.
   vi.stubEnv("LOCAL_LLAMA_THREADS", "1");
   const [folder, dataPath] = [tempFolder(), tempFolder()];
-  const application = new EmbeddingApplication(folder, VAULT_ID, dataPath);
+  const application = new EmbeddingApplication(folder, VAULT_ID, dataPath, kind);
   onTestFinished(() => application.stop());
   const { connectionManager } = application.database;
   const names = vaultDatabaseNames(VAULT_ID);
