@@ -122,9 +122,19 @@ it("makes a rewind permanent while nobody else writes to the vault", async () =>
   });
 
   const gate = getVaultCommitGate();
-  await gate.acquire(VAULT, "auto");
-  const prune = tailPrunes.executeTailPrune(VAULT, rewind);
-  await vi.waitFor(() => expect(gate.waitingCount(VAULT)).toBe(1));
+  const pruneBehindImport = async () => {
+    await gate.acquire(VAULT, "auto");
+    const running = tailPrunes.executeTailPrune(VAULT, rewind);
+    await vi.waitFor(() => expect(gate.waitingCount(VAULT)).toBe(1));
+    return { running };
+  };
+  const { running: late } = await pruneBehindImport();
+  state.reconcilerStopped = true;
+  gate.release(VAULT);
+  expect(await late).toMatchObject({ refusal: "stopped" });
+  state.reconcilerStopped = false;
+
+  const { running: prune } = await pruneBehindImport();
   const archive = join(datastore.datastoreDir, "events/2/data");
   expect(existsSync(archive)).toBe(true);
   gate.release(VAULT);

@@ -122,6 +122,8 @@ export class TailPrunes {
     const gate = getVaultCommitGate();
     await gate.acquire(vaultId, "manual");
     try {
+      // Imports can keep it waiting for long.
+      if (this.#services.state.reconcilerStopped) return refuse("stopped");
       announcer.publish(DatastoreEventType.TAIL_PRUNE_STARTED, subject);
       const outcome = await this.#prune(target, options);
       if ("refusal" in outcome) {

@@ -28,6 +28,7 @@ export class RewindThreads {
   readonly #services: DatastoreServices;
   readonly #threads: PackageWorker;
   readonly #ports = new Map<MessagePort, Work>();
+  #isClosing = false;
 
   constructor(services: DatastoreServices, threads: PackageWorker) {
     this.#services = services;
@@ -53,8 +54,9 @@ export class RewindThreads {
     return this.#withPort(task, (port) => this.#threads.run("reconcileRewinds", { ...task, port }, [port]));
   }
 
-  /** Rewinds that have not yet changed anything end. */
+  /** Rewinds that have not yet changed anything end, also those that still wait for their turn. */
   cancelAll(): void {
+    this.#isClosing = true;
     for (const port of this.#ports.keys()) answer(port, "cancel");
   }
 
@@ -83,6 +85,7 @@ export class RewindThreads {
       void this.#clearVectors(request).finally(() => answer(port1, "vectors-cleared"));
     });
     this.#ports.set(port1, { datastoreGuid, isPreview });
+    if (this.#isClosing) answer(port1, "cancel");
     try {
       return await run(port2);
     } finally {
