@@ -15,6 +15,7 @@ it.each([['{"apiKey":"xai-1"}'], ['"xai-1"'], ["xai-1"]])("A key stored as %s is
 it.each([
   [null, "Missing API credential for provider 'xai'. Please configure your API key in Settings > API Keys."],
   ['{"token":"xai-1"}', "Invalid credential format for provider 'xai'"],
+  ["xai-\n1", "Invalid credential format for provider 'xai'"],
   ["12", "Invalid credential format for provider 'xai'"],
 ])("%s is no key", (stored, message) => {
   expect(() => getProviderCredential("xai", secretsWith(stored))).toThrow(message);

@@ -7,6 +7,9 @@ import { credentialScope } from "./provider-credentials.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.credentials");
 
+/** No header takes anything else, and the error that says so would quote the key. */
+const SENDABLE = /^[\x20-\x7e]+$/;
+
 /**
  * The key of a provider on the internet, by its name among the secrets ("gemini", not "google"). Reading it can make the
  * system ask the user to unlock the keyring.
@@ -25,7 +28,9 @@ export function getProviderCredential(
     );
   }
   const key = parseStoredApiKey(stored);
-  if (!key) throw new Error(`Invalid credential format for provider '${credentialProvider}'`);
+  if (!key || !SENDABLE.test(key.trim())) {
+    throw new Error(`Invalid credential format for provider '${credentialProvider}'`);
+  }
   logger.info(
     key === stored
       ? `Retrieved raw credential for provider: ${credentialProvider}`
