@@ -8,6 +8,7 @@ import { recoverInterruptedRun } from "../../../features/import-v2/pipeline/reco
 import type { RewindPreview } from "../review/review-records.ts";
 import { describePlannedRewind } from "./describe-planned-rewind.ts";
 import { discardAbandonedRewinds } from "./discard-abandoned-rewinds.ts";
+import { PortCancellation } from "./port-cancellation.ts";
 import { type RewindReconcileOutcome, reconcileRewindCommitJournals } from "./reconcile-rewinds.ts";
 import { requireNewestState } from "./require-newest-state.ts";
 import { type ClearRemovedVectors, RewindEffects } from "./rewind-effects.ts";
@@ -33,7 +34,7 @@ export function probeRewind(task: ProbeTask): Promise<number> {
 
 export async function rewindForPort({ port, ...task }: RewindTask & WithPort): Promise<RewindOutcome> {
   try {
-    return await rewindDatastore(task, askToClearVectors(port), listenForCancellation(port));
+    return await rewindDatastore(task, askToClearVectors(port), new PortCancellation(port));
   } finally {
     port.close();
   }
@@ -41,7 +42,7 @@ export async function rewindForPort({ port, ...task }: RewindTask & WithPort): P
 
 export async function previewForPort({ port, ...task }: PreviewTask & WithPort): Promise<RewindPreview> {
   try {
-    return await previewRewind(task, listenForCancellation(port));
+    return await previewRewind(task, new PortCancellation(port));
   } finally {
     port.close();
   }
@@ -96,7 +97,13 @@ async function withEarlierState<Result>(
   const tempDbManager = new TempDbManager({ tempDir });
   const tempDb = await reconstructBlockState({
     ...{ datastoreGuid, datastoreId, targetSequence, tempDbManager },
-    ...{ vaultDb: vault.db, datastoreDir: datastoreDirOf(task), signal: toSignal(cancellationToken) },
+    ...{
+      vaultDb: vault.db,
+      datastoreDir: datastoreDirOf(task),
+      signal: {
+        throwIfAborted: () => cancellationToken.throwIfCancelled(),
+      },
+    },
     ...(regionScope && { regionScope }),
   });
   try {
@@ -155,20 +162,6 @@ function findDatastoreId(vault: WorkerDbClient, guid: string): number {
   const datastore = vault.db.get<{ _id: number }>("SELECT _id FROM datastore WHERE guid = ?", guid);
   if (!datastore) throw new Error(`Datastore not found: ${guid}`);
   return datastore._id;
-}
-
-function listenForCancellation(port: MessagePort): CancellationToken {
-  const cancellationToken = new CancellationToken();
-  port.on("message", (answer: RewindPortAnswer) => {
-    if (answer === "cancel") cancellationToken.cancel("The rewind was cancelled");
-  });
-  return cancellationToken;
-}
-
-function toSignal(cancellationToken: CancellationToken): AbortSignal {
-  const controller = new AbortController();
-  cancellationToken.onCancel((reason) => controller.abort(new Error(reason)));
-  return controller.signal;
 }
 
 function askToClearVectors(port: MessagePort): ClearRemovedVectors {
