@@ -127,13 +127,13 @@ export class ModelCallError extends Error {
     statusCode?: number,
   ) {
     super(message);
-    const { code, category, retryable, title, explain } = PRESENTATIONS[kind];
+    const { code, category, retryable, title } = PRESENTATIONS[kind];
     this.kind = kind;
     this.code = code;
     this.category = category;
     this.retryable = retryable;
     this.title = title;
-    this.userMessage = explainLocally(kind, providerId) ?? explain(labelOf(providerId), modelId);
+    this.userMessage = explain(kind, { providerId, modelId });
     this.providerId = providerId;
     this.metadata = { modelId, ...(statusCode !== undefined && { statusCode }) };
   }
@@ -148,7 +148,7 @@ export function explainModelFailure(thrown: unknown, model: CalledModel): unknow
   return new ModelCallError(kind, model, message, statusOf(failure));
 }
 
-export function classifyModelFailure(thrown: unknown): ModelFailureKind | undefined {
+function classifyModelFailure(thrown: unknown): ModelFailureKind | undefined {
   const status = statusOf(thrown);
   const said = wordsOf(thrown);
   if (status === undefined || (status >= 400 && status < 500)) {
@@ -180,16 +180,12 @@ function wordsOf(thrown: unknown, depth = 0): string {
   return [...own, wordsOf(error, depth + 1), wordsOf(cause, depth + 1)].filter(Boolean).join("\n");
 }
 
-function labelOf(providerId: string): string {
-  return PROVIDER_LABELS[providerId] ?? providerId;
-}
-
-function explainLocally(kind: ModelFailureKind, providerId: string): string | undefined {
+function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel): string {
   if (kind === "wrong-key" && Object.hasOwn(CREDENTIAL_INVALID_ERRORS, providerId)) {
     return new CREDENTIAL_INVALID_ERRORS[providerId as CloudProviderType]().message;
   }
   if (kind === "no-connection" && providerId === "local-server") {
     return "The local model server doesn't answer. Start it, then send the request again.";
   }
-  return undefined;
+  return PRESENTATIONS[kind].explain(PROVIDER_LABELS[providerId] ?? providerId, modelId);
 }

@@ -22,7 +22,8 @@ export interface CloudModelListerOptions {
   readonly cache?: Map<string, CloudListing>;
 }
 
-const TIMEOUT_MS = 5000;
+/** The first list of models waits for it. */
+const TIMEOUT_MS = 3000;
 const TIME_TO_LIVE_MS = 10 * 60_000;
 
 const sharedCache = new Map<string, CloudListing>();
