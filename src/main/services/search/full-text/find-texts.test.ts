@@ -63,6 +63,7 @@ describe("a search for what people type", () => {
     ["\0", []],
     ["NOT", []],
     [TEXTS.join(" ").repeat(200), []],
+    [`"${"baguette ".repeat(20_000)}"`, []],
   ])("finds %s", (query, ids) => {
     const vault = vaultWith(TEXTS);
     const best = findTexts(vault, { query, scope: undefined }, [], PAGE);

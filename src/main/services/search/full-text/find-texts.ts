@@ -6,7 +6,7 @@ import {
 } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { allOf } from "../../data-grid/queries/ui-filters.ts";
 import { explainFailure } from "./explain-failure.ts";
-import { findInPortions, hasCommonWords } from "./portioned-matches.ts";
+import { findInPortions, takesLongToRank } from "./portioned-matches.ts";
 import {
   type BlockSearch,
   findMatches,
@@ -50,7 +50,7 @@ export function findTexts(
         ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
         : findSortedTexts(db, narrowed, sorts, page);
     }
-    return condition || hasCommonWords(db, tree)
+    return condition || takesLongToRank(db, tree)
       ? findInPortions(db, { ...narrowed, tree, indexed }, page)
       : findMatches(db, { ...narrowed, expression: toExpression(tree) }, sorts, page);
   };

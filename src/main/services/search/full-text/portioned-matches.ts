@@ -14,6 +14,7 @@ import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-
 const PORTION = 2000;
 /** Of so many, more or less, the index ranks all without a wait. */
 const MANY_ENTRIES = 500_000;
+const MANY_LETTERS = 200;
 /** What a half-remembered sentence may have between its words. */
 const SLACK = 1.5;
 /** How many blocks hold a short word is not known beforehand. */
@@ -26,9 +27,11 @@ export interface PortionedSearch extends Omit<BlockSearch, "expression"> {
 }
 
 /** Whether the index would have to go through long lists, which it does twice to rank what it finds. */
-export function hasCommonWords(db: QueryConnection, tree: SearchTree): boolean {
+export function takesLongToRank(db: QueryConnection, tree: SearchTree): boolean {
   if (readTotals(db).rowCount < MANY_ENTRIES / 4) return false;
   const terms = wantedTermsOf(tree).filter(isIndexed);
+  // Each letter of several phrases has a list of its own.
+  if (terms.length > 1 && terms.join("").length > MANY_LETTERS) return true;
   return terms.reduce((sum, term) => sum + findRarestPiece(db, term).frequency, 0) > MANY_ENTRIES;
 }
 
