@@ -303,14 +303,14 @@ export class DatastoreSubsystem
   }
 
   #answerAboutHistory(): void {
-    const { reviews, rewinds, rewindThreads } = this.parts;
+    const { reviews, rewinds } = this.parts;
     this.onIpcEvent(DatastoreIpcChannel.GET_TIMELINE, reviews.getTimeline);
     this.onIpcEvent(DatastoreIpcChannel.GET_CHANGES, reviews.getChanges);
     this.onIpcEvent(DatastoreIpcChannel.GET_FILE_CHANGES, reviews.getFileChanges);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, rewinds.previewRewind);
     this.onIpcEvent(DatastoreIpcChannel.REWIND, (request) => this.handleDatastoreRewind(request));
-    this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async ({ datastoreGuid, isPreview }) => {
-      rewindThreads.cancel(datastoreGuid, isPreview);
+    this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async (wish) => {
+      rewinds.cancel(wish);
       return { success: true as const };
     });
   }

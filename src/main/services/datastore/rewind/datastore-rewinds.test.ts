@@ -65,6 +65,12 @@ it("works in a thread while nobody else writes to the vault, and clears the vect
   const { vaultId: id, vaultPath: path, vaultDbPath: databasePath } = locateNotes(notes, datastoreGuid);
   const vault = { id, path, databasePath } as UserVault;
 
+  const stop = new AbortController();
+  const stopped = coordinator.rewind(vault, { datastoreGuid, targetSequence: 1 }, stop.signal);
+  stop.abort();
+  await expect(stopped).rejects.toThrow("The rewind was cancelled");
+  expect(notes.contents()).toEqual(contentsOf(PAGES));
+
   await coordinator.rewind(vault, { datastoreGuid, targetSequence: 1 });
   expect(notes.contents()).toEqual(contentsOf(PAGES.slice(0, 1)));
   expect(workers.vectors).toEqual([{ blockId: "a" }]);

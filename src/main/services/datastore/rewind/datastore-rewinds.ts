@@ -24,16 +24,55 @@ export interface DatastoreRewindsServices extends DatastoreServices {
   readonly coordinator: RewindCoordinator;
 }
 
+interface Wish {
+  readonly datastoreGuid: string;
+  readonly isPreview: boolean;
+}
+
 /** Answers the wishes to take a datastore back to an earlier state. Nothing else may work on it meanwhile. */
 export class DatastoreRewinds {
   readonly #services: DatastoreRewindsServices;
+  /** What somebody waits for. */
+  readonly #wishes = new Map<AbortController, Wish>();
 
   constructor(services: DatastoreRewindsServices) {
     this.#services = services;
   }
 
   /** Never fails. */
-  async handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer> {
+  handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer> {
+    const wish = { datastoreGuid: request.datastoreGuid, isPreview: false };
+    return this.#fulfil(wish, (signal) => this.#rewindAlone(request, signal));
+  }
+
+  readonly previewRewind = ({
+    vaultId,
+    datastoreGuid,
+    targetSequence,
+  }: PreviewRewindRequest): Promise<RewindPreview> =>
+    this.#fulfil({ datastoreGuid, isPreview: true }, async (signal) => {
+      const vault = await openUserVault(vaultId, this.#services);
+      return this.#services.coordinator.preview(vault, { datastoreGuid, targetSequence }, signal);
+    });
+
+  /** What is no longer wished for ends, at whatever stage it is, unless its changes are committed. */
+  cancel({ datastoreGuid, isPreview }: Wish): void {
+    for (const [controller, wish] of this.#wishes) {
+      if (wish.datastoreGuid === datastoreGuid && wish.isPreview === isPreview) controller.abort();
+    }
+  }
+
+  async #fulfil<Result>(wish: Wish, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const controller = new AbortController();
+    this.#wishes.set(controller, wish);
+    try {
+      return await work(controller.signal);
+    } finally {
+      this.#wishes.delete(controller);
+    }
+  }
+
+  async #rewindAlone(request: RewindRequest, signal: AbortSignal): Promise<RewindAnswer> {
     const { vaultId, datastoreGuid } = request;
     const { guard, dbInfra, logger } = this.#services;
     const datastore = await this.#findDatastore(request);
@@ -49,7 +88,7 @@ export class DatastoreRewinds {
     try {
       const target = { vaultId, datastoreId, datastoreGuid };
       const { conflict } = findDeleteOperationConflict(target, dbInfra, logger);
-      if (!conflict) return await this.runRewind(request);
+      if (!conflict) return await this.runRewind(request, signal);
       const other = `a ${conflict.operationType} operation (${conflict.correlation}) is still running`;
       return refuse(datastore, `${other}. Wait for it to finish, then try again.`);
     } finally {
@@ -57,19 +96,10 @@ export class DatastoreRewinds {
     }
   }
 
-  readonly previewRewind = async ({
-    vaultId,
-    datastoreGuid,
-    targetSequence,
-  }: PreviewRewindRequest): Promise<RewindPreview> => {
-    const vault = await openUserVault(vaultId, this.#services);
-    return this.#services.coordinator.preview(vault, { datastoreGuid, targetSequence });
-  };
-
   /** Never fails. */
-  async runRewind(request: RewindRequest): Promise<RewindAnswer> {
+  async runRewind(request: RewindRequest, signal?: AbortSignal): Promise<RewindAnswer> {
     try {
-      const outcome = await this.rewindDatastore(request);
+      const outcome = await this.rewindDatastore(request, signal);
       if (outcome.status === "confirmation-required") return { ...outcome, success: false };
       const { newEventSequence, targetSequence, sourceTipSequence } = outcome;
       const { stats, cascadeDeletedBlocks, resourcesCarriedForward } = outcome;
@@ -88,16 +118,14 @@ export class DatastoreRewinds {
     }
   }
 
-  async rewindDatastore({
-    vaultId,
-    datastoreGuid,
-    targetSequence,
-    confirm: confirmation,
-  }: RewindRequest): Promise<RewindOutcome> {
+  async rewindDatastore(
+    { vaultId, datastoreGuid, targetSequence, confirm: confirmation }: RewindRequest,
+    signal?: AbortSignal,
+  ): Promise<RewindOutcome> {
     const { logger, coordinator } = this.#services;
     const vault = await openUserVault(vaultId, this.#services);
     logger.info("[DatastoreService] Rewinding datastore", { vaultId, datastoreGuid, targetSequence });
-    const outcome = await coordinator.rewind(vault, { datastoreGuid, targetSequence, confirmation });
+    const outcome = await coordinator.rewind(vault, { datastoreGuid, targetSequence, confirmation }, signal);
     if (outcome.status !== "completed") return outcome;
     this.#announce(vault.id, datastoreGuid, outcome);
     await this.triggerRewindReaugmentation(vault.id, datastoreGuid, outcome).catch((error) => {

@@ -38,18 +38,22 @@ export class RewindCoordinator {
   async preview(
     { id: vaultId, path: vaultPath, databasePath: vaultDbPath }: UserVault,
     target: Pick<DatastoreRewind, "datastoreGuid" | "targetSequence">,
+    signal?: AbortSignal,
   ): Promise<RewindPreview> {
     const previewId = randomUUID();
     try {
       const tempDir = await this.#folders.create(previewId, vaultPath);
-      return await this.#services.threads.preview({ vaultId, vaultPath, vaultDbPath, ...target, tempDir });
+      return await this.#services.threads.preview(
+        { vaultId, vaultPath, vaultDbPath, ...target, tempDir },
+        signal,
+      );
     } finally {
       await this.#folders.remove(previewId);
     }
   }
 
   /** Nobody else writes to the vault meanwhile. */
-  async rewind(vault: UserVault, rewind: DatastoreRewind): Promise<RewindOutcome> {
+  async rewind(vault: UserVault, rewind: DatastoreRewind, signal?: AbortSignal): Promise<RewindOutcome> {
     const { threads, logger } = this.#services;
     const location = { vaultId: vault.id, vaultPath: vault.path, vaultDbPath: vault.databasePath };
     const task = { ...location, ...rewind };
@@ -64,11 +68,14 @@ export class RewindCoordinator {
     try {
       await this.#folders.removeLeftovers([]);
       const tempDir = await this.#folders.create(rewindId, vault.path);
-      const outcome = await threads.rewind({
-        ...{ ...task, probedTip, tempDir },
-        // What no job will ever do must not be owed.
-        graphProjectionEnabled: parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false),
-      });
+      const outcome = await threads.rewind(
+        {
+          ...{ ...task, probedTip, tempDir },
+          // What no job will ever do must not be owed.
+          graphProjectionEnabled: parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false),
+        },
+        signal,
+      );
       if (outcome.status === "completed") logger.info("Rewind complete", { ...details, ...outcome });
       else
         logger.warn("Rewind halted pending mass-deletion confirmation (no write)", {

@@ -18,16 +18,11 @@ import type {
   VectorClearRequest,
 } from "./rewind-task.ts";
 
-interface Work {
-  readonly datastoreGuid: string;
-  readonly isPreview: boolean;
-}
-
 /** Has threads take datastores back, and clears the vectors for them. */
 export class RewindThreads {
   readonly #services: DatastoreServices;
   readonly #threads: PackageWorker;
-  readonly #ports = new Map<MessagePort, Work>();
+  readonly #ports = new Set<MessagePort>();
   #isClosing = false;
 
   constructor(services: DatastoreServices, threads: PackageWorker) {
@@ -41,30 +36,22 @@ export class RewindThreads {
   }
 
   /** The caller holds the vault's write gate, as for `reconcile`. */
-  rewind(task: RewindTask): Promise<RewindOutcome> {
-    return this.#withPort(task, (port) => this.#threads.run("rewindDatastore", { ...task, port }, [port]));
+  rewind(task: RewindTask, signal?: AbortSignal): Promise<RewindOutcome> {
+    return this.#withPort((port) => this.#threads.run("rewindDatastore", { ...task, port }, [port]), signal);
   }
 
-  preview(task: PreviewTask): Promise<RewindPreview> {
-    const work = { ...task, isPreview: true };
-    return this.#withPort(work, (port) => this.#threads.run("previewRewind", { ...task, port }, [port]));
+  preview(task: PreviewTask, signal?: AbortSignal): Promise<RewindPreview> {
+    return this.#withPort((port) => this.#threads.run("previewRewind", { ...task, port }, [port]), signal);
   }
 
   reconcile(task: DatastoreLocation): Promise<RewindReconcileOutcome[]> {
-    return this.#withPort(task, (port) => this.#threads.run("reconcileRewinds", { ...task, port }, [port]));
+    return this.#withPort((port) => this.#threads.run("reconcileRewinds", { ...task, port }, [port]));
   }
 
   /** Rewinds that have not yet changed anything end, also those that still wait for their turn. */
   cancelAll(): void {
     this.#isClosing = true;
-    for (const port of this.#ports.keys()) answer(port, "cancel");
-  }
-
-  /** The same for one datastore: ends either its previews or its rewind. */
-  cancel(datastoreGuid: string, isPreview: boolean): void {
-    for (const [port, work] of this.#ports) {
-      if (work.datastoreGuid === datastoreGuid && work.isPreview === isPreview) answer(port, "cancel");
-    }
+    for (const port of this.#ports) answer(port, "cancel");
   }
 
   async resolveRewindVectorClearInfra(): Promise<RewindVectorClearInfra> {
@@ -77,18 +64,21 @@ export class RewindThreads {
   }
 
   async #withPort<Result>(
-    { datastoreGuid, isPreview = false }: Partial<Work> & Pick<Work, "datastoreGuid">,
     run: (port: MessagePort) => Promise<Result>,
+    signal?: AbortSignal,
   ): Promise<Result> {
     const { port1, port2 } = new MessageChannel();
     port1.on("message", (request: VectorClearRequest) => {
       void this.#clearVectors(request).finally(() => answer(port1, "vectors-cleared"));
     });
-    this.#ports.set(port1, { datastoreGuid, isPreview });
-    if (this.#isClosing) answer(port1, "cancel");
+    this.#ports.add(port1);
+    const cancel = () => answer(port1, "cancel");
+    signal?.addEventListener("abort", cancel);
+    if (this.#isClosing || signal?.aborted) cancel();
     try {
       return await run(port2);
     } finally {
+      signal?.removeEventListener("abort", cancel);
       this.#ports.delete(port1);
       port1.close();
     }
