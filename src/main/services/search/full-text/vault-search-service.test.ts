@@ -82,5 +82,7 @@ it("narrows what it found", async () => {
   expect(await service.refineSearch(request, [FIRST])).toMatchObject({
     ...{ totalMatches: 1, excludedCount: 2, appliedFilters: ['contains="HARBOUR 2"'] },
   });
-  expect(await service.refineSearch(request, [SECOND])).toMatchObject({ totalInput: 3, totalMatches: 0 });
+  const nothing = { totalInput: 3, totalMatches: 0, excludedCount: 0 };
+  expect(await service.refineSearch(request, [SECOND])).toMatchObject(nothing);
+  expect(await service.refineSearch({ ...request, vaultId: LOST }, [LOST])).toMatchObject(nothing);
 });

@@ -4,16 +4,12 @@ import type { ExecutionContext } from "../../../database/context/execution-conte
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import { enterVault } from "../../block-navigation/enter-vault.ts";
+import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
-import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
 import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
-import {
-  type RefineSearchRequest,
-  type RefineSearchResult,
-  refineFoundBlocks,
-  refineToNothing,
-} from "./refine-found-blocks.ts";
+import { type RefineSearchRequest, type RefineSearchResult, refineToNothing } from "./refine-found-blocks.ts";
 import type { FoundVaultText, VaultTextAnswer } from "./search-vault-texts.ts";
 
 export interface VaultSearchRequest {
@@ -74,11 +70,6 @@ export interface VaultSearchResult {
   readonly normalizations: readonly string[];
 }
 
-export interface VaultSearchParts {
-  readonly contextService: { getActiveUserContext(): Promise<ExecutionContext | undefined> };
-  readonly threads: Pick<VaultQueryThreads, "read">;
-}
-
 interface PageStart {
   readonly index: number;
   readonly offset: number;
@@ -90,9 +81,9 @@ const MAX_LIMIT = 100;
 /** Finds blocks by words in all vaults of whoever asks. */
 export class VaultSearchService {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.search.vault-search");
-  readonly #parts: VaultSearchParts;
+  readonly #parts: VaultActionParts;
 
-  constructor(parts: VaultSearchParts) {
+  constructor(parts: VaultActionParts) {
     this.#parts = parts;
   }
 
@@ -129,19 +120,21 @@ export class VaultSearchService {
     request: RefineSearchRequest,
     allowedVaults: readonly string[] = [],
   ): Promise<RefineSearchResult> {
-    const { vaultId, blockIds } = request;
+    const { vaultId } = request;
     if (!vaultId || !allowedVaults.includes(vaultId)) return refineToNothing(request);
-    let user: ExecutionContext | undefined;
-    try {
-      user = await this.#parts.contextService.getActiveUserContext();
-      if (!user) throw new Error("There is no active user");
-    } catch (error) {
-      this.#logger.error("No active user context for refine search", { error: messageOf(error) });
+    const vault = await enterVault(vaultId, this.#parts);
+    if ("obstacle" in vault) {
+      const { obstacle, error } = vault;
+      if (obstacle === "context-unavailable") {
+        this.#logger.error("No active user context for refine search", { error });
+      } else {
+        this.#logger.error("Failed to resolve vault connection for refine search", { vaultId, error });
+      }
       return refineToNothing(request);
     }
-    const reader = readingScopeOf({ ctx: user, surface: request.surface }, vaultId);
-    const blocks = await this.#parts.threads.read(user, vaultId, "visibleBlocks", { blockIds, reader });
-    return refineFoundBlocks(blocks, request);
+    // A search for the assistant is refined by an action, which knows who asks.
+    const reader = { isForAi: request.surface === "mcp" };
+    return vault.read("refinedBlocks", { ...request, reader });
   }
 
   async getActiveUserContextForSearch(): Promise<ExecutionContext | undefined> {
