@@ -5,6 +5,12 @@ export const EmbeddingIpcChannel = {
   HYBRID_SEARCH: "embedding:hybrid-search",
   PUBLISH_CLUSTER_EVENT: "embedding:publish-cluster-event",
   CHOOSE_SERVICE: "embedding:choose-service",
+  /** How much of each source is embedded, and why the rest isn't. */
+  GET_COVERAGE: "embedding:get-coverage",
+  /** Has a service, or the model on this computer, embed a sentence. */
+  TRY_MODEL: "embedding:try-model",
+  /** Leaves a source out until it is taken in again. Taking it in also has it tried again after a failure. */
+  INCLUDE_SOURCE: "embedding:include-source",
 } as const;
 
 export const EmbeddingEventType = {

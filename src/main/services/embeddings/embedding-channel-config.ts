@@ -2,6 +2,7 @@ import { z } from "zod";
 import { EmbeddingEventType, EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import { HybridSearchRequestSchema } from "../search/hybrid-search.ts";
+import { EMBEDDING_TROUBLES } from "./operation/embedding-trouble.ts";
 
 const count = z.int().nonnegative();
 
@@ -15,6 +16,31 @@ const EmbeddingStatsSchema = z.object({
   collections: count,
 });
 export type EmbeddingStats = z.infer<typeof EmbeddingStatsSchema>;
+
+/** What came of having a model embed a sentence. */
+const ModelTrialSchema = z.discriminatedUnion("ok", [
+  z.object({ ok: z.literal(true), durationMs: z.number() }),
+  z.object({ ok: z.literal(false), trouble: z.enum(EMBEDDING_TROUBLES) }),
+]);
+export type ModelTrial = z.infer<typeof ModelTrialSchema>;
+
+const SourceStateSchema = z.enum([
+  ...(["embedded", "in-progress", "to-do", "failed"] as const),
+  ...(["left-out", "kept-from-ai"] as const),
+]);
+export type EmbeddedSourceState = z.infer<typeof SourceStateSchema>;
+
+const EmbeddingCoverageSchema = z.object({
+  /** What texts are embedded with now. Null while that is switched off. */
+  model: z.object({ provider: z.enum(["gemini", "openai", "local-llama"]), name: z.string() }).nullable(),
+  /** The chosen file, also while a service is used. */
+  localModelPath: z.string().nullable(),
+  /** What was in the way when it was last tried. */
+  trouble: z.enum(EMBEDDING_TROUBLES).nullable(),
+  /** Empty while it is switched off. */
+  sources: z.array(z.object({ datastoreGuid: z.string(), state: SourceStateSchema, blockCount: count })),
+});
+export type EmbeddingCoverage = z.infer<typeof EmbeddingCoverageSchema>;
 
 export const ClusterEventEnvelopeSchema = z.object({ channel: z.string(), data: z.unknown() });
 
@@ -53,5 +79,23 @@ export const embeddingChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({ service: z.enum(["gemini", "openai"]).nullable() }),
       responseSchema: z.object({ success: z.boolean() }),
       description: "Choose the service on the internet that texts are embedded with",
+    })
+    .withDirectResponseChannel(EmbeddingIpcChannel.GET_COVERAGE, {
+      requestSchema: z.object({ vaultId: z.string() }),
+      responseSchema: EmbeddingCoverageSchema,
+      description: "How much of each source is embedded, and why the rest isn't",
+    })
+    .withDirectResponseChannel(EmbeddingIpcChannel.TRY_MODEL, {
+      requestSchema: z.object({
+        model: z.enum(["gemini", "openai", "local-llama"]),
+        apiKey: z.string().min(1).max(16_384).optional(),
+      }),
+      responseSchema: ModelTrialSchema,
+      description: "Have a model embed a sentence",
+    })
+    .withDirectResponseChannel(EmbeddingIpcChannel.INCLUDE_SOURCE, {
+      requestSchema: z.object({ vaultId: z.string(), datastoreGuid: z.string(), isIncluded: z.boolean() }),
+      responseSchema: z.object({ success: z.boolean() }),
+      description: "Have a source embedded, or left out for good",
     }),
 );

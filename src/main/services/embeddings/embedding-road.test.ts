@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
@@ -68,21 +69,63 @@ it("sends nothing to anyone before the user has chosen, then embeds all, and aga
   });
 });
 
-it("catches up with what was imported while embedding was switched off", async () => {
+it("forgets deleted texts while embedding is switched off, and catches up afterwards", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  const asked = services.requests.length;
+  await vault.choose({ "embedding-enabled": false });
+  vault.application.key = null;
+  await vault.importNotes({ bread: null, plane: "It lands at midnight." });
+  await vault.waitForJobs("completed", "completed");
+  expect((await vault.readVectors()).text).not.toContain("kitchen");
+  expect(services.requests).toHaveLength(asked);
+
+  vault.application.key = "secret";
+  await vault.choose(ON);
+  await vault.waitForJobs("completed", "completed", "completed");
+  const { blocks, text } = await vault.readVectors();
+  expect(blocks).toEqual(vault.blocks());
+  expect(text).toContain("midnight");
+});
+
+it("has nothing left of a source that the user leaves out, until they take it in again", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  const asked = services.requests.length;
+  await vault.include(false);
+  await vault.waitForJobs("completed", "completed");
+  await vault.importNotes({ plane: "It lands at midnight." });
+  await vault.waitForJobs("completed", "completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual([]);
+  expect(await vault.readCoverage()).toMatchObject({ sources: [{ state: "left-out" }] });
+  expect(services.requests).toHaveLength(asked);
+
+  await vault.include(true);
+  await vault.waitForJobs("completed", "completed", "completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+  expect(await vault.readCoverage()).toMatchObject({ sources: [{ state: "embedded" }] });
+});
+
+it("keeps what a vault has until the next model is known to work", async () => {
   await using _ = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
   await vault.choose(ON, OPENAI);
   await vault.application.start();
   await vault.importNotes(NOTES);
   await vault.waitForJobs("completed");
-  await vault.choose({ "embedding-enabled": false });
-  await vault.importNotes({ bread: null, plane: "It lands at midnight." });
-  await vault.choose(ON);
-  await vault.waitForJobs("completed", "completed");
-  const { blocks, text } = await vault.readVectors();
-  expect(blocks).toEqual(vault.blocks());
-  expect(text).toContain("midnight");
-  expect(text).not.toContain("kitchen");
+  const broken = join(vault.folder, "broken.gguf");
+  writeFileSync(broken, `GGUF${"?".repeat(2000)}`);
+  await vault.choose({ ...ON, "local-embedding-enabled": true }, { "local-embedding-model-path": broken });
+  await vi.waitFor(async () => expect((await vault.readCoverage()).trouble).toBe("model-unusable"), 10_000);
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 
 it("keeps vectors in the vault's semantic database where that is chosen", async () => {

@@ -35,11 +35,15 @@ import { getFlagCache } from "../settings/flag-cache.ts";
 import type { VectorInfrastructure } from "../vectors/vector-infrastructure.ts";
 import {
   ClusterEventEnvelopeSchema,
+  type EmbeddingCoverage,
   type EmbeddingStats,
   type EmbeddingStatus,
   embeddingChannelConfig,
+  type ModelTrial,
 } from "./embedding-channel-config.ts";
 import type { CloudEmbeddingService } from "./operation/embedding-model-choice.ts";
+import type { DatastoreInclusion } from "./operation/include-datastore.ts";
+import type { ModelTrialRequest } from "./try-embedding-model.ts";
 
 const COLLECTION_TYPES = ["blocks", "resources", "annotations"];
 const NO_STATS: EmbeddingStats = { totalItems: 0, readyItems: 0, pendingItems: 0, collections: 0 };
@@ -97,6 +101,9 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
       this.handlePublishClusterEvent(envelope),
     );
     this.onIpcEvent(EmbeddingIpcChannel.CHOOSE_SERVICE, ({ service }) => this.#chooseService(service));
+    this.onIpcEvent(EmbeddingIpcChannel.GET_COVERAGE, ({ vaultId }) => this.#readCoverage(vaultId));
+    this.onIpcEvent(EmbeddingIpcChannel.TRY_MODEL, (request) => this.#tryModel(request));
+    this.onIpcEvent(EmbeddingIpcChannel.INCLUDE_SOURCE, (request) => this.#includeSource(request));
     this.registerPersistableEvents();
     this.publish(EmbeddingEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
     this.#logger.info("EmbeddingSubsystem initialized");
@@ -209,6 +216,43 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
     const getSettingsStorage = () => this.#settingsStorage;
     const parts = { getSettingsStorage, flags: getFlagCache(), workerPool: this.#workerPool };
     await new EmbeddingModelChoice(parts).choose(service);
+    this.publish(EmbeddingEventType.MODEL_CHOSEN, { timestamp: Date.now() });
+    return { success: true };
+  }
+
+  async #readCoverage(vaultId: string): Promise<EmbeddingCoverage> {
+    if (!this.#vectorInfra) throw new Error("There is no place for vectors");
+    const { readEmbeddingCoverage } = await import("./operation/read-embedding-coverage.ts");
+    return readEmbeddingCoverage(vaultId, {
+      ...{ workerPool: this.#workerPool, connectionManager: this.#connectionManager },
+      ...{ vectorInfra: this.#vectorInfra, settingsStorage: this.#settingsStorage, flags: getFlagCache() },
+    });
+  }
+
+  async #tryModel(request: ModelTrialRequest): Promise<ModelTrial> {
+    const [{ tryEmbeddingModel }, { embeddingSecretAccess }, { resolveLocalEmbeddingModelPath }] =
+      await Promise.all([
+        import("./try-embedding-model.ts"),
+        import("./query/embedding-secret-access.ts"),
+        import("./operation/resolve-local-embedding-model-path.ts"),
+      ]);
+    return tryEmbeddingModel(request, {
+      workerPool: this.#workerPool,
+      secrets: embeddingSecretAccess(),
+      findLocalModel: () =>
+        resolveLocalEmbeddingModelPath(this.#settingsStorage, getFlagCache().getCurrentUserId()),
+    });
+  }
+
+  async #includeSource(request: DatastoreInclusion): Promise<{ readonly success: boolean }> {
+    const [{ includeDatastore }, { LeftOutDatastores }] = await Promise.all([
+      import("./operation/include-datastore.ts"),
+      import("./operation/left-out-datastores.ts"),
+    ]);
+    const getSettingsStorage = () => this.#settingsStorage;
+    const getUserId = () => getFlagCache().getCurrentUserId();
+    const leftOut = new LeftOutDatastores({ getSettingsStorage, getUserId });
+    await includeDatastore(request, leftOut, this.#connectionManager);
     this.publish(EmbeddingEventType.MODEL_CHOSEN, { timestamp: Date.now() });
     return { success: true };
   }

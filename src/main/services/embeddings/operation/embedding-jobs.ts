@@ -12,6 +12,7 @@ import {
   type EmbeddingModelChoice,
   isCloudModel,
 } from "./embedding-model-choice.ts";
+import type { LeftOutDatastores } from "./left-out-datastores.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
 
 export interface EmbeddingOrder {
@@ -36,6 +37,7 @@ export interface EmbeddingJobRecord {
 export interface EmbeddingJobsParts {
   readonly host: Pick<AugmentationHost, "createAndRunJob">;
   readonly choice: EmbeddingModelChoice;
+  readonly leftOut: Pick<LeftOutDatastores, "list">;
   readonly vectors: VaultVectors;
   readonly connectionManager: Pick<ConnectionManager, "getConnection" | "getDatabasePath">;
   readonly getUserId: () => string | null;
@@ -86,8 +88,9 @@ export class EmbeddingJobs {
     return host.createAndRunJob("embedding", config, JSON.stringify(actor), JSON.stringify(record));
   }
 
-  /** What the user keeps away from the AI is not sent to services on the internet. */
-  mayEmbed(model: ChosenEmbeddingModel, vaultId: string, datastoreGuid: string): boolean {
+  /** Not what the user has left out. What they keep away from the AI is not sent to services on the internet. */
+  async mayEmbed(model: ChosenEmbeddingModel, vaultId: string, datastoreGuid: string): Promise<boolean> {
+    if ((await this.#parts.leftOut.list()).has(datastoreGuid)) return false;
     if (!isCloudModel(model)) return true;
     const sql = `SELECT 1 FROM datastore JOIN datasource ON datasource._id = datastore.datasource
       WHERE datastore.guid = ? AND ${OPEN_TO_AI}`;

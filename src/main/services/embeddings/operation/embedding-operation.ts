@@ -38,7 +38,8 @@ export class EmbeddingOperation implements AugmentationOperation {
     tempDbPath,
     statistics,
   }: Pick<ImportOperationCompleted, "vaultId" | "tempDbPath" | "statistics">): Promise<OperationGateResult> {
-    if (!this.#parts.flags.isEnabled("embedding-enabled")) return refuse("embedding-disabled");
+    const isOn = this.#parts.flags.isEnabled("embedding-enabled");
+    if (!isOn && !(await this.#hasVectorsToForget(vaultId, statistics))) return refuse("embedding-disabled");
     if (this.#parts.host.isSwitchInProgress(vaultId)) return refuse("switch-in-progress");
     if (!tempDbPath) return refuse("no-tempdb");
     if (!statistics) return refuse("no-statistics");
@@ -56,7 +57,7 @@ export class EmbeddingOperation implements AugmentationOperation {
         requestSwitch();
         return { status: "skipped", reason: "switch-in-progress" };
       }
-      const model = chosen && jobs.mayEmbed(chosen, vaultId, datastoreGuid) ? chosen : undefined;
+      const model = chosen && (await jobs.mayEmbed(chosen, vaultId, datastoreGuid)) ? chosen : undefined;
       // Once there is one, it gets all that the vault holds by then.
       if (!model && !modelKey) return { status: "skipped", reason: "no-embedding-model" };
       const jobId = await jobs.create({
@@ -68,6 +69,16 @@ export class EmbeddingOperation implements AugmentationOperation {
     } catch (cause) {
       return { status: "failed", reason: "preflight-failed", cause };
     }
+  }
+
+  /** What the user has deleted must not live on in vectors, whatever is switched off. */
+  async #hasVectorsToForget(
+    vaultId: string,
+    { blocksModified = 0, blocksDeleted = 0 }: ImportOperationCompleted["statistics"] = {},
+  ): Promise<boolean> {
+    return (
+      blocksModified + blocksDeleted > 0 && (await this.#parts.vectors.findModelKey(vaultId)) !== undefined
+    );
   }
 }
 

@@ -16,6 +16,8 @@ import { EmbeddingRunner } from "../runner/embedding-runner.ts";
 import { EmbeddingJobs } from "./embedding-jobs.ts";
 import { EmbeddingModelChoice } from "./embedding-model-choice.ts";
 import { EmbeddingOperation } from "./embedding-operation.ts";
+import { embeddingTrouble } from "./embedding-trouble.ts";
+import { LeftOutDatastores } from "./left-out-datastores.ts";
 import { VaultEmbedder } from "./vault-embedder.ts";
 import { VaultVectors } from "./vault-vectors.ts";
 
@@ -49,9 +51,11 @@ export async function loadEmbeddingOperation(
   const secrets = embeddingSecretAccess();
   const choice = new EmbeddingModelChoice({ getSettingsStorage, flags, workerPool });
   const vectors = new VaultVectors({ workerPool, connectionManager, vectorInfra });
-  const jobs = new EmbeddingJobs({ host, choice, vectors, connectionManager, getUserId });
+  const leftOut = new LeftOutDatastores({ getSettingsStorage, getUserId });
+  const jobs = new EmbeddingJobs({ host, choice, leftOut, vectors, connectionManager, getUserId });
   const embedder = new VaultEmbedder({
-    ...{ augmentation, choice, vectors, jobs, secrets, workerPool, connectionManager },
+    ...{ augmentation, choice, leftOut, vectors, jobs, secrets, workerPool, connectionManager },
+    trouble: embeddingTrouble,
     ...{ getSettingsStorage, getUserId },
     forgetModels: () => findService(ServiceTokens.QueryEmbeddingService)?.forgetModels(),
     getActiveVaultId: findActiveVaultId,
@@ -69,7 +73,7 @@ export async function loadEmbeddingOperation(
   return {
     operation: new EmbeddingOperation({ host, flags, choice, vectors, jobs, requestSwitch }),
     runner: new EmbeddingRunner({
-      ...{ workerPool, secrets },
+      ...{ workerPool, secrets, trouble: embeddingTrouble },
       isWanted: (modelKey) => choice.isWanted(modelKey),
       onFinalized: (context, outcome) => embedder.onJobFinalized(context, outcome),
     }),

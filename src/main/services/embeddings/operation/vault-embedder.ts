@@ -15,7 +15,8 @@ import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-jo
 import { type AugmentationJobContext, JobLoopOutcome } from "../../augmentation/jobs/augmentation-runner.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import { listOwedRewindEntries, markOwedColumnDone } from "../../datastore/rewind/owed-ledger.ts";
-import { type EmbeddingSecretAccess, resolveEmbeddingApiKey } from "../query/resolve-embedding-api-key.ts";
+import { requireEmbeddingApiKey } from "../query/require-embedding-api-key.ts";
+import type { EmbeddingSecretAccess } from "../query/resolve-embedding-api-key.ts";
 import { clearSwitchMarker, readSwitchMarker } from "../switch/embedding-switch-marker.ts";
 import { reconcileInterruptedSwitches } from "../switch/reconcile-interrupted-switches.ts";
 import { switchVaultEmbeddingProvider } from "../switch/switch-vault-embedding-provider.ts";
@@ -25,7 +26,10 @@ import {
   type EmbeddingModelChoice,
   isCloudModel,
 } from "./embedding-model-choice.ts";
-import { findOwedDatastore } from "./find-owed-datastore.ts";
+import type { TroubleMemory } from "./embedding-trouble.ts";
+import { findForgettableDatastores } from "./find-forgettable-datastores.ts";
+import type { LeftOutDatastores } from "./left-out-datastores.ts";
+import { findOwedDatastore } from "./read-datastore-coverage.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
 
 export interface VaultEmbedderParts {
@@ -34,9 +38,12 @@ export interface VaultEmbedderParts {
     "acquireSwitchLock" | "releaseSwitchLock" | "handleIpcRequest"
   >;
   readonly choice: EmbeddingModelChoice;
+  readonly leftOut: Pick<LeftOutDatastores, "list">;
   readonly vectors: VaultVectors;
   readonly jobs: EmbeddingJobs;
   readonly secrets: EmbeddingSecretAccess;
+  /** Remembers for the user what is in the way. */
+  readonly trouble: Pick<TroubleMemory, "note" | "forget">;
   readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
   readonly connectionManager: ConnectionManager;
   readonly getSettingsStorage: () => SettingsStorage | undefined;
@@ -109,10 +116,13 @@ export class VaultEmbedder {
     if (!vaultId || this.#isStopped) return;
     try {
       this.#reconcileSwitches(vaultId);
+      // Before the user is known, it would seem as if they wanted nothing.
+      if (!this.#parts.getUserId()) return;
       const model = await this.#parts.choice.find();
-      if (!model) return;
-      await this.#adoptModel(vaultId, model);
+      if (model) await this.#adoptModel(vaultId, model);
       await this.#endUnwantedJobs(vaultId, model);
+      await this.#forgetUnwantedDatastores(vaultId, model);
+      if (!model) return;
       await this.#resumeWithKey(vaultId, model);
       await this.#embedNextDatastore(vaultId, model);
     } catch (error) {
@@ -130,7 +140,8 @@ export class VaultEmbedder {
   }
 
   /** Also finishes what an earlier process has begun. */
-  async #adoptModel(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
+  async #adoptModel(vaultId: string, model: ChosenEmbeddingModel): Promise<void> {
+    const { modelKey } = model;
     const { vectors, augmentation, workerPool, connectionManager, getSettingsStorage, getUserId } =
       this.#parts;
     const settingsStorage = getSettingsStorage();
@@ -142,6 +153,7 @@ export class VaultEmbedder {
       if (marker) await clearSwitchMarker(settingsStorage, userId, vaultId);
       return;
     }
+    await this.#checkUsable(model);
     // Their texts are embedded anew with all the others.
     await this.#cancel(this.#listJobs(vaultId));
     await switchVaultEmbeddingProvider({
@@ -156,14 +168,50 @@ export class VaultEmbedder {
     this.#parts.forgetModels();
   }
 
+  /** A vault keeps what its last model has made until the next one can take over. */
+  async #checkUsable(model: ChosenEmbeddingModel): Promise<void> {
+    const { choice, secrets, trouble } = this.#parts;
+    try {
+      requireEmbeddingApiKey(model.provider, secrets);
+      await choice.measure(model);
+      trouble.forget();
+    } catch (error) {
+      trouble.note(error);
+      throw error;
+    }
+  }
+
   /** The user may have changed their mind before a job was done. It would wait for ever, and keep others from its place. */
-  async #endUnwantedJobs(vaultId: string, model: ChosenEmbeddingModel): Promise<void> {
-    const unwanted = this.#listJobs(vaultId).filter(({ configJson, datastoreGuid }) => {
-      const modelKey = parseRecord(configJson)?.modelKey;
-      if (modelKey === NO_MODEL.modelKey) return false;
-      return modelKey !== model.modelKey || !this.#parts.jobs.mayEmbed(model, vaultId, datastoreGuid);
-    });
+  async #endUnwantedJobs(vaultId: string, model: ChosenEmbeddingModel | undefined): Promise<void> {
+    const unwanted: AugmentationJob[] = [];
+    for (const job of this.#listJobs(vaultId)) {
+      const modelKey = parseRecord(job.configJson)?.modelKey;
+      if (modelKey === NO_MODEL.modelKey) continue;
+      const isWanted = modelKey === model?.modelKey && (await this.#mayEmbed(model, job));
+      if (!isWanted) unwanted.push(job);
+    }
     await this.#cancel(unwanted);
+  }
+
+  /**
+   * What a job that was cut off has not come to delete is deleted here, and all that there is of a datastore that the user
+   * has left out.
+   */
+  async #forgetUnwantedDatastores(vaultId: string, model: ChosenEmbeddingModel | undefined): Promise<void> {
+    const { jobs, leftOut, vectors } = this.#parts;
+    if ((await vectors.findModelKey(vaultId)) === undefined) return;
+    const found = findForgettableDatastores(this.#connect(vaultId), [...(await leftOut.list())]);
+    for (const { datastoreId: wholeDatastore, datastoreGuid } of found) {
+      if (await this.#mayEmbed(model, { vaultId, datastoreGuid })) continue;
+      await jobs.create({ vaultId, isWhole: true, source: { datastoreGuid, wholeDatastore } });
+    }
+  }
+
+  async #mayEmbed(
+    model: ChosenEmbeddingModel | undefined,
+    { vaultId, datastoreGuid }: Pick<AugmentationJob, "vaultId" | "datastoreGuid">,
+  ): Promise<boolean> {
+    return model !== undefined && (await this.#parts.jobs.mayEmbed(model, vaultId, datastoreGuid));
   }
 
   async #cancel(jobs: readonly AugmentationJob[]): Promise<void> {
@@ -199,7 +247,7 @@ export class VaultEmbedder {
       modelKey: model.modelKey,
       vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
       isCloud: isCloudModel(model),
-      excludedGuids: [...this.#attempted],
+      excludedGuids: [...this.#attempted, ...(await this.#parts.leftOut.list())],
     });
     if (!next) return;
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
@@ -237,9 +285,8 @@ export class VaultEmbedder {
 
   #hasKey(provider: ChosenEmbeddingModel["provider"]): boolean {
     try {
-      return (
-        provider === "local-llama" || resolveEmbeddingApiKey(provider, this.#parts.secrets) !== undefined
-      );
+      requireEmbeddingApiKey(provider, this.#parts.secrets);
+      return true;
     } catch {
       return false;
     }

@@ -16,9 +16,12 @@ export class DatastoreSource implements EmbeddingSource {
   readonly isWhole = true;
   readonly #vault: Database.Database;
   readonly #datastoreId: number;
+  readonly #onlyRemovals: boolean;
   readonly #findBlock: Database.Statement<unknown[], EmbeddedBlock>;
 
-  constructor(vaultDbPath: string, datastoreId: number) {
+  /** With `onlyRemovals`, all of its vectors go and none come. */
+  constructor(vaultDbPath: string, datastoreId: number, onlyRemovals: boolean) {
+    this.#onlyRemovals = onlyRemovals;
     this.#vault = new Database(vaultDbPath, { readonly: true, fileMustExist: true });
     this.#datastoreId = datastoreId;
     this.#findBlock = this.#vault.prepare(
@@ -32,6 +35,7 @@ export class DatastoreSource implements EmbeddingSource {
 
   /** Page by page: an open query would keep the vault's log from being folded. The position is the block's row. */
   *blocksAfter(position: string | undefined): Iterable<SourceBlock> {
+    if (this.#onlyRemovals) return;
     const nextPage = this.#vault.prepare<unknown[], BlockRow>(
       `SELECT ${COLUMNS} FROM block INDEXED BY idx_block_datastore ${WITH_PARENT}
         WHERE block.datastore = ? AND block._id > ? ORDER BY block._id LIMIT ?`,

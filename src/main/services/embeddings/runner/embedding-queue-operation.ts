@@ -64,5 +64,5 @@ class WatchedQueue {
 function openSource({ tempDbPath, vaultDbPath, wholeDatastore, onlyRemovals }: EmbeddingJobConfig) {
   return wholeDatastore === undefined
     ? new ImportSource(tempDbPath!, onlyRemovals)
-    : new DatastoreSource(vaultDbPath, wholeDatastore);
+    : new DatastoreSource(vaultDbPath, wholeDatastore, onlyRemovals);
 }

@@ -1,23 +1,22 @@
-import { AuthenticationError } from "../../../core/errors/authentication-error.ts";
 import { RateLimitError } from "../../../core/errors/rate-limit-error.ts";
 import { rehydrateServiceError } from "../../../core/errors/recovery/rehydrate-service-error.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { RunTaskOptions, WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { dispatchUtility } from "../../../database/worker/dispatch-utility.ts";
-import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationTask } from "../../augmentation/jobs/augmentation-job-db.ts";
-import {
-  type AugmentationJobContext,
-  type AugmentationRunner,
-  type AugmentationTaskResult,
-  type JobLoopOutcome,
-  SECURE_STORAGE_LOCKED,
+import type {
+  AugmentationJobContext,
+  AugmentationRunner,
+  AugmentationTaskResult,
+  JobLoopOutcome,
 } from "../../augmentation/jobs/augmentation-runner.ts";
 import type { EmbedRecordsTask, EmbedTaskData, EmbedTaskResult } from "../embed-task.ts";
 import type { LocalEmbedPersistResult, LocalEmbedPersistTask } from "../local-embed-task.ts";
-import { type EmbeddingSecretAccess, resolveEmbeddingApiKey } from "../query/resolve-embedding-api-key.ts";
+import type { TroubleMemory } from "../operation/embedding-trouble.ts";
+import { requireEmbeddingApiKey } from "../query/require-embedding-api-key.ts";
+import type { EmbeddingSecretAccess } from "../query/resolve-embedding-api-key.ts";
 import { type EmbeddingJobConfig, EmbeddingJobConfigSchema } from "./embedding-job-config.ts";
 import type { EmbeddingTaskPayload } from "./embedding-task-payload.ts";
 import { EMPTY_QUEUE } from "./fill-embedding-queue.ts";
@@ -27,6 +26,8 @@ export interface EmbeddingRunnerServices {
   readonly secrets: EmbeddingSecretAccess;
   /** Whether the user still wants texts to be embedded with this model. Nothing is sent to any other. */
   readonly isWanted: (modelKey: string) => Promise<boolean>;
+  /** Remembers for the user what is in the way. */
+  readonly trouble?: Pick<TroubleMemory, "note" | "forget">;
   /** After each run of a job. */
   readonly onFinalized?: (context: AugmentationJobContext, outcome: JobLoopOutcome) => unknown;
 }
@@ -63,9 +64,17 @@ export class EmbeddingRunner implements AugmentationRunner {
   ): Promise<AugmentationTaskResult> {
     const payload: EmbeddingTaskPayload = JSON.parse(task.payloadJson);
     if (payload.clearDatastore) return this.#clearDatastore(context, task, payload);
-    return payload.provider === "local-llama"
-      ? this.#embedLocally(context, task, payload)
-      : this.#embedInCloud(context, task, payload);
+    const { trouble } = this.#services;
+    try {
+      const result = await (payload.provider === "local-llama"
+        ? this.#embedLocally(context, task, payload)
+        : this.#embedInCloud(context, task, payload));
+      if (result.status === "completed" && payload.records.length > 0) trouble?.forget();
+      return result;
+    } catch (error) {
+      if (!context.abortController.signal.aborted) trouble?.note(error);
+      throw error;
+    }
   }
 
   async finalize(context: AugmentationJobContext, outcome: JobLoopOutcome): Promise<void> {
@@ -109,7 +118,7 @@ export class EmbeddingRunner implements AugmentationRunner {
     let apiKey: string | undefined;
     try {
       await this.#checkWanted(payload);
-      apiKey = this.#readApiKey(payload);
+      apiKey = requireEmbeddingApiKey(payload.provider, this.#services.secrets);
     } catch (error) {
       // What was deleted goes at once, whatever the rest has to wait for.
       await this.#deleteVectors(context, task, payload);
@@ -197,15 +206,6 @@ export class EmbeddingRunner implements AugmentationRunner {
   async #checkWanted({ modelKey, provider }: EmbeddingTaskPayload): Promise<void> {
     if (await this.#services.isWanted(modelKey)) return;
     throw new RateLimitError(`Texts are not to be embedded with '${modelKey}' now`, WAIT_MS, provider);
-  }
-
-  #readApiKey({ provider }: EmbeddingTaskPayload): string | undefined {
-    try {
-      return resolveEmbeddingApiKey(provider, this.#services.secrets);
-    } catch (error) {
-      if (hasErrorCode(error, SECURE_STORAGE_LOCKED)) throw error;
-      throw new AuthenticationError(messageOf(error), "not_configured", error);
-    }
   }
 }
 

@@ -18,6 +18,7 @@ import { createVectorProvider } from "../../vectors/create-vector-provider.ts";
 import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorProviderSelection } from "../../vectors/vector-provider-selection.ts";
 import { loadEmbeddingOperation } from "../operation/load-embedding-operation.ts";
+import type { EmbeddingCoverageParts } from "../operation/read-embedding-coverage.ts";
 
 export const USER_ID = "ada";
 
@@ -74,6 +75,13 @@ export class EmbeddingApplication {
       isBeingDeleted: () => false,
       getVaultService: () => ({ getVaultInfo: async () => ({ id: vaultId, dataPath }) }),
     });
+  }
+
+  get coverageParts(): EmbeddingCoverageParts {
+    return {
+      ...{ workerPool: this.#workerPool, vectorInfra: this.vectorInfra, flags: getFlagCache() },
+      ...{ connectionManager: this.database.connectionManager, settingsStorage: this.settings },
+    };
   }
 
   async start(): Promise<void> {

@@ -22,6 +22,9 @@ import { getFlagCache } from "../../settings/flag-cache.ts";
 import { LanceDBProvider } from "../../vectors/lancedb/lance-db-provider.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import type { VectorProviderSelection } from "../../vectors/vector-provider-selection.ts";
+import { includeDatastore } from "../operation/include-datastore.ts";
+import { LeftOutDatastores } from "../operation/left-out-datastores.ts";
+import { readEmbeddingCoverage } from "../operation/read-embedding-coverage.ts";
 import { EmbeddingApplication, USER_ID } from "./embedding-application.ts";
 
 const VAULT_ID = "vault-7b0c5a52-3d0e-4f4c-9f0a-2f6f8f1f3c11";
@@ -51,6 +54,10 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
   const jobs = new AugmentationJobRegistry(() => connectionManager.getConnection(names.blocks));
   const source = join(dataPath, "notes");
   mkdirSync(source);
+  const leftOut = new LeftOutDatastores({
+    getSettingsStorage: () => application.settings,
+    getUserId: () => USER_ID,
+  });
   let datastoreId: string | undefined;
 
   return {
@@ -71,6 +78,13 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       client.db.run("UPDATE datastore SET ai_access = ?", access);
       publish(DatastoreEventType.AI_ACCESS_UPDATED);
     },
+    /** Has the notes embedded, or left out. */
+    async include(isIncluded: boolean): Promise<void> {
+      const inclusion = { vaultId: VAULT_ID, datastoreGuid: datastoreId!, isIncluded };
+      await includeDatastore(inclusion, leftOut, connectionManager);
+      publish(EmbeddingEventType.MODEL_CHOSEN);
+    },
+    readCoverage: () => readEmbeddingCoverage(VAULT_ID, application.coverageParts),
     /** Imports a folder of notes, or brings it up to date. A note without a text goes. */
     async importNotes(notes: Readonly<Record<string, string | null>>): Promise<void> {
       for (const [name, text] of Object.entries(notes)) {

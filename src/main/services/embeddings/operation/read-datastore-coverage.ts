@@ -2,13 +2,24 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 
-export interface OwedDatastore {
+type Flag = 0 | 1;
+
+/** How far a datastore is embedded with one model. */
+export interface DatastoreCoverage {
   readonly datastoreId: number;
   readonly datastoreGuid: string;
+  /** A part of it is not embedded. */
+  readonly isOwed: Flag;
+  /** It has a job, or gets one as soon as nothing is in the way. */
+  readonly isWaiting: Flag;
+  readonly isOpenToAi: Flag;
 }
 
+/** With the model's key, and the time since when the vault has kept its vectors. */
+export type CoverageParameters = readonly [modelKey: string, vectorsSince: number];
+
 // A job covers the import that it was made for, or all that came before it if it has embedded the whole datastore.
-const OWED = `
+const COVERAGE = `
   WITH job AS MATERIALIZED (
     SELECT datastore_guid, source_id, created_at,
       json_extract(config_json, '$.isWhole') AS is_whole,
@@ -29,7 +40,6 @@ const OWED = `
     UNION ALL SELECT event_id, datastore_guid, event_sequence FROM event_rewind
       WHERE added_blocks + changed_blocks + deleted_blocks > 0
   ),
-  -- These have a job of their own as soon as nothing is in its way.
   waiting AS MATERIALIZED (
     SELECT changed.datastore_guid FROM tempdb_consumer_status AS consumer
     JOIN event ON event.guid = consumer.import_id JOIN changed ON changed.event_id = event._id
@@ -48,15 +58,14 @@ const OWED = `
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
           AND job.rewind_sequence = changed.rewind_sequence))
   )
-  SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid
-  FROM datastore JOIN datasource ON datasource._id = datastore.datasource
-  WHERE datastore.status = 'active' AND (? OR (${OPEN_TO_AI}))
-    AND (datastore.guid IN (SELECT datastore_guid FROM missed)
+  SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid,
+    datastore.guid IN (SELECT datastore_guid FROM missed)
       OR (datastore.guid NOT IN (SELECT datastore_guid FROM covered)
-        AND EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)))
-    AND datastore.guid NOT IN (SELECT datastore_guid FROM waiting)
-    AND datastore.guid NOT IN (SELECT value FROM json_each(?))
-  ORDER BY datastore._id LIMIT 1`;
+        AND EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)) AS isOwed,
+    datastore.guid IN (SELECT datastore_guid FROM waiting) AS isWaiting,
+    (${OPEN_TO_AI}) AS isOpenToAi
+  FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+  WHERE datastore.status = 'active'`;
 
 export interface OwedDatastoreQuery {
   readonly modelKey: string;
@@ -69,13 +78,42 @@ export interface OwedDatastoreQuery {
 
 /**
  * A datastore of which a part was not embedded with this model: it was imported before the user chose it, while embedding
- * was switched off, or the vault was built anew.
+ * was switched off, or the vault was built anew. One that has a job gets to its turn by itself.
  */
 export async function findOwedDatastore(
   vault: QueryConnection,
   { modelKey, vectorsSince, isCloud, excludedGuids }: OwedDatastoreQuery,
-): Promise<OwedDatastore | undefined> {
-  const values = [modelKey, vectorsSince, isCloud ? 0 : 1, JSON.stringify(excludedGuids)];
-  const [datastore] = await readInThread<OwedDatastore>(vault, OWED, ...values);
+): Promise<Pick<DatastoreCoverage, "datastoreId" | "datastoreGuid"> | undefined> {
+  const [datastore] = await readInThread<DatastoreCoverage>(
+    vault,
+    `SELECT datastoreId, datastoreGuid FROM (${COVERAGE})
+      WHERE isOwed AND NOT isWaiting AND (isOpenToAi OR ?)
+        AND datastoreGuid NOT IN (SELECT value FROM json_each(?))
+      ORDER BY datastoreId LIMIT 1`,
+    ...[modelKey, vectorsSince, isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
+  );
   return datastore;
+}
+
+export interface CountedCoverage extends DatastoreCoverage {
+  readonly blockCount: number;
+  /** Its last job has ended without having embedded all of its texts. */
+  readonly hasFailed: Flag;
+}
+
+/** Of all datastores that can be read. */
+export function readDatastoreCoverage(
+  vault: QueryConnection,
+  ...parameters: CoverageParameters
+): Promise<CountedCoverage[]> {
+  return readInThread<CountedCoverage>(
+    vault,
+    `SELECT coverage.*,
+      (SELECT count(*) FROM block WHERE block.datastore = datastoreId) AS blockCount,
+      coalesce((SELECT status = 'failed' OR (status = 'completed' AND failed_tasks > 0)
+        FROM augmentation_jobs WHERE augmentation_type = 'embedding' AND datastore_guid = datastoreGuid
+        ORDER BY created_at DESC, rowid DESC LIMIT 1), 0) AS hasFailed
+    FROM (${COVERAGE}) AS coverage`,
+    ...parameters,
+  );
 }
