@@ -1,9 +1,11 @@
+import { chunksOf } from "../../../../libs/chunks-of.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { Cancellation } from "./cancellation.ts";
 import { type CanonicalColumns, digestBlock } from "./digest-block.ts";
 import { RollingSnapshotHash, type StateHash } from "./rolling-snapshot-hash.ts";
 
 const HASHED_AT_ONCE = 10_000;
+const INSERTED_AT_ONCE = 100;
 const DEFAULT_PAGE_ROWS = 1000;
 
 const CANONICAL_COLUMNS = "source_uid, content, ctime, mtime, structure_type, container, sequence, metadata";
@@ -19,6 +21,7 @@ export interface BlockDigest {
  */
 export class BlockDigests {
   readonly #tempDb: TempDatabase;
+  #bounds: readonly string[] | undefined;
 
   private constructor(tempDb: TempDatabase) {
     this.#tempDb = tempDb;
@@ -65,30 +68,44 @@ export class BlockDigests {
   /** Blocks that share a `source_uid` count in the order of their digests: nothing else tells them apart for good. */
   hash(): StateHash {
     const hash = new RollingSnapshotHash();
-    for (let after = ""; ; ) {
-      const end = this.#tempDb.get<{ source_uid: string }>(
-        "SELECT source_uid FROM block_digest WHERE source_uid > ? ORDER BY source_uid LIMIT 1 OFFSET ?",
-        after,
-        HASHED_AT_ONCE,
-      );
-      const { digests, count } = this.#tempDb.get<{ digests: string | null; count: number }>(
-        `SELECT group_concat(digest, '') AS digests, COUNT(*) AS count FROM (
-           SELECT digest FROM block_digest WHERE source_uid > ? ${end ? "AND source_uid <= ?" : ""}
+    this.#bounds ??= this.#findBounds();
+    for (const [index, after] of this.#bounds.entries()) {
+      const last = this.#bounds[index + 1];
+      const { digests, count } = this.#tempDb.get<{ digests: Buffer | null; count: number }>(
+        `SELECT CAST(group_concat(digest, '') AS BLOB) AS digests, COUNT(*) AS count FROM (
+           SELECT digest FROM block_digest WHERE source_uid > ? ${last === undefined ? "" : "AND source_uid <= ?"}
            ORDER BY source_uid, digest
          )`,
-        ...[after, end?.source_uid].filter((uid) => uid !== undefined),
+        ...[after, last].filter((uid) => uid !== undefined),
       )!;
-      hash.add(digests ?? "", count);
-      if (!end) return hash.finish();
-      after = end.source_uid;
+      if (digests) hash.add(digests, count);
+    }
+    return hash.finish();
+  }
+
+  /** Where to divide the blocks so that each part fits into memory. */
+  #findBounds(): readonly string[] {
+    const bounds = [""];
+    while (true) {
+      const next = this.#tempDb.get<{ source_uid: string }>(
+        "SELECT source_uid FROM block_digest WHERE source_uid > ? ORDER BY source_uid LIMIT 1 OFFSET ?",
+        bounds.at(-1),
+        HASHED_AT_ONCE,
+      );
+      if (!next) return bounds;
+      bounds.push(next.source_uid);
     }
   }
 
   #insert(blocks: readonly CanonicalColumns[]): readonly BlockDigest[] {
     const digests = blocks.map((block) => ({ source_uid: block.source_uid, digest: digestBlock(block) }));
     this.#tempDb.transactionSync(() => {
-      for (const { source_uid, digest } of digests) {
-        this.#tempDb.run("INSERT INTO block_digest (source_uid, digest) VALUES (?, ?)", source_uid, digest);
+      // A statement for each row would take twice as long.
+      for (const rows of chunksOf(digests, INSERTED_AT_ONCE)) {
+        this.#tempDb.run(
+          `INSERT INTO block_digest (source_uid, digest) VALUES ${rows.map(() => "(?, ?)").join(", ")}`,
+          ...rows.flatMap(({ source_uid, digest }) => [source_uid, digest]),
+        );
       }
     });
     return digests;

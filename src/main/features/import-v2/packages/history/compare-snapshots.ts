@@ -106,7 +106,7 @@ function comparePiece(newer: SnapshotFile, older: SnapshotFile, length: number, 
     findCommonEnd(ahead, older.peek(REACH_BYTES)) ?? [ahead, []];
   newer.pass(newerRecords);
   older.pass(olderRecords);
-  // Few records differ but for what their events did to the block, and fewer still tell of another block.
+  // Few records differ in more than what their events did to the block, and hardly any in the block itself.
   const written = withoutCommon(newerRecords, olderRecords, withoutFate);
   const [onlyNewer, onlyOlder] = withoutCommon(
     written[0].map((record) => newer.parse(record)),
@@ -117,7 +117,10 @@ function comparePiece(newer: SnapshotFile, older: SnapshotFile, length: number, 
 }
 
 /** Both up to the last block that both hold; nothing when they have none in common. */
-function findCommonEnd(newer: readonly string[], older: readonly string[]): [string[], string[]] | undefined {
+function findCommonEnd(newer: string[], older: string[]): [string[], string[]] | undefined {
+  const [lastOfNewer, lastOfOlder] = [newer.at(-1), older.at(-1)];
+  if (lastOfNewer === undefined || lastOfOlder === undefined) return undefined;
+  if (beginningOf(lastOfNewer) === beginningOf(lastOfOlder)) return [newer, older];
   const places = new Map(older.map((record, index) => [beginningOf(record), index]));
   const end = newer.findLastIndex((record) => places.has(beginningOf(record)));
   if (end === -1) return undefined;
@@ -135,27 +138,26 @@ function beginningOf(record: string): string {
   return record.slice(0, record.indexOf(","));
 }
 
-/** Items count as the same by their names. Most stand in the same place, where they are found at once. */
+/** Items count as the same by their names. Nearly all stand in the same place in both lists. */
 function withoutCommon<Item>(
   some: readonly Item[],
   others: readonly Item[],
   nameOf: (item: Item) => string,
 ): [Item[], Item[]] {
-  const [someNames, otherNames] = [some.map(nameOf), others.map(nameOf)];
-  const isInPlace = (_: unknown, index: number) => someNames[index] === otherNames[index];
+  const isElsewhere = (item: Item, index: number, list: readonly Item[]) => {
+    const other = (list === some ? others : some)[index];
+    return other === undefined || (item !== other && nameOf(item) !== nameOf(other));
+  };
+  const [someElsewhere, othersElsewhere] = [some.filter(isElsewhere), others.filter(isElsewhere)];
   const counts = new Map<string, number>();
-  for (const [index, name] of otherNames.entries()) {
-    if (!isInPlace(name, index)) counts.set(name, (counts.get(name) ?? 0) + 1);
-  }
-  const take = (name: string) => {
-    const count = counts.get(name) ?? 0;
-    if (count > 0) counts.set(name, count - 1);
+  for (const item of othersElsewhere) counts.set(nameOf(item), (counts.get(nameOf(item)) ?? 0) + 1);
+  const take = (item: Item) => {
+    const count = counts.get(nameOf(item)) ?? 0;
+    if (count > 0) counts.set(nameOf(item), count - 1);
     return count > 0;
   };
-  return [
-    some.filter((item, index) => !isInPlace(item, index) && !take(someNames[index]!)),
-    others.filter((item, index) => !isInPlace(item, index) && take(otherNames[index]!)),
-  ];
+  const onlySome = someElsewhere.filter((item) => !take(item));
+  return [onlySome, othersElsewhere.filter(take)];
 }
 
 function takeAll(snapshot: SnapshotFile, length: number): CsvRecord[] {

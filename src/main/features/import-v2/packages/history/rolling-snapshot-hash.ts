@@ -11,7 +11,7 @@ export class RollingSnapshotHash {
   readonly #hash = createHash("sha256");
   #blockCount = 0;
 
-  add(digests: string, blockCount: number): void {
+  add(digests: Uint8Array, blockCount: number): void {
     this.#hash.update(digests);
     this.#blockCount += blockCount;
   }
