@@ -1,3 +1,5 @@
+import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
+import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { HybridSearchEventType } from "../../../../shared/channels/embeddings.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -12,17 +14,25 @@ import { createHydrationActions } from "../vault-query/hydration/create-hydratio
 import { REVERTS_NO_REPARSE } from "../vault-query/reparse/create-revert-reparse-action.ts";
 import { createReparseDispatcher } from "../vault-query/reparse/reparse-dispatcher.ts";
 import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
+import { agentChannelConfig } from "./agent-channel-config.ts";
 import type { AgentService } from "./agent-service.ts";
+import type { ProviderManager } from "./providers/provider-manager.ts";
+import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
 
 export type AgentParts = Omit<VaultActionParts, "threads">;
 
 /** Offers what the assistant, AI programs outside and the window can do with a vault. */
-export class AgentSubSystem extends SubSystemBaseClass implements AgentService {
+export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig> implements AgentService {
   readonly #parts: AgentParts;
   readonly #threads: VaultQueryThreads;
+  readonly #providers = new ProviderUpkeep({
+    // Model libraries wait for the first who needs a model.
+    createHost: async () => (await import("./providers/create-provider-host.ts")).createProviderHost(),
+    announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
+  });
 
   constructor(eventBus: CentralEventBus, parts: AgentParts) {
-    super(eventBus, { subsystemName: "agent-subsystem" });
+    super(eventBus, { subsystemName: "agent-subsystem", channelConfig: agentChannelConfig });
     this.#parts = parts;
     this.#threads = new VaultQueryThreads(parts.dbInfra);
   }
@@ -40,11 +50,29 @@ export class AgentSubSystem extends SubSystemBaseClass implements AgentService {
       ...createNavigationActions(parts),
       ...createHydrationActions(parts),
     ]);
+    this.#followProviders();
+  }
+
+  getProviderManager(): ProviderManager | undefined {
+    return this.#providers.getProviderManager();
+  }
+
+  refreshProviders(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean> {
+    return this.#providers.refreshProviders(reason, details);
   }
 
   override async cleanup(): Promise<void> {
     await this.#threads.shutdown();
     await super.cleanup();
+  }
+
+  #followProviders(): void {
+    const providers = this.#providers;
+    providers.subscribeToSecretEvents((eventType, handler) => this.subscribe(eventType, handler));
+    const { REFRESH_LOCAL_SERVER, GET_LOCAL_SERVER_CONFIG, SET_LOCAL_SERVER_CONFIG } = AgentIpcChannel;
+    this.onIpcEvent(REFRESH_LOCAL_SERVER, () => providers.refreshLocalServer());
+    this.onIpcEvent(GET_LOCAL_SERVER_CONFIG, () => providers.getLocalServerConfig());
+    this.onIpcEvent(SET_LOCAL_SERVER_CONFIG, ({ enabled }) => providers.setLocalServerConfig(enabled));
   }
 
   #publishClusterEvent(payload: SearchClusterDetectedPayload): void {

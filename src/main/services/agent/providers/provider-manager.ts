@@ -1,5 +1,6 @@
 import type { LocalServerReachability } from "../../../../../shared/models/local-server-state.ts";
 import type { ModelInfo, ProviderType } from "../../../../../shared/models/model-info.ts";
+import { supposeModelInfo } from "../../../../../shared/models/model-table.ts";
 import { staticModelsForProvider } from "../../../../../shared/models/static-models.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -74,7 +75,7 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
   readonly #environment: NodeJS.ProcessEnv;
   readonly #localGemma: LocalGemmaOptions;
   readonly #localServer: LocalServerLocator;
-  readonly #furtherModels = new Map<string, readonly ModelInfo[]>();
+  readonly #pickedModels = new Map<string, readonly ModelInfo[]>();
   readonly #changedMeanwhile = new Set<string>();
   #registry = new ProviderRegistry();
   #initializationErrors: ReadonlyMap<string, Error> = new Map();
@@ -156,12 +157,13 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     }
   }
 
-  /** Has a provider serve models that we didn't know: newer ones, and those that the user has added. */
-  addModels(providerId: string, models: readonly ModelInfo[]): void {
-    const earlier = this.#furtherModels.get(providerId) ?? [];
-    const ids = new Set(models.map(({ id }) => id));
-    this.#furtherModels.set(providerId, [...earlier.filter(({ id }) => !ids.has(id)), ...models]);
-    this.#registry.addModels(providerId, models);
+  /** Has a provider on the internet serve a model that the user has picked, also when it is newer than this program. */
+  admitPickedModel(providerId: string, modelId: string): void {
+    if (!isCloudProviderType(providerId) || this.findConfiguredModel(modelId, providerId)) return;
+    const models = this.#pickedModels.get(providerId) ?? [];
+    const model = supposeModelInfo(providerId, modelId);
+    this.#pickedModels.set(providerId, [...models.filter(({ id }) => id !== modelId), model]);
+    this.#registry.addModels(providerId, [model]);
   }
 
   // Lifecycle
@@ -211,7 +213,7 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
         resolveLocalGemmaConfig: () => this.resolveLocalGemmaConfig(),
       });
       for (const providerKey of this.#changedMeanwhile) registry.copy(providerKey, this.#registry);
-      for (const [providerId, models] of this.#furtherModels) registry.addModels(providerId, models);
+      for (const [providerId, models] of this.#pickedModels) registry.addModels(providerId, models);
       this.#registry = registry;
       this.#initializationErrors = errors;
       this.#hasLockedKeys = hasLockedKeys;

@@ -1,0 +1,41 @@
+import { z } from "zod";
+import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
+import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
+import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+
+const ReachabilitySchema = z.object({
+  configured: z.boolean(),
+  reachable: z.boolean(),
+  modelIds: z.array(z.string()),
+  baseUrl: z.string().optional(),
+  providerId: z.string().optional(),
+  error: z.string().optional(),
+});
+const LocalServerConfigSchema = z.object({
+  enabled: z.boolean(),
+  reachability: ReachabilitySchema.nullable(),
+});
+
+export const agentChannelConfig = buildChannelConfig((channels) =>
+  channels
+    .withDirectResponseChannel(AgentIpcChannel.REFRESH_LOCAL_SERVER, {
+      requestSchema: z.object({}).optional(),
+      responseSchema: ReachabilitySchema.extend({ success: z.boolean() }),
+      description: "Ask the local model server for its models anew",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.GET_LOCAL_SERVER_CONFIG, {
+      requestSchema: z.object({}).optional(),
+      responseSchema: LocalServerConfigSchema,
+      description: "Read whether the local model server is on and answers",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.SET_LOCAL_SERVER_CONFIG, {
+      requestSchema: z.object({ enabled: z.boolean() }),
+      responseSchema: LocalServerConfigSchema,
+      description: "Switch the local model server on or off",
+    })
+    .withEventChannel(AgentStatusEventType.STATUS_CHANGED, {
+      rendererChannel: AgentRendererChannel.STATUS_CHANGED,
+      batching: false,
+      description: "The assistant has other models, or none any more",
+    }),
+);

@@ -1,0 +1,26 @@
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import {
+  localServerProviderOptions,
+  resolveLocalServerConfigStore,
+} from "../../model-catalog/local-server/local-server-config-store.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
+import { PlainProviderHost, type ProviderHost } from "./provider-host.ts";
+import { ProviderManager } from "./provider-manager.ts";
+
+/** The providers over the application's own services. */
+export async function createProviderHost(): Promise<ProviderHost> {
+  const container = DIContainer.getInstance();
+  const encryption = container.resolve(ServiceTokens.EncryptionService);
+  const userId = getFlagCache().getCurrentUserId();
+  const isServerOn = userId ? await resolveLocalServerConfigStore().getEnabled(userId) : true;
+  const providers = new ProviderManager(localServerProviderOptions(isServerOn), {
+    secrets: container.resolve(ServiceTokens.SecretStore),
+    isSecureStorageOpen: () => encryption.isEncryptionAvailable(),
+    getFlags: getFlagCache,
+    getSettings: () => findService(ServiceTokens.SettingsSubsystem)?.getStorage(),
+    getWorkerPool: () => findService(ServiceTokens.WorkerPoolSubsystem),
+  });
+  return new PlainProviderHost(providers);
+}

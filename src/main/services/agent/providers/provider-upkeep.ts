@@ -1,0 +1,156 @@
+import type { AgentStatus } from "../../../../../shared/channels/agent.ts";
+import { type SecretEventData, SecretEventType } from "../../../../../shared/channels/secrets.ts";
+import type {
+  LocalServerConfigState,
+  LocalServerReachabilityWire,
+} from "../../../../../shared/models/local-server-state.ts";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import {
+  getLocalServerConfigState,
+  type LocalServerConfigDeps,
+  setLocalServerConfigState,
+  toLocalServerReachabilityWire,
+} from "../../model-catalog/local-server/local-server-config-state.ts";
+import { resolveLocalServerConfigStore } from "../../model-catalog/local-server/local-server-config-store.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
+import { findCredentialOfScope } from "../credentials/provider-credentials.ts";
+import type { ProviderHost } from "./provider-host.ts";
+import type { ProviderManager } from "./provider-manager.ts";
+
+export interface ProviderUpkeepParts {
+  /** Called when somebody first needs the providers. */
+  readonly createHost: () => Promise<ProviderHost>;
+  readonly announceStatus: (status: AgentStatus) => void;
+}
+
+type Subscribe = (eventType: string, handler: (data: SecretEventData) => Promise<unknown>) => unknown;
+
+export type LocalServerRefresh = LocalServerReachabilityWire & { readonly success: boolean };
+
+const UNREACHED = { success: false, configured: false, reachable: false, modelIds: [] } as const;
+
+/** Keeps the assistant's providers in step with the user's keys and the models on this computer, without a restart. */
+export class ProviderUpkeep {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.providers");
+  readonly #parts: ProviderUpkeepParts;
+  #loading: Promise<ProviderHost> | undefined;
+  #host: ProviderHost | undefined;
+
+  constructor(parts: ProviderUpkeepParts) {
+    this.#parts = parts;
+  }
+
+  /** Undefined until somebody has needed the providers. */
+  getProviderManager(): ProviderManager | undefined {
+    return this.#host?.getProviderManager();
+  }
+
+  /** Reads keys and settings anew. Whether the assistant has a provider then. */
+  async refreshProviders(reason: string, details: Readonly<Record<string, unknown>> = {}): Promise<boolean> {
+    try {
+      const host = await this.#load();
+      const wasDegraded = host.isDegraded();
+      this.#logger.info("Agent provider configuration changed, reinitializing", {
+        ...{ reason, details, wasDegraded },
+      });
+      const success = await host.reinitialize(true);
+      this.#logger.info("Reinitialization result", { reason, success, isDegraded: host.isDegraded() });
+      if (!success) {
+        this.#logger.error("Reinitialization failed after provider configuration change", { reason });
+      }
+      this.#announceStatus();
+      return success;
+    } catch (error) {
+      this.#logger.error("Error during provider reinitialization", { reason, error });
+      return false;
+    }
+  }
+
+  subscribeToSecretEvents(subscribe: Subscribe): void {
+    subscribe(SecretEventType.STORED, async ({ scope, isUpdate }) => {
+      if (!findCredentialOfScope(scope)) return;
+      const isDegraded = this.#host?.isDegraded();
+      this.#logger.info("LLM credential stored, reinitializing", { scope, isUpdate, isDegraded });
+      await this.refreshProviders("llm-credential-stored", { scope, isUpdate });
+    });
+    subscribe(SecretEventType.DELETED, async ({ scope }) => {
+      const providerId = findCredentialOfScope(scope)?.providerId;
+      if (providerId) await this.#forgetProvider(scope, providerId);
+    });
+  }
+
+  async refreshLocalServer(): Promise<LocalServerRefresh> {
+    let providers: ProviderManager;
+    try {
+      providers = (await this.#load()).getProviderManager();
+    } catch (error) {
+      this.#logger.error("Refresh local server models error", { error });
+      return { ...UNREACHED, error: "Provider manager is not ready" };
+    }
+    try {
+      const reachability = await providers.refreshLocalServerModels();
+      this.requestCatalogRecompute("local-server refresh");
+      return { success: true, ...toLocalServerReachabilityWire(reachability) };
+    } catch (error) {
+      this.#logger.error("Refresh local server models error", { error });
+      return { ...UNREACHED, error: error instanceof Error ? error.message : "Unknown error" };
+    }
+  }
+
+  async getLocalServerConfig(): Promise<LocalServerConfigState> {
+    return getLocalServerConfigState(this.resolveLocalServerConfigDeps());
+  }
+
+  async setLocalServerConfig(enabled: boolean): Promise<LocalServerConfigState> {
+    await this.#load();
+    return setLocalServerConfigState(enabled, this.resolveLocalServerConfigDeps());
+  }
+
+  resolveLocalServerConfigDeps(): LocalServerConfigDeps {
+    return {
+      getActiveUserId: () => getFlagCache().getCurrentUserId(),
+      getStore: resolveLocalServerConfigStore,
+      getProviderManager: () => this.getProviderManager(),
+      recomputeCatalog: () => this.requestCatalogRecompute("local-server config change"),
+    };
+  }
+
+  /** Returns at once; the catalogue announces by itself what has changed. Never fails. */
+  requestCatalogRecompute(reason: string): void {
+    try {
+      findService(ServiceTokens.ModelCatalogSubsystem)?.requestRefresh(reason);
+    } catch (error) {
+      this.#logger.warn("Model-catalog recompute after local-server change failed", { reason, error });
+    }
+  }
+
+  async #forgetProvider(scope: string, providerId: string): Promise<void> {
+    // Nobody has needed the providers yet: there is nothing to forget.
+    const host = await this.#loading;
+    this.#logger.info("LLM credential deleted, unregistering provider", {
+      ...{ scope, providerId, isDegraded: host?.isDegraded() },
+    });
+    const providers = host?.getProviderManager();
+    const removed = providers?.unregister(providerId) ?? false;
+    if (removed && providers?.getAllProviders().size === 0) host?.markDegraded("last-llm-credential-deleted");
+    this.#logger.info("Provider removed after credential deletion", { scope, providerId, removed });
+    this.#announceStatus();
+  }
+
+  async #load(): Promise<ProviderHost> {
+    this.#loading ??= this.#parts.createHost();
+    try {
+      this.#host = await this.#loading;
+      return this.#host;
+    } catch (error) {
+      this.#loading = undefined;
+      throw error;
+    }
+  }
+
+  #announceStatus(): void {
+    this.#parts.announceStatus({ isDegraded: this.#host?.isDegraded() ?? false });
+  }
+}
