@@ -58,11 +58,18 @@ describe.each(MODELS)("$name", ({ modelId, options }) => {
     services.reply = ({ sent }) =>
       sent.includes("sunny")
         ? { reasoning: "No clouds.", text: ["Take ", "a hat."] }
-        : { text: "Let me look.", calls: [{ name: "get_weather", input: { city: "Paris" } }] };
+        : {
+            reasoning: "Paris?",
+            text: "Let me look.",
+            calls: [{ name: "get_weather", input: { city: "Paris" } }],
+          };
     const said = await converse(providers.getProvider(modelId, options));
     expect(said).toMatchObject({ text: "Let me look.Take a hat.", tokens: 28 });
-    if (!options) expect(said.reasoning).toBe("No clouds.");
+    if (!options) expect(said.reasoning).toBe("Paris?No clouds.");
     expect(services.requests).toHaveLength(2);
+    for (const { service, body } of services.requests) {
+      if (service === "openai" || service === "xai") expect(body.store).toBe(false);
+    }
   });
 
   it.each(["wrong-key", "unknown-model", "empty-account", "rate-limit", "provider-down"] as const)(

@@ -18,6 +18,7 @@ import {
   PROVIDER_CREDENTIALS,
 } from "../credentials/provider-credentials.ts";
 import { NoProviderAvailableError } from "../errors/credential-errors.ts";
+import { askToKeepNothing } from "./ask-to-keep-nothing.ts";
 import {
   buildLocalServerProvider,
   LOCAL_SERVER_KEY,
@@ -102,7 +103,7 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     const { type, instance, id } = this.#registry.locate(modelId, providerId);
     const open = type === "openai" && openaiModelPath ? instance[openaiModelPath] : instance;
     if (!open) throw new Error(`OpenAI provider does not expose ${openaiModelPath}(modelId)`);
-    return refuseCutOffAnswers(open(id));
+    return refuseCutOffAnswers(askToKeepNothing(open(id), type));
   }
 
   getModelInfo(modelId: string, providerId?: string): ModelInfo | undefined {

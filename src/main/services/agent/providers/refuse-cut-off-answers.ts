@@ -1,19 +1,16 @@
+import { deriveModel } from "../../local-models/derive-model.ts";
 import type { ModelStreamPart, ProviderModel } from "../../local-models/language-model.ts";
 import { AnswerCutOffError } from "./answer-cut-off-error.ts";
 
 /** The same model, whose answers fail where their stream ends early, however cleanly. */
 export function refuseCutOffAnswers(model: ProviderModel): ProviderModel {
-  return {
-    specificationVersion: model.specificationVersion,
-    provider: model.provider,
-    modelId: model.modelId,
-    supportedUrls: model.supportedUrls,
+  return deriveModel(model, {
     doGenerate: (options) => model.doGenerate(options),
     async doStream(options) {
       const result = await model.doStream(options);
       return { ...result, stream: result.stream.pipeThrough(reportCutOff()) };
     },
-  };
+  });
 }
 
 function reportCutOff(): TransformStream<ModelStreamPart, ModelStreamPart> {

@@ -1,3 +1,4 @@
+import { deriveModel } from "../derive-model.ts";
 import type { ModelCallOptions, ModelFactory, ProviderModel } from "../language-model.ts";
 import type { LocalServerRequestPriority } from "./local-server-request.ts";
 import type { LocalServerRequestScheduler } from "./local-server-request-scheduler.ts";
@@ -53,12 +54,9 @@ function limitTime(model: ProviderModel, timeoutMs: number): ProviderModel {
     const timeout = AbortSignal.timeout(timeoutMs);
     return { ...options, abortSignal: abortSignal ? combineAbortSignals(abortSignal, timeout) : timeout };
   };
-  return {
-    specificationVersion: model.specificationVersion,
+  return deriveModel(model, {
     provider: "local-server",
-    modelId: model.modelId,
-    supportedUrls: model.supportedUrls,
     doGenerate: (options) => model.doGenerate(limited(options)),
     doStream: (options) => model.doStream(limited(options)),
-  };
+  });
 }

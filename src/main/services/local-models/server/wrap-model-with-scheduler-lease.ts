@@ -1,3 +1,4 @@
+import { deriveModel } from "../derive-model.ts";
 import type {
   ModelCallOptions,
   ModelStreamPart,
@@ -18,16 +19,12 @@ export function wrapModelWithSchedulerLease(
   model: ProviderModel,
   { scheduler, priority = "foreground" }: SchedulerLeaseOptions,
 ): ProviderModel {
-  const { specificationVersion, provider, modelId, supportedUrls } = model;
+  const { modelId } = model;
   const describe = (kind: string, { abortSignal }: ModelCallOptions) => ({
     ...{ priority, kind, modelId },
     ...(abortSignal && { abortSignal }),
   });
-  return {
-    specificationVersion,
-    provider,
-    modelId,
-    supportedUrls,
+  return deriveModel(model, {
     doGenerate: (options) =>
       scheduler.schedule(describe("generate", options), ({ signal }) =>
         model.doGenerate({ ...options, abortSignal: signal }),
@@ -36,7 +33,7 @@ export function wrapModelWithSchedulerLease(
       const lease = await scheduler.acquire(describe("stream", options));
       return rejectOnAbort(lease.signal, () => startStream(model, options, lease));
     },
-  };
+  });
 }
 
 async function startStream(

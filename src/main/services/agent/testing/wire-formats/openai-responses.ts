@@ -25,7 +25,15 @@ function itemsOf({ reasoning, texts, calls }: SpokenReply): Item[] {
   const text = texts.join("");
   return [
     ...(reasoning
-      ? [{ type: "reasoning", id: "rs_1", status: "completed", summary: [summaryOf(reasoning)] }]
+      ? [
+          {
+            type: "reasoning",
+            id: "rs_1",
+            status: "completed",
+            encrypted_content: "c2VhbGVk",
+            summary: [summaryOf(reasoning)],
+          },
+        ]
       : []),
     ...(text
       ? [
