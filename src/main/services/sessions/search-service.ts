@@ -7,8 +7,9 @@ import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-ba
 import { messageOf } from "../../libs/message-of.ts";
 import { searchChannelConfig } from "./search-channel-config.ts";
 import type { SearchContext } from "./search-text.ts";
+import type { PopularSearch } from "./session-records.ts";
 import type { SessionService } from "./session-service.ts";
-import type { PopularSearch, SessionStorage } from "./session-storage.ts";
+import type { SessionStorage } from "./session-storage.ts";
 
 export interface SearchServiceOptions {
   readonly cacheCleanupInterval: number;

@@ -9,7 +9,8 @@ import { messageOf } from "../../libs/message-of.ts";
 import { LongTimer } from "./long-timer.ts";
 import { IN_MEMORY } from "./open-session-database.ts";
 import { sessionChannelConfig } from "./session-channel-config.ts";
-import { type SearchSession, SessionStorage } from "./session-storage.ts";
+import type { SearchSession } from "./session-records.ts";
+import { SessionStorage } from "./session-storage.ts";
 
 export interface SessionServiceOptions {
   /** Open a session whenever there is none after the start or a time-out. */

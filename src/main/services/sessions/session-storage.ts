@@ -5,8 +5,9 @@ import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { QueryConnection } from "../../database/connection/query-connection.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { parseRecord } from "../../libs/parse-record.ts";
 import { IN_MEMORY, openSessionDatabase } from "./open-session-database.ts";
+import { readPopularSearches, readRecentSearches } from "./read-searches.ts";
+import { findSession, readSessionHistory, readSessionStats } from "./read-sessions.ts";
 import {
   DAY_MS,
   DEFAULT_RETENTION,
@@ -16,61 +17,15 @@ import {
   type SessionRetention,
 } from "./remove-old-sessions.ts";
 import { generateCacheKey, hashQuery, normalizeQuery, type SearchContext } from "./search-text.ts";
+import type {
+  PopularSearch,
+  RecentSearch,
+  SearchSession,
+  SessionHistory,
+  SessionHistoryRequest,
+  SessionStats,
+} from "./session-records.ts";
 import { SESSION_INDEXES, SESSION_SCHEMA_VERSION, SESSION_TABLES } from "./session-schema.ts";
-
-/** Times are milliseconds since the epoch. */
-export interface SearchSession {
-  readonly id: string;
-  readonly startedAt: number;
-  /** Null while it is open. */
-  readonly endedAt: number | null;
-  readonly userId?: string;
-  readonly sessionType: string;
-  readonly metadata?: Readonly<Record<string, unknown>>;
-  readonly totalSearches: number;
-  readonly totalActions: number;
-}
-
-export interface SessionHistoryRequest {
-  readonly limit?: number | undefined;
-  readonly offset?: number | undefined;
-  readonly userId?: string | undefined;
-  readonly startDate?: number | undefined;
-  readonly endDate?: number | undefined;
-}
-
-export interface SessionStats {
-  readonly totalSessions: number;
-  readonly activeSessions: number;
-  readonly averageSessionDuration: number;
-  readonly averageSearchesPerSession: number;
-  readonly averageActionsPerSession: number;
-  readonly sessionsByType: Readonly<Record<string, number>>;
-}
-
-export interface RecentSearch {
-  readonly query: string;
-  readonly context: { readonly type: string; readonly id: string | null };
-  readonly timestamp: number;
-}
-
-export interface PopularSearch {
-  readonly query: string;
-  readonly count: number;
-}
-
-interface SessionRow {
-  readonly id: string;
-  readonly started_at: number;
-  readonly ended_at: number | null;
-  readonly user_id: string | null;
-  readonly session_type: string;
-  readonly metadata: string | null;
-  readonly total_searches: number | null;
-  readonly total_actions: number | null;
-}
-
-type SearchFilter = Readonly<Record<string, string | undefined>>;
 
 const DEFAULT_FILE = "session.db";
 const CLEANUP_INTERVAL_MS = 60 * 60 * 1000;
@@ -157,50 +112,23 @@ export class SessionStorage {
   }
 
   getSession(sessionId: string): SearchSession | undefined {
-    return this.#findSession("id = ?", sessionId);
+    return findSession(this.#database.connection, "id = ?", sessionId);
   }
 
   /** The latest open one. */
   getCurrentSession(userId?: string): SearchSession | undefined {
+    const { connection } = this.#database;
     return userId
-      ? this.#findSession("ended_at IS NULL AND user_id = ?", userId)
-      : this.#findSession("ended_at IS NULL");
+      ? findSession(connection, "ended_at IS NULL AND user_id = ?", userId)
+      : findSession(connection, "ended_at IS NULL");
   }
 
-  /** The newest first; `total` counts them all. */
-  getSessionHistory({ limit = 10, offset = 0, userId, startDate, endDate }: SessionHistoryRequest = {}): {
-    readonly sessions: readonly SearchSession[];
-    readonly total: number;
-  } {
-    const range = { userId: userId || null, startDate: startDate || null, endDate: endDate || null };
-    const matching = `FROM sessions
-      WHERE (@userId IS NULL OR user_id = @userId) AND (@startDate IS NULL OR started_at >= @startDate)
-        AND (@endDate IS NULL OR started_at <= @endDate)`;
-    const { connection } = this.#database;
-    const rows = connection.all<SessionRow>(
-      `SELECT * ${matching} ORDER BY started_at DESC, rowid DESC LIMIT @limit OFFSET @offset`,
-      { ...range, limit, offset },
-    );
-    const { total } = connection.get<{ total: number }>(`SELECT count(*) AS total ${matching}`, range)!;
-    return { sessions: rows.map(toSession), total };
+  getSessionHistory(request: SessionHistoryRequest = {}): SessionHistory {
+    return readSessionHistory(this.#database.connection, request);
   }
 
   getSessionStats(daysBack = 30, userId?: string): SessionStats {
-    const range = { start: Date.now() - daysBack * DAY_MS, userId: userId || null };
-    const matching = "FROM sessions WHERE started_at >= @start AND (@userId IS NULL OR user_id = @userId)";
-    const { connection } = this.#database;
-    const totals = connection.get<Omit<SessionStats, "sessionsByType">>(
-      `SELECT count(*) AS totalSessions, count(*) FILTER (WHERE ended_at IS NULL) AS activeSessions,
-        coalesce(avg(ended_at - started_at), 0) AS averageSessionDuration,
-        coalesce(avg(total_searches), 0) AS averageSearchesPerSession,
-        coalesce(avg(total_actions), 0) AS averageActionsPerSession ${matching}`,
-      range,
-    )!;
-    const types = connection.all<{ type: string; count: number }>(
-      `SELECT session_type AS type, count(*) AS count ${matching} GROUP BY session_type`,
-      range,
-    );
-    return { ...totals, sessionsByType: Object.fromEntries(types.map(({ type, count }) => [type, count])) };
+    return readSessionStats(this.#database.connection, Date.now() - daysBack * DAY_MS, userId);
   }
 
   updateSessionMetrics(sessionId: string, searches = 0, actions = 0): void {
@@ -247,31 +175,14 @@ export class SessionStorage {
 
   /** The latest first. */
   getRecentSearches(limit = 10, sessionId?: string, vaultId?: string): RecentSearch[] {
-    const read = () => {
-      const { sql, values } = matchAll({ session_id: sessionId, vault_id: vaultId });
-      const rows = this.#database.connection.all<{ query: string; type: string; id: string; time: number }>(
-        `SELECT query, context_type AS type, context_id AS id, timestamp AS time FROM searches
-        WHERE ${sql} ORDER BY timestamp DESC, rowid DESC LIMIT ?`,
-        ...values,
-        limit,
-      );
-      return rows.map(({ query, type, id, time }) => ({ query, context: { type, id }, timestamp: time }));
-    };
+    const read = () => readRecentSearches(this.#database.connection, limit, sessionId, vaultId);
     return vaultId ? this.#orNothing(read) : read();
   }
 
   /** The most frequent first. */
   getPopularSearches(limit = 10, daysBack = 7, vaultId?: string): PopularSearch[] {
-    const read = () => {
-      const { sql, values } = matchAll({ vault_id: vaultId });
-      return this.#database.connection.all<PopularSearch>(
-        `SELECT query, count(*) AS count FROM searches WHERE ${sql} AND timestamp > ?
-        GROUP BY query ORDER BY count DESC LIMIT ?`,
-        ...values,
-        Date.now() - daysBack * DAY_MS,
-        limit,
-      );
-    };
+    const after = Date.now() - daysBack * DAY_MS;
+    const read = () => readPopularSearches(this.#database.connection, limit, after, vaultId);
     return vaultId ? this.#orNothing(read) : read();
   }
 
@@ -338,14 +249,6 @@ export class SessionStorage {
     }
   }
 
-  #findSession(condition: string, ...values: string[]): SearchSession | undefined {
-    const row = this.#database.connection.get<SessionRow>(
-      `SELECT * FROM sessions WHERE ${condition} ORDER BY started_at DESC, rowid DESC LIMIT 1`,
-      ...values,
-    );
-    return row && toSession(row);
-  }
-
   #orNothing<Row>(read: () => Row[]): Row[] {
     try {
       return read();
@@ -365,27 +268,4 @@ function addToSession(db: QueryConnection, sessionId: string, searches: number, 
     "UPDATE sessions SET total_searches = total_searches + ?, total_actions = total_actions + ? WHERE id = ?",
     ...[searches, actions, sessionId],
   );
-}
-
-/** The columns are our own. */
-function matchAll(filter: SearchFilter): { readonly sql: string; readonly values: readonly string[] } {
-  const given = Object.entries(filter).flatMap(([column, value]) => (value ? [{ column, value }] : []));
-  return {
-    sql: ["1", ...given.map(({ column }) => `${column} = ?`)].join(" AND "),
-    values: given.map(({ value }) => value),
-  };
-}
-
-function toSession(row: SessionRow): SearchSession {
-  const metadata = parseRecord(row.metadata);
-  return {
-    id: row.id,
-    startedAt: row.started_at,
-    endedAt: row.ended_at,
-    ...(row.user_id !== null && { userId: row.user_id }),
-    sessionType: row.session_type,
-    ...(metadata && { metadata }),
-    totalSearches: row.total_searches ?? 0,
-    totalActions: row.total_actions ?? 0,
-  };
 }
