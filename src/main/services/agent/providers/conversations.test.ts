@@ -97,3 +97,15 @@ describe.each(MODELS)("$name", ({ modelId, options }) => {
     expect(explainModelFailure(failure, { providerId: "openai", modelId })).toMatchObject(expected);
   });
 });
+
+it("A dead network is called one", async () => {
+  const baseUrls = { ...services.baseUrls, anthropic: "http://127.0.0.1:9/v1" };
+  const offline = createTestProviders(services, { baseUrls });
+  await offline.ensureProvidersInitialized();
+  const modelId = "claude-sonnet-4-6";
+  const failure = await converse(offline.getProvider(modelId)).catch((error: unknown) => error);
+  expect(explainModelFailure(failure, { providerId: "anthropic", modelId })).toMatchObject({
+    kind: "no-connection",
+    userMessage: "Anthropic could not be reached. Check the internet connection.",
+  });
+});
