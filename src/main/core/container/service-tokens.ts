@@ -17,6 +17,7 @@ import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llam
 import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query-embedding.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
+import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
 import type { ModelCatalogSubsystem } from "../../services/model-catalog/model-catalog-subsystem.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
@@ -79,7 +80,7 @@ export const ServiceTokens = {
   AgentService: new ServiceToken<AgentService>("agent-service"),
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
   ModelCatalogSubsystem: new ServiceToken<ModelCatalogSubsystem>("model-catalog-subsystem"),
-  ManagedLlamaServerRuntime: new ServiceToken("managed-llama-server-runtime"),
+  ManagedLlamaServerRuntime: new ServiceToken<ManagedLlamaServerRuntime>("managed-llama-server-runtime"),
   LocalLlamaStatusStore: new ServiceToken<Pick<LocalLlamaStatusStore, "clear" | "getSnapshot">>(
     "local-llama-status-store",
   ),

@@ -12,6 +12,8 @@ import { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-
 import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
 import { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
+import { bridgeManagedRuntimeEventsToBus } from "../../services/local-models/managed-server/bridge-managed-runtime-events-to-bus.ts";
+import { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
 import { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
 import { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
 import { EncryptionService } from "../../services/secrets/encryption-service.ts";
@@ -59,6 +61,8 @@ function bindCoreServices(container: DIContainer): void {
     appName: environment.appName,
   });
   container.bind(ServiceTokens.IpcChannelBridge, new IpcChannelBridge(requests, bus), SINGLETON);
+  const managedServer = new ManagedLlamaServerRuntime({ emitEvent: bridgeManagedRuntimeEventsToBus(bus) });
+  container.bind(ServiceTokens.ManagedLlamaServerRuntime, managedServer, SINGLETON);
 
   const actionRegistry = new ActionRegistry(bus, () =>
     container.hasBinding(ServiceTokens.ReceiptStore)
