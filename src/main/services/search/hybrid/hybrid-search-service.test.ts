@@ -55,7 +55,7 @@ async function openVault() {
   const publishClusterEvent = vi.fn();
   const service = new HybridSearchService({
     ...{ dbInfra, vectorInfra, readers, publishClusterEvent },
-    ...{ queryEmbeddingService: { embedQuery }, workerPool: { runTask: vi.fn() } },
+    ...{ queryEmbeddingService: { embedQuery }, workerPool: { runTask: vi.fn() }, patienceMs: 500 },
   });
   const search = async (
     query: string,
@@ -114,6 +114,14 @@ it.each([
   expect(publishClusterEvent.mock.lastCall).toMatchObject([
     { clustering: { attempted: false, outcome: "disabled", latencyMs: 0 }, limitations: [limitation] },
   ]);
+});
+
+it("does not wait for ever for a service that never answers", async () => {
+  const { embedQuery, search } = await openVault();
+  embedQuery.mockReturnValue(new Promise(() => {}));
+  expect(await search("noon")).toMatchObject({
+    ...{ uids: ["train"], meta: { limitations: ["semantic-search-unavailable"] } },
+  });
 });
 
 it("shows nothing that is hidden, whichever way it is found", async () => {

@@ -1,4 +1,5 @@
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { withinTime } from "../../../core/workers/within-time.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
@@ -33,6 +34,8 @@ export interface HybridSearchParts {
   readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
   readonly readers: Pick<VaultReaders, "read">;
   readonly publishClusterEvent?: PublishClusterEvent | undefined;
+  /** How long an answer waits for the search by meaning: a service that is down may leave its callers hanging. */
+  readonly patienceMs?: number;
 }
 
 export interface FoundVectors {
@@ -49,6 +52,8 @@ interface MeaningAnswer {
 
 /** What both lists hold may stand further down in each of them. */
 const SEARCHED_PER_RESULT = 3;
+/** A model on this computer may have to be loaded first. */
+const DEFAULT_PATIENCE_MS = 15_000;
 const CLUSTERING_FLAG = "search-clustering-enabled";
 
 /**
@@ -163,8 +168,10 @@ export class HybridSearchService implements HybridSearch {
     query: string,
     nResults: number,
   ): Promise<MeaningAnswer> {
+    const { patienceMs = DEFAULT_PATIENCE_MS } = this.#parts;
     try {
-      return await this.runVectorSearch(context, vaultId, query, "blocks", nResults);
+      const search = this.runVectorSearch(context, vaultId, query, "blocks", nResults);
+      return await withinTime(patienceMs, "The search by meaning takes too long", search);
     } catch (error) {
       if (error instanceof VectorPermissionDeniedError) throw error;
       const limitation = limitationOf(error);
