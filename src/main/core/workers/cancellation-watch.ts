@@ -11,12 +11,12 @@ export class CancellationWatch implements Disposable {
   readonly signal: AbortSignal;
   readonly #timer: NodeJS.Timeout | undefined;
 
-  constructor(cancelSignal: CooperativeCancelSignal | undefined) {
+  constructor(cancelSignal: CooperativeCancelSignal | undefined, reason?: Error) {
     const controller = new AbortController();
     this.signal = controller.signal;
     if (!cancelSignal) return;
     const look = () => {
-      if (isCancelled(cancelSignal)) controller.abort();
+      if (isCancelled(cancelSignal)) controller.abort(reason);
     };
     look();
     this.#timer = setInterval(look, POLL_MS);

@@ -6,6 +6,8 @@ export interface WorkerPoolConfig {
   readonly maxThreads: number;
   /** Tasks that share a thread, each at work while the others wait for something. One unless given. */
   readonly tasksPerThread?: number;
+  /** Whether what a task began may go on after it, such as the loading of a model. */
+  readonly worksBetweenTasks?: boolean;
   /** Threads that stay although they have nothing to do. */
   readonly minThreads?: number;
   /** Milliseconds after which an idle thread ends. */
@@ -15,7 +17,7 @@ export interface WorkerPoolConfig {
 }
 
 // A model takes seconds to load, so its thread outlives the pauses of a conversation.
-const LOCAL_MODEL = { maxThreads: 1, idleTimeout: 10 * 60_000 };
+const LOCAL_MODEL = { maxThreads: 1, idleTimeout: 10 * 60_000, worksBetweenTasks: true };
 
 export const DEFAULT_POOL_CONFIGS: Readonly<Record<string, WorkerPoolConfig>> = {
   // Its threads keep vault files open, which some systems can't delete until then.

@@ -32,8 +32,8 @@ export class WorkerThreadPool {
       maxThreads,
       minThreads,
       concurrentTasksPerWorker: tasksPerThread,
-      // What a shared thread began may go on after its task: it must not sleep until the next one.
-      ...(tasksPerThread > 1 && { atomics: "disabled" as const }),
+      // Otherwise a thread sleeps until its next task.
+      ...(config.worksBetweenTasks && { atomics: "disabled" as const }),
       idleTimeout: config.idleTimeout ?? DEFAULT_IDLE_TIMEOUT_MS,
       maxQueue: config.maxQueue ?? DEFAULT_MAX_QUEUE,
       ...(resourceLimits && { resourceLimits }),

@@ -1,5 +1,6 @@
 import type { SerializedServiceError } from "../../core/errors/recovery/rehydrate-service-error.ts";
 import type { CooperativeCancelSignal } from "../../core/workers/cooperative-cancel-signal.ts";
+import type { LocalGpuLayers } from "../local-models/llama-engine.ts";
 import type { SemanticTextRecord } from "../vectors/workers/semantic-vector-record.ts";
 import type { VectorStoreTarget } from "../vectors/workers/vector-store-target.ts";
 import type { EmbeddingIntent } from "./providers/embedding-provider.ts";
@@ -12,8 +13,6 @@ interface LocalModelTask {
   /** Added by the pool: its worker stops by itself. */
   readonly cancelSignal?: CooperativeCancelSignal;
 }
-
-export type LocalGpuLayers = "auto" | "max" | number;
 
 export interface LocalEmbedInferenceTask extends LocalModelTask {
   readonly kind: "inference";

@@ -4,9 +4,9 @@ import type { Llama } from "node-llama-cpp";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { closeLlamaEngine, openLlamaEngine } from "../../local-models/llama-engine.ts";
+import { closeLlamaEngine, type LocalGpuLayers, openLlamaEngine } from "../../local-models/llama-engine.ts";
 import { validateGgufPath } from "../../local-models/validate-gguf-path.ts";
-import type { LocalEmbedDisposeResult, LocalGpuLayers } from "../local-embed-task.ts";
+import type { LocalEmbedDisposeResult } from "../local-embed-task.ts";
 import { LocalEmbedModelContext } from "./local-embed-model.ts";
 
 const LOAD_TIMEOUT_MS = 120_000;

@@ -1,0 +1,79 @@
+import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { LocalGpuLayers } from "../llama-engine.ts";
+import { traceModelPath } from "./diagnostics/trace-model-path.ts";
+import type { UtilityGeneration, UtilityGenerator, UtilityReply } from "./utility-generator.ts";
+import type { UtilityGenerateTask, UtilityTaskResult } from "./worker/utility-task.ts";
+
+/** The reply ends in the middle: callers that need all of it look for this warning. */
+export const OUTPUT_TRUNCATED_WARNING = "The local model stopped at its output token limit";
+
+const POOL_TYPE = "localUtility";
+const EXECUTION_CONTEXT = { actorId: "local-utility" };
+
+export interface WorkerPoolUtilityGeneratorOptions {
+  readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
+  readonly gpuLayers?: LocalGpuLayers;
+  /** 0 unless given: the same question then gets the same answer. */
+  readonly temperature?: number;
+}
+
+/** Runs the utility model on a thread of the worker pool. */
+export class WorkerPoolUtilityGenerator implements UtilityGenerator {
+  readonly #options: WorkerPoolUtilityGeneratorOptions;
+
+  constructor(options: WorkerPoolUtilityGeneratorOptions) {
+    this.#options = options;
+  }
+
+  async generate(generation: UtilityGeneration): Promise<UtilityReply> {
+    const { request, requestId, resourcePolicy, abortSignal } = generation;
+    const payload = {
+      taskId: `local-utility-${requestId}`,
+      poolType: POOL_TYPE,
+      executionContext: EXECUTION_CONTEXT,
+      data: this.#createTask(generation),
+      metadata: {
+        correlationId: requestId,
+        priority: request.priority === "foreground" ? "high" : "normal",
+        timeout: resourcePolicy.timeoutMs,
+      },
+    } as const;
+    const { success, result, error } = await this.#options.workerPool.runTask<UtilityTaskResult>(payload, {
+      abortSignal,
+      cancellationMode: "cooperative",
+    });
+    if (!success || !result) throw failure(error?.message || "unknown worker failure");
+    if (result.kind !== "generate") throw failure(`expected generate result, got ${result.kind}`);
+    const { text, usage, finishReason, modelPath, durationMs, loadDurationMs, rssBytes } = result;
+    return {
+      ...{ text, usage, finishReason, durationMs, loadDurationMs, rssBytes },
+      ...traceModelPath(modelPath),
+      ...(finishReason === "length" && { warnings: [OUTPUT_TRUNCATED_WARNING] }),
+    };
+  }
+
+  #createTask({ prompt, model, compatibility, resourcePolicy }: UtilityGeneration): UtilityGenerateTask {
+    const { gpuLayers, temperature = 0 } = this.#options;
+    const { modelFamily, promptFamily } = compatibility;
+    if (!model.modelPath) {
+      throw new Error("LOCAL_UTILITY_MODEL_PATH_MISSING: model metadata has no path");
+    }
+    return {
+      kind: "generate",
+      modelPath: model.modelPath,
+      prompt,
+      ...(promptFamily && { promptFamily }),
+      modelFamily,
+      params: {
+        maxOutputTokens: resourcePolicy.maxOutputTokens,
+        contextSize: resourcePolicy.maxContextTokens,
+        temperature,
+      },
+      ...(gpuLayers !== undefined && { gpuLayers }),
+    };
+  }
+}
+
+function failure(reason: string): Error {
+  return new Error(`LOCAL_UTILITY_GENERATION_FAILED: ${reason}`);
+}
