@@ -28,6 +28,9 @@ export const SearchIpcChannel = {
   GET_POPULAR_SEARCHES: "search:get-popular-searches",
   GET_INSIGHTS: "search:get-insights",
   CLEAR_CACHE: "search:clear-cache",
+  /** The earlier searches in a vault by the session that they belong to. */
+  GET_EARLIER_SEARCHES: "search:get-earlier-searches",
+  FORGET_SEARCHES: "search:forget-searches",
 } as const;
 
 /** Retired: the tables of the window have channels of their own. */

@@ -45,6 +45,7 @@ export type CollectionTask =
       readonly queryEmbedding: readonly number[];
       readonly queryNResults: number;
       readonly queryWhere?: Readonly<Record<string, unknown>> | undefined;
+      readonly queryDatastoreIds?: readonly string[] | undefined;
       readonly queryIncludeVector?: boolean | undefined;
     }
   | {

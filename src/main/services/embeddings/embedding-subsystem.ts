@@ -25,6 +25,7 @@ import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { sanitizeErrorText } from "../../libs/sanitize-error-text.ts";
+import { SupersededError } from "../data-grid/reader/superseded-error.ts";
 import {
   type HybridSearch,
   HybridSearchRequestSchema,
@@ -164,18 +165,19 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
   }
 
   async handleHybridSearch(request: unknown): Promise<HybridSearchResponse> {
-    const { vaultId, query, limit, semanticWeight } = HybridSearchRequestSchema.parse(request);
+    const search = HybridSearchRequestSchema.parse(request);
     if (!getFlagCache().isEnabled("embedding-enabled")) {
       throw new Error("Semantic search is disabled. Enable it in Settings > Search.");
     }
     if (!this.#hybridSearch) throw new Error("Hybrid search service not available");
     const context = await findActiveUser();
     try {
-      const response = await this.#hybridSearch.search(context, { vaultId, query, limit, semanticWeight });
+      const response = await this.#hybridSearch.search(context, search);
       return HybridSearchResponseSchema.parse(response);
     } catch (failure) {
+      if (failure instanceof SupersededError) throw failure;
       const error = sanitizeErrorText(messageOf(failure));
-      this.#logger.error("Hybrid search failed", { vaultId, phase: "service-call", error });
+      this.#logger.error("Hybrid search failed", { vaultId: search.vaultId, phase: "service-call", error });
       throw new Error("Search failed. Please try again or switch to keyword search.");
     }
   }

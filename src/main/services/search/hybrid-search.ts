@@ -2,6 +2,15 @@ import { z } from "zod";
 import { ClusterIndexEntrySchema } from "../../../../shared/search/cluster-index-entry.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 
+const SearchFiltersSchema = z
+  .object({
+    datastoreIds: z.array(z.int()).min(1).readonly(),
+    /** When the blocks were made, in milliseconds since the epoch. */
+    timeRange: z.object({ start: z.number(), end: z.number() }),
+  })
+  .partial();
+export type HybridSearchFilters = z.output<typeof SearchFiltersSchema>;
+
 export const HybridSearchRequestSchema = z.object({
   /** With or without its prefix. */
   vaultId: z.string().min(1),
@@ -10,6 +19,9 @@ export const HybridSearchRequestSchema = z.object({
   limit: z.int().min(1).max(200).default(20),
   /** 1 goes by meaning alone, 0 by words alone. */
   semanticWeight: z.number().min(0).max(1).default(0.5),
+  filters: SearchFiltersSchema.optional(),
+  /** What shows the answer: a newer search of the same view ends this one. */
+  view: z.string().optional(),
 });
 export type HybridSearchRequest = z.output<typeof HybridSearchRequestSchema>;
 

@@ -28,6 +28,11 @@ const RecentSearchSchema = z.object({
   timestamp: z.number(),
 });
 
+const EarlierSearchesSchema = z.object({
+  sessionId: id.nullable(),
+  searches: z.array(RecentSearchSchema).readonly(),
+});
+
 const update = (priority: ChannelPriority, description: string) => ({
   rendererChannel: SearchRendererChannel.SEARCH_UPDATES,
   routingMode: "broadcast" as const,
@@ -120,6 +125,26 @@ export const searchChannelConfig = buildChannelConfig((channels) =>
         description: "Clear expired cache entries",
         requestSchema: z.unknown(),
         responseSchema: z.object({ cleared: count }),
+      }),
+    )
+    .withDirectResponseChannel(
+      SearchIpcChannel.GET_EARLIER_SEARCHES,
+      request(SearchIpcChannel.GET_EARLIER_SEARCHES, {
+        description: "Get the earlier searches in a vault by session",
+        requestSchema: z.object({ vaultId: id, limit }),
+        responseSchema: z.object({ sessions: z.array(EarlierSearchesSchema) }),
+      }),
+    )
+    .withDirectResponseChannel(
+      SearchIpcChannel.FORGET_SEARCHES,
+      request(SearchIpcChannel.FORGET_SEARCHES, {
+        description: "Forget a search, those of a session, or all in a vault",
+        requestSchema: z.object({
+          vaultId: id,
+          query: z.string().optional(),
+          sessionId: id.nullable().optional(),
+        }),
+        responseSchema: z.object({ forgotten: count }),
       }),
     )
     .withDirectResponseChannel(

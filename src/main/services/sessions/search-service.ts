@@ -1,4 +1,5 @@
 import { SearchEventType, SearchIpcChannel, WidgetIpcChannel } from "../../../../shared/channels/sessions.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { directResponsesOf } from "../../interfaces/SubSystem/base/direct-responses.ts";
@@ -47,6 +48,7 @@ const DEFAULT_OPTIONS: SearchServiceOptions = {
 const SUCCESS_RATE = 0.75;
 const DEFAULT_CONFIDENCE = 0.5;
 const LISTED = 10;
+const EARLIER_SEARCHES = 100;
 const POPULAR_DAYS = 7;
 const INSIGHT_DAYS = 30;
 
@@ -68,6 +70,7 @@ export class SearchService extends SubSystemBaseClass<Channels> {
   readonly #storage: SessionStorage;
   readonly #options: SearchServiceOptions;
   #cleanupTimer: NodeJS.Timeout | undefined;
+  #stopListening: (() => void) | undefined;
 
   constructor(
     sessionService: SessionService,
@@ -88,6 +91,9 @@ export class SearchService extends SubSystemBaseClass<Channels> {
     try {
       await super.initialize();
       this.#answerRequests();
+      this.#stopListening = this.eventBus.subscribe(VaultEventType.VAULT_DELETED, ({ data }) =>
+        this.#forgetVault((data as { readonly vaultId: string }).vaultId),
+      );
       this.#cleanupTimer = setInterval(
         () => this.#cleanUpCache(),
         this.#options.cacheCleanupInterval,
@@ -107,6 +113,7 @@ export class SearchService extends SubSystemBaseClass<Channels> {
   override async cleanup(): Promise<void> {
     try {
       clearInterval(this.#cleanupTimer);
+      this.#stopListening?.();
       await super.cleanup();
     } catch (error) {
       this.#logger.error("Error during search service shutdown", { error });
@@ -183,6 +190,12 @@ export class SearchService extends SubSystemBaseClass<Channels> {
       this.getSearchInsights(daysBack || INSIGHT_DAYS),
     );
     this.#on(SearchIpcChannel.CLEAR_CACHE, undefined, () => ({ cleared: storage.clearCache() }));
+    this.#on(SearchIpcChannel.GET_EARLIER_SEARCHES, "GET_EARLIER_SEARCHES", ({ vaultId, limit }) => ({
+      sessions: storage.getEarlierSearches(vaultId, limit || EARLIER_SEARCHES),
+    }));
+    this.#on(SearchIpcChannel.FORGET_SEARCHES, "FORGET_SEARCHES", (request) => ({
+      forgotten: storage.forgetSearches(request),
+    }));
     for (const channel of Object.values(WidgetIpcChannel)) {
       this.onIpcEvent(channel, () => {
         throw new Error(RETIRED[channel]);
@@ -204,6 +217,14 @@ export class SearchService extends SubSystemBaseClass<Channels> {
         return responses.fail("SEARCH_ERROR", messageOf(error));
       }
     });
+  }
+
+  #forgetVault(vaultId: string): void {
+    try {
+      this.#storage.forgetSearches({ vaultId });
+    } catch (error) {
+      this.#logger.error("The searches in a deleted vault stay for now", { vaultId, error });
+    }
   }
 
   #cleanUpCache(): void {

@@ -41,6 +41,20 @@ export interface RecentSearch {
   readonly timestamp: number;
 }
 
+/** The searches of a session, each as it was last, the latest first. */
+export interface EarlierSearches {
+  /** Null for searches whose session is no longer known. */
+  readonly sessionId: string | null;
+  readonly searches: readonly RecentSearch[];
+}
+
+/** Without a search or a session, all searches in the vault. */
+export interface ForgottenSearches {
+  readonly vaultId: string;
+  readonly query?: string | undefined;
+  readonly sessionId?: string | null | undefined;
+}
+
 export interface PopularSearch {
   readonly query: string;
   readonly count: number;

@@ -6,10 +6,12 @@ import {
   SessionIpcChannel,
   WidgetIpcChannel,
 } from "../../../../shared/channels/sessions.ts";
-import type { BusEvent } from "../../core/event-bus/bus-event.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { type BusEvent, createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { CONFIDENTIAL_EVENT_TYPES } from "../../core/event-bus/confidential-events.ts";
 import { SearchService } from "./search-service.ts";
+import type { EarlierSearches } from "./session-records.ts";
 import { SessionService, type SessionServiceOptions } from "./session-service.ts";
 
 const HOUR_MS = 60 * 60 * 1000;
@@ -55,7 +57,7 @@ async function start(options: Partial<SessionServiceOptions> = {}) {
       .filter(({ type }) => type.startsWith("session:session-") || type.startsWith("search:"))
       .map(({ type, data }) => [type, data] as const);
   takeEvents();
-  return { sessions, searches, ask, takeEvents, stop };
+  return { bus, sessions, searches, ask, takeEvents, stop };
 }
 
 it("ends a session in its time and starts the next, however busy it is", async () => {
@@ -143,6 +145,39 @@ it("remembers searches, and answers from the cache what it knows", async () => {
     ...{ successRate: 0.75, totalSearches: 1, topQueries: [{ query: "Bread", count: 1 }] },
   });
   expect((await ask(SearchIpcChannel.CLEAR_CACHE)).data).toEqual({ cleared: 1 });
+});
+
+it("tells the earlier searches in a vault by session, and forgets them when that is wished or the vault goes", async () => {
+  const { searches, ask, bus } = await start();
+  const track = (query: string, vaultId = "vault-1a", context?: { type: string; id: string }) => {
+    vi.advanceTimersByTime(1000);
+    searches.trackSearch({ query, vaultId, context });
+  };
+  const list = async (vaultId = "vault-1a") => {
+    const { sessions } = (await ask(SearchIpcChannel.GET_EARLIER_SEARCHES, { vaultId })).data;
+    return sessions.map((session: EarlierSearches) => session.searches.map(({ query }) => query));
+  };
+  const forget = async (what: object) =>
+    (await ask(SearchIpcChannel.FORGET_SEARCHES, { vaultId: "vault-1a", ...what })).data.forgotten;
+  for (const query of ["bread", "oven", "Bread "]) track(query);
+  track("bread", "vault-1a", { type: "narrowed", id: "source=3" });
+  track("secret", "vault-2b");
+  await ask(SessionIpcChannel.START_SESSION);
+  track("bread");
+  track("salt");
+  expect(await list()).toEqual([
+    ["salt", "bread"],
+    ["bread", "Bread ", "oven"],
+  ]);
+  expect(await forget({ query: "BREAD" })).toBe(4);
+  expect(await list()).toEqual([["salt"], ["oven"]]);
+  const { sessionId } = (await ask(SearchIpcChannel.GET_EARLIER_SEARCHES, { vaultId: "vault-1a" })).data
+    .sessions[0];
+  expect([await forget({ sessionId }), await list()]).toEqual([1, [["oven"]]]);
+  expect([await forget({}), await list(), await list("vault-2b")]).toEqual([1, [], [["secret"]]]);
+  const type = VaultEventType.VAULT_DELETED;
+  bus.publish(createBusEvent({ type, category: "VAULT", severity: "info", data: { vaultId: "vault-2b" } }));
+  expect(await list("vault-2b")).toEqual([]);
 });
 
 it("lets no log know what was searched for", async () => {

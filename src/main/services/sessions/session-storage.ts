@@ -6,7 +6,12 @@ import { QueryConnection } from "../../database/connection/query-connection.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { IN_MEMORY, openSessionDatabase } from "./open-session-database.ts";
-import { readPopularSearches, readRecentSearches } from "./read-searches.ts";
+import {
+  readEarlierSearches,
+  readPopularSearches,
+  readRecentSearches,
+  removeSearches,
+} from "./read-searches.ts";
 import { findSession, readSessionHistory, readSessionStats } from "./read-sessions.ts";
 import {
   DAY_MS,
@@ -18,6 +23,8 @@ import {
 } from "./remove-old-sessions.ts";
 import { generateCacheKey, hashQuery, normalizeQuery, type SearchContext } from "./search-text.ts";
 import type {
+  EarlierSearches,
+  ForgottenSearches,
   PopularSearch,
   RecentSearch,
   SearchSession,
@@ -177,6 +184,16 @@ export class SessionStorage {
   getRecentSearches(limit = 10, sessionId?: string, vaultId?: string): RecentSearch[] {
     const read = () => readRecentSearches(this.#database.connection, limit, sessionId, vaultId);
     return vaultId ? this.#orNothing(read) : read();
+  }
+
+  /** The session that was searched in last comes first. */
+  getEarlierSearches(vaultId: string, limit: number): EarlierSearches[] {
+    return readEarlierSearches(this.#database.connection, vaultId, limit);
+  }
+
+  /** Answers how often they were searched for. */
+  forgetSearches(forgotten: ForgottenSearches): number {
+    return this.#database.write((db) => removeSearches(db, forgotten));
   }
 
   /** The most frequent first. */

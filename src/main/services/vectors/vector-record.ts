@@ -26,6 +26,8 @@ export interface VectorQueryParams {
   readonly nResults: number;
   /** Only texts under `blockId`, `vaultId` and `id` count. The semantic database ignores all of it. */
   readonly where?: Readonly<Record<string, unknown>>;
+  /** Only vectors of these datastores count, where the collection tells to which they belong. */
+  readonly datastoreIds?: readonly string[];
   readonly includeVector?: boolean;
 }
 

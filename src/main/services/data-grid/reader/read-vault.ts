@@ -1,6 +1,7 @@
 import Database from "better-sqlite3";
 import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { type InterruptionCell, runInterruptibly } from "./interruption.ts";
 import { VAULT_QUERIES, type VaultQueryName } from "./vault-queries.ts";
 
 const BUSY_TIMEOUT_MS = 5000;
@@ -13,6 +14,8 @@ export interface VaultReadTask {
   readonly request: unknown;
   /** Answer the result as a message to the window. */
   readonly isEncoded: boolean;
+  /** Ends a long search before it is done. */
+  readonly interruption?: InterruptionCell;
 }
 
 /** An error would lose its fields on the way to the main part. */
@@ -25,13 +28,14 @@ const { encode } = createBridgeCodec();
 let connection: QueryConnection | undefined;
 
 /** The thread keeps its connection until it ends. */
-export function readVault({ databasePath, name, request, isEncoded }: VaultReadTask): VaultReadOutcome {
+export function readVault({ databasePath, name, request, ...task }: VaultReadTask): VaultReadOutcome {
   try {
     connection ??= openForReading(databasePath);
     const db = connection;
     const query = VAULT_QUERIES[name] as (db: QueryConnection, request: unknown) => unknown;
-    const result = db.raw.transaction(() => query(db, request)).deferred();
-    return { result: isEncoded ? new TextEncoder().encode(encode(result)) : result };
+    const read = db.raw.transaction(() => query(db, request));
+    const result = runInterruptibly(task.interruption, read.deferred);
+    return { result: task.isEncoded ? new TextEncoder().encode(encode(result)) : result };
   } catch (error) {
     if (!(error instanceof Error)) throw error;
     return { failure: { message: error.message, fields: { ...error, name: error.name } } };

@@ -3,6 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
 import { isLogRecord } from "../../../core/workers/worker-result.ts";
+import { createInterruptionCell, type InterruptionCell, interrupt, isInterrupted } from "./interruption.ts";
 import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
 import { SupersededError } from "./superseded-error.ts";
 
@@ -22,6 +23,8 @@ export class VaultReader {
   readonly #thread: Piscina<VaultReadTask, VaultReadOutcome>;
   #waiting: WaitingRead[] = [];
   #running: Promise<void> | undefined;
+  /** What the thread is working on. */
+  #current: { readonly view: string | undefined; readonly interruption: InterruptionCell } | undefined;
 
   constructor() {
     this.#thread = new Piscina({
@@ -38,7 +41,10 @@ export class VaultReader {
   }
 
   read(task: VaultReadTask, view: string | undefined): Promise<unknown> {
-    if (view !== undefined) this.#dropWaiting((read) => read.view === view);
+    if (view !== undefined) {
+      this.#dropWaiting((read) => read.view === view);
+      if (this.#current?.view === view) interrupt(this.#current.interruption);
+    }
     return new Promise((resolve, reject) => {
       this.#waiting.push({ task, view, resolve, reject });
       this.#running ??= this.#readAllWaiting();
@@ -48,18 +54,23 @@ export class VaultReader {
   /** Ends the thread and its connection as soon as the running request is done. */
   async close(): Promise<void> {
     this.#dropWaiting(() => true);
+    if (this.#current) interrupt(this.#current.interruption);
     await this.#running;
     await this.#thread.close();
   }
 
   async #readAllWaiting(): Promise<void> {
     for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
+      const interruption = createInterruptionCell();
+      this.#current = { view: next.view, interruption };
       try {
-        next.resolve(resultOf(await this.#thread.run(next.task, { filename: WORKER })));
+        const task = { ...next.task, interruption };
+        next.resolve(resultOf(await this.#thread.run(task, { filename: WORKER })));
       } catch (error) {
-        next.reject(error);
+        next.reject(isInterrupted(interruption) ? new SupersededError() : error);
       }
     }
+    this.#current = undefined;
     this.#running = undefined;
   }
 

@@ -4,7 +4,7 @@ import { describe, expect, it, onTestFinished } from "vitest";
 import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
-import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
+import { createBlockFts, createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { VaultReaders } from "./vault-readers.ts";
@@ -41,6 +41,24 @@ describe("VaultReaders", () => {
     expect(answers.map((answer) => (answer.status === "rejected" ? answer.reason.code : "answered"))).toEqual(
       ["answered", "SUPERSEDED", "answered", "answered", "answered"],
     );
+  });
+
+  it("ends a long search when the same view asks anew", async () => {
+    const { path, vault, readers } = await openVault();
+    createBlockFts(vault);
+    const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+    // Every so many blocks the search looks whether anybody still waits.
+    addRow(vault, "block", { _id: 1024, datastore, content: "A loaf of bread" });
+    const search = (view: string) => {
+      const request = { database: "", query: "of", sorts: [], pagination: { limit: 10, offset: 0 } };
+      return readers.read(path, "search", request, { view });
+    };
+    const answers = await Promise.allSettled([search("search"), search("search"), search("palette")]);
+    expect(answers).toMatchObject([
+      { reason: { code: "SUPERSEDED" } },
+      { value: { totalCount: 1 } },
+      { value: { totalCount: 1 } },
+    ]);
   });
 
   it("passes on why a query failed, and goes on", async () => {

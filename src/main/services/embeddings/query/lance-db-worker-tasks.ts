@@ -37,12 +37,13 @@ export async function queryVectorsViaWorker(
   services: LanceDbWorkerServices,
   vaultId: string,
   collectionName: string,
-  { embedding, nResults, where, includeVector }: Omit<VectorQueryParams, "vaultId">,
+  { embedding, nResults, where, datastoreIds, includeVector }: Omit<VectorQueryParams, "vaultId">,
 ): Promise<readonly VectorQueryResult[]> {
   const result = await runLanceDbWorkerTask(services, vaultId, collectionName, {
     queryEmbedding: embedding,
     queryNResults: nResults,
     queryWhere: where,
+    queryDatastoreIds: datastoreIds,
     queryIncludeVector: includeVector,
   });
   if (result?.queryOk !== true) {

@@ -32,6 +32,7 @@ async function operate(task: CollectionTaskData, collection: LanceCollection): P
       embedding: task.queryEmbedding,
       nResults: task.queryNResults,
       ...(task.queryWhere && { where: task.queryWhere }),
+      ...(task.queryDatastoreIds && { datastoreIds: task.queryDatastoreIds }),
       ...(task.queryIncludeVector !== undefined && { includeVector: task.queryIncludeVector }),
     });
     // A search in nothing finds nothing, but its caller must know.

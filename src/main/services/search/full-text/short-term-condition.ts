@@ -2,7 +2,8 @@ import type Database from "better-sqlite3";
 import { sql } from "kysely";
 import { formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
+import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 
 const COLUMNS = ["block.content", "block.property_text"];
 
@@ -13,13 +14,14 @@ const MAX_PATTERNS = 100;
 /** Whether a block of `block` holds a term that is too short for the index. */
 export function holdsShortTerm({ raw }: QueryConnection, term: string): MaybeCondition {
   if (isWholeWord(term)) addWordFunction(raw);
-  return anyOf(
-    COLUMNS.map((column) => {
-      const contains = containsAny(column, term);
-      // To call a function for each text takes long.
-      return isWholeWord(term) ? sql`(${contains} AND holds_word(${sql.ref(column)}, ${term}))` : contains;
-    }),
-  );
+  const isHeld = COLUMNS.map((column) => {
+    const contains = containsAny(column, term);
+    // To call a function for each text takes long.
+    return isWholeWord(term)
+      ? sql<never>`(${contains} AND holds_word(${sql.ref(column)}, ${term}))`
+      : contains;
+  });
+  return allOf([isStillWanted(raw), anyOf(isHeld)]);
 }
 
 /** SQLite itself knows the small letters of ASCII only. */

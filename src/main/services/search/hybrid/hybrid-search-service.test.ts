@@ -13,7 +13,7 @@ import { getFlagCache } from "../../settings/flag-cache.ts";
 import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorProviderBase } from "../../vectors/vector-provider-base.ts";
 import { hashSearchQuery } from "../clusters/search-cluster-detected.ts";
-import { HybridSearchResponseSchema } from "../hybrid-search.ts";
+import { type HybridSearchRequest, HybridSearchResponseSchema } from "../hybrid-search.ts";
 import { HybridSearchService } from "./hybrid-search-service.ts";
 
 const VAULT = "vault-0b8f2a52-6a5e-4d38-9d0e-3f7d1f9f2c11";
@@ -59,10 +59,10 @@ async function openVault() {
   });
   const search = async (
     query: string,
-    more: { semanticWeight?: number; context?: ExecutionContext } = {},
+    more: Partial<HybridSearchRequest> & { context?: ExecutionContext } = {},
   ) => {
-    const { semanticWeight = 0.5, context = userContext(VAULT) } = more;
-    const request = { vaultId: VAULT, query, limit: 20, semanticWeight };
+    const { context = userContext(VAULT), ...wishes } = more;
+    const request = { vaultId: VAULT, query, limit: 20, semanticWeight: 0.5, ...wishes };
     const { data, meta } = HybridSearchResponseSchema.parse(await service.search(context, request));
     return { meta, uids: data.map(({ sourceUid }) => sourceUid) };
   };
@@ -122,6 +122,21 @@ it("does not wait for ever for a service that never answers", async () => {
   expect(await search("noon")).toMatchObject({
     ...{ uids: ["train"], meta: { limitations: ["semantic-search-unavailable"] } },
   });
+});
+
+it("narrows both ways by source and time before it takes the best", async () => {
+  const { addDatastore, addBlock, found, search } = await openVault();
+  const letters = addDatastore();
+  addBlock(letters, "old letter", "Bread for the journey", { ctime: 1000 });
+  addBlock(letters, "new letter", "A warm loaf", { ctime: 2000 });
+  found.push("dough", "oven", "old letter", "new letter");
+  const ofLetters = { datastoreIds: [letters] };
+  expect((await search("bread", { filters: ofLetters, limit: 2 })).uids).toEqual([
+    "old letter",
+    "new letter",
+  ]);
+  const filters = { ...ofLetters, timeRange: { start: 1500, end: 2500 } };
+  expect((await search("bread", { filters, limit: 1 })).uids).toEqual(["new letter"]);
 });
 
 it("shows nothing that is hidden, whichever way it is found", async () => {

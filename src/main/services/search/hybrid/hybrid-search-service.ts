@@ -23,7 +23,12 @@ import { VectorPermissionDeniedError } from "../../vectors/vector-errors.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorQueryResult } from "../../vectors/vector-record.ts";
 import { type PublishClusterEvent, publishSearchOutcome } from "../clusters/search-cluster-detected.ts";
-import type { HybridSearch, HybridSearchRequest, HybridSearchResponse } from "../hybrid-search.ts";
+import type {
+  HybridSearch,
+  HybridSearchFilters,
+  HybridSearchRequest,
+  HybridSearchResponse,
+} from "../hybrid-search.ts";
 import { mergeWithRrf, type RrfCandidate } from "../ranking/merge-with-rrf.ts";
 import type { HybridFtsHit, ResultsAnswer } from "./hybrid-search-queries.ts";
 
@@ -54,6 +59,8 @@ interface MeaningAnswer {
 const SEARCHED_PER_RESULT = 3;
 /** A model on this computer may have to be loaded first. */
 const DEFAULT_PATIENCE_MS = 15_000;
+/** Vectors know nothing of times: many are looked at to find some from the right one. */
+const NARROWED_VECTORS = 1000;
 const CLUSTERING_FLAG = "search-clustering-enabled";
 
 /**
@@ -70,21 +77,25 @@ export class HybridSearchService implements HybridSearch {
 
   async search(context: ExecutionContext, request: HybridSearchRequest): Promise<HybridSearchResponse> {
     const startedAt = performance.now();
-    const { vaultId, query, limit, semanticWeight } = request;
+    const { vaultId, query, limit, semanticWeight, filters } = request;
     const depth = limit * SEARCHED_PER_RESULT;
     const [byWord, byMeaning] = await Promise.all([
-      this.runFtsSearch(context, vaultId, query, depth),
-      this.#searchByMeaning(context, vaultId, query, depth),
+      this.runFtsSearch(context, vaultId, query, depth, request),
+      this.#searchByMeaning(context, request, filters ? NARROWED_VECTORS : depth),
     ]);
     const candidates = mergeWithRrf(
       byWord.map((hit, index) => ({ id: hit.source_uid, rank: index + 1, originalScore: hit.rank })),
       byMeaning.results.map(({ metadata, score }, index) => ({
         ...{ id: metadata.blockId, rank: index + 1, originalScore: score },
       })),
-      { limit, ftsWeight: 1 - semanticWeight, vectorWeight: semanticWeight },
+      {
+        limit: filters ? depth + NARROWED_VECTORS : limit,
+        ftsWeight: 1 - semanticWeight,
+        vectorWeight: semanticWeight,
+      },
     );
     const isClustered = getFlagCache().isEnabled(CLUSTERING_FLAG);
-    const answer = await this.#loadResults(context, vaultId, candidates, byWord, isClustered);
+    const answer = await this.#loadResults(context, request, candidates, byWord, isClustered);
     const limitations = [byMeaning.limitation ?? [], answer.clusterPass?.limitations ?? []].flat();
     const response: HybridSearchResponse = {
       data: [...answer.data],
@@ -109,9 +120,11 @@ export class HybridSearchService implements HybridSearch {
     vaultId: string,
     query: string,
     limit: number,
+    { filters, view }: Pick<HybridSearchRequest, "filters" | "view"> = {},
   ): Promise<readonly HybridFtsHit[]> {
     const reader = readingScopeOf({ ctx: context }, vaultId);
-    const { hits, normalizations } = await this.#read(context, vaultId, "wordHits", { query, limit, reader });
+    const search = { query, limit, filters, reader };
+    const { hits, normalizations } = await this.#read(context, vaultId, "wordHits", search, view);
     if (normalizations.length > 0) {
       this.#logger.info("hybrid-search FTS query normalized", { vaultId, normalizations });
     }
@@ -125,6 +138,7 @@ export class HybridSearchService implements HybridSearch {
     query: string,
     collectionType: string,
     nResults: number,
+    { datastoreIds }: HybridSearchFilters = {},
   ): Promise<FoundVectors> {
     const { vectorInfra, queryEmbeddingService, workerPool, dbInfra } = this.#parts;
     const { collectionManager, permissionChecker, provider } = vectorInfra;
@@ -139,7 +153,12 @@ export class HybridSearchService implements HybridSearch {
     }
     const { connectionManager } = dbInfra;
     const services = { workerPool, connectionManager };
-    const results = await queryVectorsViaWorker(services, vaultId, collectionName, { embedding, nResults });
+    const datastoreGuids =
+      datastoreIds && (await this.#read(context, vaultId, "datastoreGuids", datastoreIds));
+    const results = await queryVectorsViaWorker(services, vaultId, collectionName, {
+      ...{ embedding, nResults },
+      ...(datastoreGuids && { datastoreIds: datastoreGuids }),
+    });
     return { results, modelKey };
   }
 
@@ -164,13 +183,12 @@ export class HybridSearchService implements HybridSearch {
   /** Without it, the words still find what they find. */
   async #searchByMeaning(
     context: ExecutionContext,
-    vaultId: string,
-    query: string,
+    { vaultId, query, filters }: HybridSearchRequest,
     nResults: number,
   ): Promise<MeaningAnswer> {
     const { patienceMs = DEFAULT_PATIENCE_MS } = this.#parts;
     try {
-      const search = this.runVectorSearch(context, vaultId, query, "blocks", nResults);
+      const search = this.runVectorSearch(context, vaultId, query, "blocks", nResults, filters);
       return await withinTime(patienceMs, "The search by meaning takes too long", search);
     } catch (error) {
       if (error instanceof VectorPermissionDeniedError) throw error;
@@ -184,7 +202,7 @@ export class HybridSearchService implements HybridSearch {
 
   async #loadResults(
     context: ExecutionContext,
-    vaultId: string,
+    { vaultId, limit, filters }: HybridSearchRequest,
     candidates: readonly RrfCandidate[],
     byWord: readonly HybridFtsHit[],
     isClustered: boolean,
@@ -193,9 +211,10 @@ export class HybridSearchService implements HybridSearch {
     // Of a source that was imported twice, the better match counts.
     const blockIds = new Map(byWord.toReversed().map((hit) => [hit.source_uid, hit._id]));
     return this.#read(context, vaultId, "joinedResults", {
-      candidates: candidates.map(({ id, rrfScore, matchSource }) => ({
-        ...{ id, rrfScore, matchSource, blockId: blockIds.get(id) },
+      candidates: candidates.map(({ id, rrfScore, vectorScore, matchSource }) => ({
+        ...{ id, rrfScore, vectorScore, matchSource, blockId: blockIds.get(id) },
       })),
+      ...{ limit, filters },
       isClustered,
       reader: readingScopeOf({ ctx: context }, vaultId),
     });
@@ -207,6 +226,7 @@ export class HybridSearchService implements HybridSearch {
     vaultId: string,
     name: Name,
     request: VaultQueryRequest<Name>,
+    view?: string,
   ): Promise<VaultQueryAnswer<Name>> {
     const { dbInfra, readers } = this.#parts;
     const { connectionManager, permissionChecker, quotaEnforcer } = dbInfra;
@@ -214,7 +234,7 @@ export class HybridSearchService implements HybridSearch {
     permissionChecker.checkTableAccess(context, database, "block", "read");
     quotaEnforcer.checkQuota(context);
     quotaEnforcer.trackQuery(context, database, "read");
-    return readers.read(connectionManager.getDatabasePath(database), name, request);
+    return readers.read(connectionManager.getDatabasePath(database), name, request, { view });
   }
 }
 

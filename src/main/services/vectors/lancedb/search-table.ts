@@ -1,5 +1,6 @@
 import type { Table } from "@lancedb/lancedb";
 import type { VectorDistanceMetric, VectorQueryParams, VectorQueryResult } from "../vector-record.ts";
+import { readShape } from "./collection-rows.ts";
 import { matchValues } from "./match-values.ts";
 
 const DISTANCE_TYPES = { cosine: "cosine", euclidean: "l2", dotproduct: "dot" } as const;
@@ -19,9 +20,10 @@ interface Hit {
 export async function searchTable(
   table: Table,
   metric: VectorDistanceMetric,
-  { embedding, nResults, where = {}, includeVector }: VectorQueryParams,
+  { embedding, nResults, where = {}, datastoreIds, includeVector }: VectorQueryParams,
   toScore: (distance: number) => number,
 ): Promise<VectorQueryResult[]> {
+  if (datastoreIds?.length === 0) return [];
   const search = table
     .vectorSearch(Float32Array.from(embedding))
     .column("vector")
@@ -31,6 +33,9 @@ export async function searchTable(
   const conditions = Object.entries(where).flatMap(([column, value]) =>
     FILTER_COLUMNS.has(column) && typeof value === "string" ? [matchValues(column, [value])] : [],
   );
+  if (datastoreIds && (await readShape(table)).namesDatastores) {
+    conditions.push(matchValues("datastoreId", datastoreIds));
+  }
   if (conditions.length > 0) search.where(conditions.join(" AND "));
   const hits: Hit[] = await search.toArray();
   return hits.map(({ id, blockId, vaultId, document, _distance = 0, vector }) => ({

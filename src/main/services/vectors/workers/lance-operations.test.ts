@@ -54,6 +54,17 @@ it("writes complete vectors only, and counts the others", async () => {
   expect(await lanceDeleteCollection(collection)).toBe(false);
 });
 
+it("finds the nearest vectors of some datastores", async () => {
+  const collection = collectionIn(join(tempFolder(), "lancedb"));
+  await lanceUpsertRecords({ ...collection, records: [record("a", [1, 0])] });
+  await lanceUpsertRecords({ ...collection, datastoreId: "notes", records: [record("b", [0, 1])] });
+  const find = async (...datastoreIds: string[]) => {
+    const hits = await lanceQuery({ ...collection, embedding: [1, 0], nResults: 1, datastoreIds });
+    return hits.map(({ id }) => id);
+  };
+  expect([await find("mail", "notes"), await find("notes"), await find()]).toEqual([["a"], ["b"], []]);
+});
+
 it("lets a deletion by block go on where the collection is damaged", async () => {
   const collection = collectionIn(tempFolder());
   await lanceUpsertRecords({ ...collection, records: [record("a", [1, 0])] });

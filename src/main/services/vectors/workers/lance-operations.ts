@@ -91,13 +91,14 @@ export function lanceDeleteCollection(collection: LanceCollection): Promise<bool
 export function lanceQuery(
   collection: LanceCollection & Omit<VectorQueryParams, "vaultId">,
 ): Promise<VectorQueryResult[]> {
-  const { collectionName, embedding, nResults, where, includeVector } = collection;
+  const { collectionName, embedding, nResults, where, datastoreIds, includeVector } = collection;
   return withProvider(collection, (provider) =>
     provider.query(collectionName, {
       vaultId: "",
       embedding,
       nResults,
       ...(where && { where }),
+      ...(datastoreIds && { datastoreIds }),
       ...(includeVector !== undefined && { includeVector }),
     }),
   );
