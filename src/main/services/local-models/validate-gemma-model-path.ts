@@ -25,8 +25,9 @@ export async function validateGemmaModelPath(path: unknown): Promise<GemmaPathCh
 /** Which Gemma 4 instruct model a file is, by its name. */
 export function detectGemmaModelId(path: string): string | undefined {
   const name = basename(path).toLowerCase();
-  if (!name.includes("gemma") || !name.includes("4")) return undefined;
-  if (!name.split(/[-_.\s]/).some((word) => word === "it" || word === "instruct")) return undefined;
+  if (!/\b(?:it|instruct)\b/.test(name.replace(/[-_.]/g, " "))) return undefined;
   const letters = name.replace(/[^a-z0-9]/g, "");
+  // Earlier models come in sizes that look like names of this one.
+  if (!letters.includes("gemma4")) return undefined;
   return MODELS_BY_SIZE.find(([size]) => letters.includes(size))?.[1];
 }

@@ -12,6 +12,7 @@ import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
+import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
@@ -97,6 +98,11 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       const { contextService } = resolve(ServiceTokens.ContextInfra);
       return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
     },
+  },
+  {
+    name: "LocalUtilitySubsystem",
+    token: ServiceTokens.UtilityModelInspector,
+    create: () => new LocalUtilitySubsystem(bus(), resolve(ServiceTokens.DatabaseInfra)),
   },
   {
     name: "ModelCatalogSubsystem",

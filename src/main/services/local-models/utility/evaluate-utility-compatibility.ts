@@ -74,6 +74,12 @@ const FAMILY_FAULTS: Partial<Record<UtilityModelFamily, readonly [code: string, 
   ],
 };
 
+const EXPERIMENTAL: UtilityDiagnostic = {
+  code: "experimental-model-family",
+  severity: "warning",
+  message: "This model family is utility-capable only after bounded local validation",
+};
+
 /** Lists everything that stands in the way, so that a caller can tell all of it at once. */
 export function evaluateUtilityCompatibility(
   request: LocalUtilityRequest,
@@ -106,11 +112,13 @@ export function evaluateUtilityCompatibility(
   };
 }
 
-const EXPERIMENTAL: UtilityDiagnostic = {
-  code: "experimental-model-family",
-  severity: "warning",
-  message: "This model family is utility-capable only after bounded local validation",
-};
+/** What speaks against a model file, in one text. */
+export function describeErrors({ diagnostics }: UtilityCompatibility): string {
+  return diagnostics
+    .filter(({ severity }) => severity === "error")
+    .map(({ message }) => message)
+    .join("; ");
+}
 
 /** A request can tighten the bounds of its task and of the model, but never widen them. */
 export function resolveUtilityResourcePolicy(

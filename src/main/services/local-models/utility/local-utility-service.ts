@@ -8,7 +8,11 @@ import {
   describeFullQueue,
   LocalUtilityDiagnosticsPublisher,
 } from "./diagnostics/local-utility-diagnostics-publisher.ts";
-import { evaluateUtilityCompatibility, type UtilityCompatibility } from "./evaluate-utility-compatibility.ts";
+import {
+  describeErrors,
+  evaluateUtilityCompatibility,
+  type UtilityCompatibility,
+} from "./evaluate-utility-compatibility.ts";
 import type { LocalUtilityError, LocalUtilityErrorCode, LocalUtilityResult } from "./local-utility-result.ts";
 import { parseUtilityOutput } from "./parse-utility-output.ts";
 import { UtilityClock } from "./utility-clock.ts";
@@ -198,14 +202,6 @@ export class LocalUtilityService {
   #release(): void {
     this.#admitted -= 1;
   }
-}
-
-/** What speaks against a model file, in one text. */
-export function describeErrors({ diagnostics }: UtilityCompatibility): string {
-  return diagnostics
-    .filter(({ severity }) => severity === "error")
-    .map(({ message }) => message)
-    .join("; ");
 }
 
 function parse(

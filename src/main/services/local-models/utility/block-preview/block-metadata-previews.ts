@@ -1,0 +1,215 @@
+import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
+import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
+import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
+import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
+import { namesVault } from "../../../block-navigation/names-vault.ts";
+import { fetchBlocksByIds } from "../../../data-grid/fetch-blocks-by-ids.ts";
+import type { LocalUtilityResult } from "../local-utility-result.ts";
+import { LocalUtilityService } from "../local-utility-service.ts";
+import {
+  type LocalUtilitySettingsAccess,
+  resolveLocalUtilitySettings,
+} from "../resolve-local-utility-settings.ts";
+import { WorkerPoolUtilityGenerator } from "../worker-pool-utility-generator.ts";
+import { buildMetadataPreviewRequest } from "./build-metadata-preview-request.ts";
+import { buildPreviewBlocksText, type PreviewBlock } from "./build-preview-blocks-text.ts";
+import { buildPreviewDiagnostics } from "./build-preview-diagnostics.ts";
+import type {
+  BlockAiMetadataPreviewInput,
+  BlockAiMetadataPreviewResult,
+} from "./create-block-ai-metadata-preview-action.ts";
+import { normalizeMetadataPreview } from "./normalize-metadata-preview.ts";
+import { MAX_PREVIEW_BLOCKS, MAX_PREVIEW_CHARS } from "./preview-limits.ts";
+
+type UtilityWorkerPool = Pick<WorkerPoolSubsystem, "runTask">;
+
+export interface BlockPreviewParts extends LocalUtilitySettingsAccess {
+  readonly dbInfra: DatabaseInfrastructure;
+  readonly getWorkerPool: () => UtilityWorkerPool | undefined;
+  readonly fetchBlocks?: typeof fetchBlocksByIds;
+  readonly logger?: NamedLogger;
+  readonly eventBus?: CentralEventBus;
+  readonly createUtilityService?: (
+    modelPath: string,
+    workerPool: UtilityWorkerPool,
+  ) => Pick<LocalUtilityService, "generate">;
+}
+
+type Outcome = Omit<BlockAiMetadataPreviewResult, "ok" | "warnings" | "error">;
+
+/** A step that ends a preview without one. */
+class PreviewRefusal extends Error {
+  readonly code: string;
+  readonly target: Outcome["target"];
+
+  constructor(code: string, message: string, target?: Outcome["target"]) {
+    super(message);
+    this.code = code;
+    this.target = target;
+  }
+}
+
+/** Has the utility model suggest metadata for blocks of the active vault. */
+export class BlockMetadataPreviews {
+  readonly #parts: BlockPreviewParts;
+  /** By the path of their model. */
+  readonly #services = new Map<string, Pick<LocalUtilityService, "generate">>();
+
+  constructor(parts: BlockPreviewParts) {
+    this.#parts = parts;
+  }
+
+  async preview(
+    input: BlockAiMetadataPreviewInput,
+    invocation: ActionInvocationContext,
+  ): Promise<BlockAiMetadataPreviewResult> {
+    try {
+      return await this.#preview(input, invocation);
+    } catch (failure) {
+      if (!(failure instanceof PreviewRefusal)) throw failure;
+      const { code, message, target } = failure;
+      return refuse(code, message, { target });
+    }
+  }
+
+  async #preview(
+    { blockIds: wantedIds, database }: BlockAiMetadataPreviewInput,
+    invocation: ActionInvocationContext,
+  ): Promise<BlockAiMetadataPreviewResult> {
+    const blockIds = [...new Set(wantedIds.map((id) => id.trim()).filter(Boolean))];
+    const vaultId = findVault(database, invocation);
+    checkSelection(blockIds);
+    const modelPath = await this.#findModel(invocation.ctx.actorId);
+    const blocks = await this.#fetch(vaultId, blockIds, invocation);
+    const text = buildPreviewBlocksText(blocks);
+    const target = { database: vaultId, blockIds, blockCount: blocks.length, inputChars: text.length };
+    if (text.length > MAX_PREVIEW_CHARS) {
+      const message = `Utility preview input has ${text.length} characters; reduce the selection below ${MAX_PREVIEW_CHARS}`;
+      throw new PreviewRefusal("input-too-large", message, target);
+    }
+    const service = this.#getPreviewUtilityService(modelPath);
+    let result: LocalUtilityResult;
+    try {
+      result = await service.generate(buildMetadataPreviewRequest(text, vaultId, invocation));
+    } catch (error) {
+      const message = messageOf(error) || "Local utility generation failed";
+      throw new PreviewRefusal("generation-failed", message, target);
+    }
+    return toPreviewResult(result, target);
+  }
+
+  async #findModel(userId: string): Promise<string> {
+    const warning = "Failed to resolve settings storage for Utility preview";
+    const settings = await resolveLocalUtilitySettings(this.#parts, userId, warning);
+    if (!settings.ok) throw new PreviewRefusal(settings.error.code, settings.error.message);
+    return settings.modelPath;
+  }
+
+  /** In the order in which they were asked for. */
+  async #fetch(
+    database: string,
+    ids: readonly string[],
+    { ctx: context }: ActionInvocationContext,
+  ): Promise<PreviewBlock[]> {
+    const { fetchBlocks = fetchBlocksByIds, dbInfra, logger } = this.#parts;
+    let blocks: readonly PreviewBlock[];
+    try {
+      const request = { database, ids, context, dbInfra, ...(logger && { logger }) };
+      blocks = (await fetchBlocks(request)).data;
+    } catch (error) {
+      throw new PreviewRefusal("block-fetch-failed", messageOf(error));
+    }
+    const found = ids.flatMap((id) => blocks.find(({ sourceUid }) => sourceUid === id) ?? []);
+    if (found.length === 0) {
+      throw new PreviewRefusal("no-blocks-found", "No matching blocks were found in accessible vaults");
+    }
+    return found;
+  }
+
+  #getPreviewUtilityService(modelPath: string): Pick<LocalUtilityService, "generate"> {
+    const workerPool = this.#findWorkerPool();
+    let service = this.#services.get(modelPath);
+    if (!service) {
+      const { createUtilityService, eventBus } = this.#parts;
+      service =
+        createUtilityService?.(modelPath, workerPool) ??
+        new LocalUtilityService({
+          ...{ configuredModelPath: modelPath, eventBus, maxQueueDepth: 1 },
+          generator: new WorkerPoolUtilityGenerator({ workerPool }),
+        });
+      this.#services.set(modelPath, service);
+    }
+    return service;
+  }
+
+  #findWorkerPool(): UtilityWorkerPool {
+    let pool: UtilityWorkerPool | undefined;
+    try {
+      pool = this.#parts.getWorkerPool();
+    } catch (error) {
+      this.#parts.logger?.warn("Failed to resolve local utility worker pool", { error: messageOf(error) });
+    }
+    if (pool) return pool;
+    throw new PreviewRefusal("runtime-unavailable", "Embedded GGUF utility worker pool is not available");
+  }
+}
+
+function findVault(database: string | undefined, { ctx }: ActionInvocationContext): string {
+  const { activeVaultId } = ctx.environment;
+  if (!activeVaultId) {
+    throw new PreviewRefusal("vault-required", "Block AI metadata previews require an active vault");
+  }
+  if (database !== undefined && !database.startsWith("vault-")) {
+    throw new PreviewRefusal(
+      "invalid-database",
+      "Block AI metadata previews require a vault-scoped database",
+    );
+  }
+  if (database !== undefined && !namesVault(database, activeVaultId)) {
+    throw new PreviewRefusal(
+      "vault-access-denied",
+      "Block AI metadata previews can only run against the active vault",
+    );
+  }
+  return activeVaultId;
+}
+
+function checkSelection(blockIds: readonly string[]): void {
+  if (blockIds.length === 0) {
+    throw new PreviewRefusal(
+      "no-blocks-selected",
+      "Select or collect at least one block before running Utility",
+    );
+  }
+  if (blockIds.length > MAX_PREVIEW_BLOCKS) {
+    const message = `Utility preview supports up to ${MAX_PREVIEW_BLOCKS} blocks at a time`;
+    throw new PreviewRefusal("too-many-blocks", message);
+  }
+}
+
+function toPreviewResult(
+  result: LocalUtilityResult,
+  target: Outcome["target"],
+): BlockAiMetadataPreviewResult {
+  const outcome = { target, diagnostics: buildPreviewDiagnostics(result) };
+  const warnings = [...result.warnings];
+  if (!result.ok) {
+    const { code, message } = result.error;
+    return refuse(code, message || "Local utility generation failed", outcome, warnings);
+  }
+  const preview = normalizeMetadataPreview(result.output);
+  if (preview) return { ok: true, ...outcome, preview, warnings };
+  const message = "Local utility model returned metadata in an unsupported shape";
+  return refuse("invalid-output", message, outcome, warnings);
+}
+
+function refuse(
+  code: string,
+  message: string,
+  outcome: Outcome,
+  warnings: string[] = [],
+): BlockAiMetadataPreviewResult {
+  return { ok: false, ...outcome, error: { code, message }, warnings };
+}
