@@ -2,7 +2,7 @@ import type { CsvRecord } from "../../shared/csv.ts";
 import type { Cancellation } from "./cancellation.ts";
 import { SnapshotFile } from "./snapshot-file.ts";
 
-const STEP_BYTES = 8 * 1024;
+const STEP_BYTES = 4 * 1024;
 /** How far a block is looked for when it isn't where it was expected. */
 const REACH_BYTES = 1024 * 1024;
 

@@ -17,7 +17,8 @@ const stringify = configure({ deterministic: true });
 export function digestBlock(block: CanonicalColumns): string {
   const { source_uid, content, ctime, mtime, structure_type, container, sequence, metadata } = block;
   const columns = [source_uid, content, ctime, mtime, structure_type, container, sequence];
-  return hash("sha256", JSON.stringify([...columns, toCanonicalMetadata(metadata)]), "base64url");
+  // Nothing can follow a list but the metadata, which needs no escaping here.
+  return hash("sha256", JSON.stringify(columns) + toCanonicalMetadata(metadata), "base64url");
 }
 
 function toCanonicalMetadata(metadata: string): string {

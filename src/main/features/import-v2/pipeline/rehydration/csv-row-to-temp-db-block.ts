@@ -4,7 +4,8 @@ import type { CsvRecord } from "../../shared/csv.ts";
 
 /** The block that a row of a package's `blocks.csv` tells of. White space belongs to the text. */
 export function csvRowToTempDbBlock(row: Partial<CsvRecord>): TempDbBlock {
-  const container = row.container?.trim() || null;
+  // A name made of nothing else names no block.
+  const container = row.container?.trim() ? row.container : null;
   const isRoot = container === null;
   return {
     id: 0,

@@ -17,7 +17,7 @@ import {
 import { queryDatastoreHistory } from "../query-datastore-history.ts";
 import { type ReconstructionOptions, reconstructBlockState } from "../reconstruct-block-state.ts";
 
-const UIDS = ["a", "b", "c", "d", "e", "f", "é", "#g", " h "];
+const UIDS = [" a ", "b", "c", "d", "e", "f", "é", "#g", "h"];
 const CONTENTS = [
   ...["Alpha", "  Beta\n\tgamma  ", "", '"quoted", with commas'],
   ...["Ünïcode 漢字 🦉", "two\r\nlines", "# kestrune"],
