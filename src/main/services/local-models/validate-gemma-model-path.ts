@@ -31,3 +31,7 @@ export function detectGemmaModelId(path: string): string | undefined {
   if (!letters.includes("gemma4")) return undefined;
   return MODELS_BY_SIZE.find(([size]) => letters.includes(size))?.[1];
 }
+
+export function isGemmaModelId(modelId: string): boolean {
+  return MODELS_BY_SIZE.some(([, id]) => id === modelId);
+}

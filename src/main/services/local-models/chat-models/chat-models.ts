@@ -1,12 +1,13 @@
 import { realpath } from "node:fs/promises";
 import { basename } from "node:path";
-import type { Llama, LlamaContext, LlamaModel } from "node-llama-cpp";
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { Llama, LlamaContext, LlamaContextOptions, LlamaModel } from "node-llama-cpp";
+import type { LogAttributes, NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { findModelFileFault } from "../gguf/find-model-file-fault.ts";
 import { closeLlamaEngine, type LocalGpuLayers, openLlamaEngine } from "../llama-engine.ts";
 import { rejectOnAbort } from "../server/reject-on-abort.ts";
+import { refuseOversizedModel } from "./refuse-oversized-model.ts";
 
 const LOAD_TIMEOUT_MS = 120_000;
 
@@ -14,7 +15,7 @@ export interface ChatModelRequest {
   readonly modelPath: string;
   readonly gpuLayers?: LocalGpuLayers | undefined;
   /** In tokens. A model that is loaded already keeps its own. */
-  readonly contextSize?: number | undefined;
+  readonly contextSize?: LlamaContextOptions["contextSize"] | undefined;
 }
 
 export interface LoadedChatModel {
@@ -38,6 +39,8 @@ export interface ModelDisposal {
 interface Load {
   readonly modelPath: string;
   readonly completion: Promise<LoadedChatModel>;
+  /** Ends it where nobody can use the model any more. */
+  abort(): void;
 }
 
 export interface ChatModelsOptions {
@@ -45,9 +48,9 @@ export interface ChatModelsOptions {
   readonly errorPrefix: string;
   /** How the log calls the models, such as "local utility". */
   readonly title: string;
-  /** Tells why a file must not be loaded. Its answer becomes the load's error. */
-  readonly checkFile?: (modelPath: string) => Promise<void>;
-  readonly engine?: { open(): Promise<Pick<Llama, "loadModel">>; close(): Promise<void> };
+  /** Throws for a file that must not be loaded. What it answers is logged with the model. */
+  readonly checkFile?: (modelPath: string) => Promise<LogAttributes>;
+  readonly engine?: { open(): Promise<Pick<Llama, "loadModel" | "getVramState">>; close(): Promise<void> };
 }
 
 /**
@@ -82,6 +85,7 @@ export class ChatModels {
 
   async dispose(logger: NamedLogger): Promise<ModelDisposal> {
     const model = this.#loaded;
+    this.#load?.abort();
     this.#forgetAll();
     // The thread may end after this.
     await this.#untilEngineIsIdle();
@@ -101,13 +105,14 @@ export class ChatModels {
     signal: AbortSignal,
     logger: NamedLogger,
   ): Promise<LoadedChatModel> {
-    const modelPath = await realpath(request.modelPath);
+    const modelPath = await realpath(request.modelPath).catch(() => request.modelPath);
     for (;;) {
       signal.throwIfAborted();
       if (this.#lastFailure?.modelPath === modelPath) throw this.#lastFailure.error;
       if (this.#load?.modelPath === modelPath) return this.#waitFor(this.#load.completion);
       if (this.#load) {
-        // A cancelled task began it. What becomes of it is no matter of this one.
+        // A cancelled task began it, and there is no room for two.
+        this.#load.abort();
         await this.#waitFor(this.#load.completion.catch(() => {}));
         continue;
       }
@@ -127,7 +132,8 @@ export class ChatModels {
   #startLoad(request: ChatModelRequest, logger: NamedLogger): Promise<LoadedChatModel> {
     const { modelPath } = request;
     this.#lastFailure = undefined;
-    const completion = this.#loadModel(request, logger).then(
+    const controller = new AbortController();
+    const completion = this.#loadModel(request, controller.signal, logger).then(
       async (model) => {
         if (this.#load !== load) {
           await this.#disposeModel(model, logger);
@@ -145,16 +151,20 @@ export class ChatModels {
         throw error;
       },
     );
-    const load: Load = { modelPath, completion };
+    const load: Load = { modelPath, completion, abort: () => controller.abort() };
     this.#load = load;
     return this.#track(completion);
   }
 
-  async #loadModel(request: ChatModelRequest, logger: NamedLogger): Promise<LoadedChatModel> {
+  async #loadModel(
+    request: ChatModelRequest,
+    signal: AbortSignal,
+    logger: NamedLogger,
+  ): Promise<LoadedChatModel> {
     const { modelPath, gpuLayers = "auto", contextSize } = request;
     const modelName = basename(modelPath);
     const startedAt = performance.now();
-    await this.#options.checkFile?.(modelPath);
+    const details = await this.#options.checkFile?.(modelPath);
     const fault = await findModelFileFault(modelPath);
     if (fault) throw this.#createLoadError(`model file can't be used: ${fault}`);
     const previous = this.#loaded;
@@ -162,17 +172,24 @@ export class ChatModels {
     if (previous) await this.#disposeModel(previous, logger);
     try {
       const engine = await this.#engine.open();
-      const model = await engine.loadModel({ modelPath, gpuLayers });
+      await refuseOversizedModel(modelPath, engine);
+      const model = await engine.loadModel({ modelPath, gpuLayers, loadSignal: signal });
       if (typeof model?.createContext !== "function" || typeof model.dispose !== "function") {
         throw new Error("the llama.cpp binding returned an unexpected model shape");
       }
-      const context = await model.createContext(contextSize ? { contextSize } : {});
+      const context = await model.createContext({
+        createSignal: signal,
+        ...(contextSize && { contextSize }),
+      });
       if (typeof context?.getSequence !== "function" || typeof context.dispose !== "function") {
         throw new Error("the llama.cpp binding returned an unexpected context shape");
       }
       const durationMs = Math.round(performance.now() - startedAt);
       const rssBytes = process.memoryUsage.rss();
-      logger.info(`Loaded ${this.#options.title} model`, { modelName, durationMs, rss: rssBytes });
+      logger.info(`Loaded ${this.#options.title} model`, {
+        ...{ modelName, durationMs, rss: rssBytes },
+        ...details,
+      });
       return { modelPath, model, context, loadDurationMs: durationMs, rssBytes };
     } catch (error) {
       // With whatever was loaded until then: after a failure, a thread must not end with its engine open.
