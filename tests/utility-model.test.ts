@@ -1,0 +1,51 @@
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import type { ActionAnswer } from "../shared/actions/action-request.ts";
+import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
+import { DataGridIpcChannel } from "../shared/channels/data-grid.ts";
+import { FilesystemIpcChannel } from "../shared/channels/filesystem.ts";
+import { V2TestIpcChannel } from "../shared/channels/import.ts";
+import { SettingsIpcChannel } from "../shared/channels/settings.ts";
+import type { DatabasesResponse, DataGridQueryResponse } from "../shared/data-grid/data-grid-requests.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { ask } from "./support/ask.ts";
+import { startApplication } from "./support/start.ts";
+import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
+import { until } from "./support/until.ts";
+
+it("A small model that the user picked describes blocks for the window", async () => {
+  const modelPath = join(tempFolder(), "tiny.gguf");
+  const preview = { title: "A plan", summary: "What to do.", labels: ["plans"], kind: "note" };
+  writeChatModel(modelPath, { family: "qwen3", replies: [{ text: JSON.stringify(preview) }] });
+  const application = startApplication({ environment: { LOCAL_LLAMA_THREADS: "1" } });
+  const page = await application.mainPage();
+  const read = async <Data>(channel: string, request?: object) =>
+    ((await ask(page, channel, request)) as { data: Data }).data;
+  const { databases } = await read<DatabasesResponse>(DataGridIpcChannel.GET_DATABASES);
+  await read(V2TestIpcChannel.START_IMPORT, {
+    ...{ datasourceName: "test", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+    source: { type: "data", data: { pages: [{ id: "plan", title: "Plan" }] } },
+  });
+  const query = { database: databases[0]!.id, entity: "blocks", filters: [], sorts: [] };
+  const block = await until(async () => {
+    const page = { ...query, pagination: { limit: 5 } };
+    return (await read<DataGridQueryResponse<{ sourceUid: string }>>(DataGridIpcChannel.QUERY, page)).data[0];
+  });
+
+  const describe = () => {
+    const request = { actionId: "block.previewAiMetadata", input: { blockIds: [block!.sourceUid] } };
+    return ask(page, ActionRegistryIpcChannel.INVOKE, request) as Promise<ActionAnswer>;
+  };
+  expect(await describe()).toMatchObject({ data: { ok: false, error: { code: "feature-disabled" } } });
+  const { userId } = await page.evaluate(() => window.kestrune.initialFlags());
+  await read(SettingsIpcChannel.SET_FEATURE_FLAG, {
+    userId,
+    flag: "local-gguf-utility-enabled",
+    value: true,
+  });
+  const choice = { userId, path: modelPath };
+  expect(await ask(page, FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL, choice)).toMatchObject({
+    ok: true,
+  });
+  expect(await describe()).toMatchObject({ success: true, data: { ok: true, preview } });
+});
