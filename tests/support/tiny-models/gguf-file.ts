@@ -55,7 +55,7 @@ export const text = (value: string): GgufValue => ({
 export function writeGgufFile(path: string, metadata: GgufMetadata, tensors: readonly Tensor[]): void {
   const entries = Object.entries(metadata);
   const parts = [Buffer.from("GGUF"), u32(VERSION).bytes, u64(tensors.length), u64(entries.length)];
-  for (const [key, value] of entries) parts.push(text(key).bytes, ...typed(value));
+  for (const [key, value] of entries) parts.push(text(key).bytes, Buffer.concat(typed(value)));
   let offset = 0;
   for (const { name, shape, data } of tensors) {
     parts.push(
