@@ -246,7 +246,10 @@ describe("requests of the window", () => {
     });
     const claim = (id: string) =>
       ask(VaultIpcChannel.CLAIM_ORPHANED, { vaultId: id, name: "Found", userId: "anna" });
-    expect(await claim("../../escaped")).toMatchObject({ success: false, error: /Invalid vault ID format/ });
+    expect(await claim("../../escaped")).toMatchObject({
+      success: false,
+      error: expect.stringContaining("Invalid vault ID format"),
+    });
     expect(await claim("vault-0")).toMatchObject({
       success: false,
       error: "Vault database not found: vault-0",

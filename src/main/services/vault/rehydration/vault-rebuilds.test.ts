@@ -68,7 +68,10 @@ it("rebuilds the open vault when its database is damaged or has lost its sources
 
 it("can be cancelled, says what went wrong, and refuses what is no vault", async () => {
   const { ask, events, folder, start, ending, request } = await startWithFolder();
-  expect(await start("../../escaped")).toMatchObject({ accepted: false, message: /Invalid vault ID format/ });
+  expect(await start("../../escaped")).toMatchObject({
+    accepted: false,
+    message: expect.stringContaining("Invalid vault ID format"),
+  });
   expect(await ask(VaultIpcChannel.REHYDRATE_CANCEL, request)).toEqual({
     ...{ success: false, message: "No active rehydration for this vault" },
   });

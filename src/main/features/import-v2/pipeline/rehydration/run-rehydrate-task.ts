@@ -3,10 +3,10 @@ import { WorkerLoggerAdapter } from "../../../../../../shared/logging/worker-log
 import { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import { WorkerFsApi } from "../../../../filesystem/worker/worker-fs-api.ts";
 import { CancellationToken } from "../../framework/cancellation-token.ts";
-import type { StageLogger } from "../../framework/stage-logger.ts";
 import { TempDatabase } from "../../framework/temp-database.ts";
 import { ParsingStage } from "../../parsing/parsing-stage.ts";
 import { ContextPipelineOrchestrator } from "../context-pipeline-orchestrator.ts";
+import { createStageLogger } from "../create-stage-logger.ts";
 import { HierarchyStage } from "../hierarchy-stage.ts";
 import { ImportPluginRegistry } from "../import-plugin-registry.ts";
 import type { ImportResult } from "../import-result.ts";
@@ -138,15 +138,6 @@ class ProgressTeller {
     const percent = Math.floor(this.#from + ((this.#to - this.#from) * percentOfStage) / 100);
     parentPort?.postMessage({ percent } satisfies RehydrateProgress);
   }
-}
-
-function createStageLogger(logger: WorkerLoggerAdapter, stage: string): StageLogger {
-  return {
-    debug: (message, attributes) => logger.debug(message, { stage, ...attributes }),
-    info: (message, attributes) => logger.info(message, { stage, ...attributes }),
-    warn: (message, attributes) => logger.warn(message, { stage, ...attributes }),
-    error: (message, error, attributes) => logger.error(message, { stage, error, ...attributes }),
-  };
 }
 
 function describeError(error: unknown): NonNullable<RehydrateResult["error"]> {
