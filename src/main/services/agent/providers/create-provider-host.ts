@@ -21,6 +21,10 @@ export async function createProviderHost(): Promise<ProviderHost> {
     getFlags: getFlagCache,
     getSettings: () => findService(ServiceTokens.SettingsSubsystem)?.getStorage(),
     getWorkerPool: () => findService(ServiceTokens.WorkerPoolSubsystem),
+    createLocalGemmaModelFactory: async (config) => {
+      const gemma = await import("../../local-models/gemma/create-local-gemma-model-factory.ts");
+      return gemma.createLocalGemmaModelFactory(config);
+    },
   });
   return new PlainProviderHost(providers);
 }

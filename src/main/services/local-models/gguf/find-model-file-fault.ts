@@ -1,5 +1,4 @@
 import { open } from "node:fs/promises";
-import { totalmem } from "node:os";
 import { messageOf } from "../../../libs/message-of.ts";
 import { GgufFileReader } from "./gguf-file-reader.ts";
 import type { GgufScalar } from "./gguf-value-type.ts";
@@ -25,7 +24,6 @@ type Trait = GgufScalar | "list" | undefined;
  */
 export async function findModelFileFault(path: string): Promise<string | undefined> {
   await using file = await open(path);
-  if ((await file.stat()).size > totalmem()) return "it is larger than this computer's memory";
   const reader = new GgufFileReader(file);
   const traits = new Map<string, Trait>();
   const vocabulary = new VocabularyCheck();

@@ -89,9 +89,9 @@ class ReadinessProbe {
         }
       }
       const pause = await this.#withinTime((signal) => this.#pause(signal));
-      if (!pause.ok) return this.#giveUp({ ...pause, cause: this.#lastCause });
+      if (!pause.ok) return this.#giveUp(pause);
     }
-    return this.#giveUp({ reason: "readiness-timeout", cause: this.#lastCause });
+    return this.#giveUp({ reason: "readiness-timeout" });
   }
 
   get #elapsedMs(): number {
@@ -161,12 +161,14 @@ class ReadinessProbe {
     return { ok: true, baseUrl, modelId, advertisedModelIds, healthStatus, elapsedMs: this.#elapsedMs };
   }
 
-  // A server that lists models was ready in time, only not for this one.
-  #giveUp(failure: { readonly reason: ReadinessFailureReason; readonly cause?: string | undefined }) {
+  #giveUp({ reason, cause }: { readonly reason: ReadinessFailureReason; readonly cause?: string }) {
     const { timeoutMs, expectedModelId } = this.#input;
-    if (failure.reason === "readiness-aborted") {
-      return this.#fail(failure.reason, "Managed runtime readiness was aborted.", failure.cause);
+    // What the server said last tells more than that the request was cut off.
+    const lastCause = this.#lastCause ?? cause;
+    if (reason === "readiness-aborted") {
+      return this.#fail(reason, "Managed runtime readiness was aborted.", lastCause);
     }
+    // A server that lists models was ready in time, only not with this one.
     return this.#advertisedModelIds
       ? this.#fail(
           "expected-model-not-advertised",
@@ -175,7 +177,7 @@ class ReadinessProbe {
       : this.#fail(
           "readiness-timeout",
           `Managed runtime did not become ready within ${timeoutMs}ms.`,
-          failure.cause,
+          lastCause,
         );
   }
 
