@@ -7,7 +7,7 @@ import { Spinner } from "../primitives/spinner.tsx";
 import { explainProblem } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
-import { rememberSearch } from "../search/recent-searches.ts";
+import { rememberSearch } from "../search/earlier-searches.ts";
 import { hasFindableWord } from "../search/search-text.ts";
 import { walkList } from "../search/walk-list.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
@@ -30,7 +30,7 @@ export function Finder({ initialText }: { initialText: string }) {
   const finds = useFinds(text);
 
   const searchAll = () => {
-    rememberSearch(vaultId, typed);
+    void rememberSearch(vaultId, typed);
     goTo("/search", { q: typed });
   };
   const searchEntry: Entry = {

@@ -4,9 +4,9 @@ import { formatDay } from "../formats/times.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
+import { rememberSearch } from "../search/earlier-searches.ts";
 import { type Hit, textOf, withoutRepetitions } from "../search/hits.ts";
 import { MarkedText } from "../search/marked-text.tsx";
-import { rememberSearch } from "../search/recent-searches.ts";
 import { hasFindableWord } from "../search/search-text.ts";
 import { searchVault } from "../search/search-vault.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
@@ -62,7 +62,7 @@ export function useFinds(text: string): Finds {
     detail: <Whereabouts hit={hit} />,
     isFind: true,
     run: () => {
-      rememberSearch(database, text);
+      void rememberSearch(database, text, {}, hit._id);
       window.location.assign(placeOfBlock(hit, text));
     },
   });

@@ -3,8 +3,8 @@ import { useStore } from "../bridge/store.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { goTo } from "../routing/route.ts";
+import { forgetSearches, listTexts, useEarlierSessions } from "../search/earlier-searches.ts";
 import { titleOf } from "../search/hits.ts";
-import { forgetSearch, recentSearches } from "../search/recent-searches.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { type Command, commandStore, groupCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
@@ -16,7 +16,7 @@ const SHOWN_OF_GROUP = 8;
 /** What one is likely to want before anything is typed. */
 export function useSuggestions(): EntryGroup[] {
   const { id: vaultId } = useVault();
-  const searches = useStore(recentSearches(vaultId));
+  const searches = listTexts(useEarlierSessions());
   const documents = useRecentlyRead();
   const { here, everywhere } = groupCommands(useStore(commandStore));
   const toGroup = ({ title, commands }: { title: string; commands: readonly Command[] }): EntryGroup => ({
@@ -47,7 +47,7 @@ export function useSuggestions(): EntryGroup[] {
           icon: <History aria-hidden className="size-4" />,
           title: text,
           run: () => goTo("/search", { q: text }),
-          onForget: () => forgetSearch(vaultId, text),
+          onForget: () => void forgetSearches(vaultId, { text }),
         }),
       ),
     },

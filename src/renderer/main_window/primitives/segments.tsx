@@ -16,13 +16,13 @@ export function Segments<Value extends string>({ label, value, options, onChange
       orientation="horizontal"
       value={value}
       onValueChange={(next) => onChange(next as Value)}
-      className="inline-flex h-8 items-center gap-0.5 rounded-lg bg-surface-2 p-0.5"
+      className="inline-flex min-h-8 flex-wrap items-center gap-0.5 rounded-lg bg-surface-2 p-0.5"
     >
       {options.map(({ value, label, icon: Icon }) => (
         <RadioGroup.Item
           key={value}
           value={value}
-          className="inline-flex h-7 items-center gap-1.5 rounded-md px-2.5 text-text-secondary transition-colors hover:text-text-primary data-[state=checked]:bg-surface-0 data-[state=checked]:text-text-primary data-[state=checked]:shadow-raised dark:data-[state=checked]:bg-surface-4"
+          className="inline-flex h-7 items-center gap-1.5 rounded-md px-2.5 whitespace-nowrap text-text-secondary transition-colors hover:text-text-primary data-[state=checked]:bg-surface-0 data-[state=checked]:text-text-primary data-[state=checked]:shadow-raised dark:data-[state=checked]:bg-surface-4"
         >
           {Icon && <Icon aria-hidden className="size-4" />}
           {label}

@@ -22,6 +22,8 @@ export interface Hit {
   readonly speaker?: string;
   /** Milliseconds since the epoch; none where the source told none. */
   readonly time?: number;
+  /** Found by what it means rather than by its words. */
+  readonly isClose?: boolean;
   /** What was found in what the source says about the text. */
   readonly properties: readonly { readonly key: string; readonly value: readonly Piece[] }[];
 }
@@ -30,7 +32,7 @@ const LONGEST_TITLE = 160;
 const MARKER = /\uFFFC/g;
 
 export function toHits(
-  found: FtsSearchResponse["data"],
+  found: readonly Pick<FtsSearchResponse["data"][number], "row" | "matchedColumns" | "propertyMatches">[],
   ancestors: readonly UiBlock[],
   search: string,
 ): Hit[] {
@@ -79,8 +81,9 @@ export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
-  const candidates = [nameLinkedNotes(withoutSpeakerLine(text, metadata), metadata), text];
-  return candidates.find((each) => findMatches(each, search).length > 0) ?? content;
+  const readable = nameLinkedNotes(withoutSpeakerLine(text, metadata), metadata);
+  const candidates = [readable, text, content];
+  return candidates.find((each) => findMatches(each, search).length > 0) ?? (readable || content);
 }
 
 /** In a recording, the first line of a turn says who speaks, which stands before the excerpt anyway. */

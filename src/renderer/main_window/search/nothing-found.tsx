@@ -1,10 +1,14 @@
 import { SearchX } from "lucide-react";
+import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
+import { featureFlags } from "../queries/feature-flags.ts";
+import { MeaningSettingsLink } from "./meaning-lack-note.tsx";
 import { changeSearch, type SearchParams } from "./search-route.ts";
+import type { Search } from "./search-vault.ts";
 
 interface NothingFoundProps {
-  readonly text: string;
+  readonly search: Search;
   readonly params: SearchParams;
 }
 
@@ -12,10 +16,12 @@ const SIGNS = /[^\p{L}\p{M}\p{N}\s'’@.-]+/gu;
 const OPERATORS = /\b(?:AND|OR|NOT)\b/g;
 
 /** Says what could be changed. */
-export function NothingFound({ text, params }: NothingFoundProps) {
+export function NothingFound({ search: { text, near }, params }: NothingFoundProps) {
+  const isByMeaning = useStore(featureFlags)["embedding-enabled"] === true;
   const hasFilters = Boolean(params.source || params.from || params.to);
-  const typed = text.trim().replace(/\s+/g, " ");
+  const typed = text.replace(/\s+/g, " ");
   const words = typed.replace(SIGNS, " ").replace(OPERATORS, " ").trim().replace(/\s+/g, " ");
+  const isAnywhere = { source: undefined, from: undefined, to: undefined };
   return (
     <EmptyState
       icon={SearchX}
@@ -23,11 +29,7 @@ export function NothingFound({ text, params }: NothingFoundProps) {
       actions={
         <>
           {hasFilters && (
-            <Button
-              onClick={() =>
-                changeSearch(params, { q: text, source: undefined, from: undefined, to: undefined })
-              }
-            >
+            <Button onClick={() => changeSearch(params, { ...(text && { q: text }), ...isAnywhere })}>
               Search all sources and times
             </Button>
           )}
@@ -37,9 +39,15 @@ export function NothingFound({ text, params }: NothingFoundProps) {
         </>
       }
     >
-      {hasFilters
-        ? "It may be in other sources, or from another time."
-        : "Check the spelling, or type only the beginning of a word."}
+      <p>{adviceFor(hasFilters, near !== undefined)}</p>
+      {!isByMeaning && <MeaningSettingsLink />}
     </EmptyState>
   );
+}
+
+function adviceFor(hasFilters: boolean, isNear: boolean): string {
+  if (hasFilters) return "It may be in other sources, or from another time.";
+  return isNear
+    ? "Nothing else in your vault is close to this text."
+    : "Check the spelling, or type only the beginning of a word.";
 }

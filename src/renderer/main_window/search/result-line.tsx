@@ -71,6 +71,7 @@ function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
           <MarkedText pieces={hit.excerpt} />
         </p>
       )}
+      {hit.isClose && <p className="mt-0.5 pl-6.5 text-xs text-text-tertiary">Close in meaning</p>}
       {hit.properties.map(({ key, value }) => (
         <p key={key} className="mt-0.5 truncate pl-6.5 text-xs text-text-tertiary">
           Found in {nameOf(key)}:{" "}

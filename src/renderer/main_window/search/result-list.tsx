@@ -1,6 +1,9 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type MouseEvent, useEffect, useEffectEvent, useRef } from "react";
+import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { cx } from "../primitives/cx.ts";
+import { RightClickMenu } from "../primitives/menu.tsx";
+import { entryMenu } from "../reading/entry-menu.ts";
+import type { Hit } from "./hits.ts";
 import { ResultLine } from "./result-line.tsx";
 import type { ResultRow } from "./result-rows.ts";
 import { findVisit, keepVisit, type Selection } from "./visits.ts";
@@ -82,56 +85,67 @@ export function ResultList({
   );
   useEffect(() => () => leave(), []);
 
+  const [clicked, setClicked] = useState<Hit>();
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   const rowAt = ({ target }: MouseEvent) =>
     rows[Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index)];
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys
-    <div
-      ref={box}
-      id={id}
-      role="listbox"
-      aria-label="Results"
-      aria-busy={isEarlier}
-      tabIndex={-1}
-      onMouseDown={keepFocus}
-      onClick={(event) => {
-        const row = rowAt(event);
-        if (row) events.onRun(row);
-      }}
-      onPointerMove={(event) => {
-        clearTimeout(rest.current);
-        const row = rowAt(event);
-        if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
-      }}
-      onPointerLeave={() => clearTimeout(rest.current)}
-      className={cx(
-        "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
-        isEarlier && "opacity-60 delay-150",
-      )}
-    >
-      <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
-        {items.map(({ index, start }) => {
-          const row = rows[index]!;
-          return (
-            <div
-              key={row.id}
-              ref={virtualizer.measureElement}
-              data-index={index}
-              className="absolute inset-x-0 top-0"
-              style={{ transform: `translateY(${start}px)` }}
-            >
-              <ResultLine
-                row={row}
-                position={index + 1}
-                count={hasMore ? -1 : rows.length}
-                isChosen={row.id === selection.chosenId}
-                isPreviewed={row.id === previewedId}
-              />
-            </div>
-          );
-        })}
+    <RightClickMenu groups={entryMenu(clicked)}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys */}
+      <div
+        ref={box}
+        id={id}
+        role="listbox"
+        aria-label="Results"
+        aria-busy={isEarlier}
+        tabIndex={-1}
+        onMouseDown={keepFocus}
+        onClick={(event) => {
+          const row = rowAt(event);
+          if (row) events.onRun(row);
+        }}
+        onContextMenuCapture={(event) => {
+          const row = rowAt(event);
+          if (row?.kind === "hit") setClicked(row.hit);
+          else {
+            event.preventDefault();
+            event.stopPropagation();
+          }
+        }}
+        onPointerMove={(event) => {
+          clearTimeout(rest.current);
+          const row = rowAt(event);
+          if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
+        }}
+        onPointerLeave={() => clearTimeout(rest.current)}
+        className={cx(
+          "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
+          isEarlier && "opacity-60 delay-150",
+        )}
+      >
+        <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+          {items.map(({ index, start }) => {
+            const row = rows[index]!;
+            return (
+              <div
+                key={row.id}
+                ref={virtualizer.measureElement}
+                data-index={index}
+                className="absolute inset-x-0 top-0"
+                style={{ transform: `translateY(${start}px)` }}
+              >
+                <ResultLine
+                  row={row}
+                  position={index + 1}
+                  count={hasMore ? -1 : rows.length}
+                  isChosen={row.id === selection.chosenId}
+                  isPreviewed={row.id === previewedId}
+                />
+              </div>
+            );
+          })}
+        </div>
       </div>
-    </div>
+    </RightClickMenu>
   );
 }

@@ -1,20 +1,24 @@
-import { type KeyboardEvent, useMemo, useState } from "react";
+import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useSize } from "../dashboard/use-size.ts";
+import { useSettled } from "../imports/use-settled.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
+import { rememberSearch } from "./earlier-searches.ts";
+import type { Hit } from "./hits.ts";
+import { joinAnswers } from "./join-answers.ts";
+import { NearSubject } from "./near-subject.tsx";
 import { NothingFound } from "./nothing-found.tsx";
 import { Preview } from "./preview.tsx";
-import { rememberSearch } from "./recent-searches.ts";
 import { ResultList } from "./result-list.tsx";
 import { type ResultRow, toResultRows } from "./result-rows.ts";
 import { SearchField } from "./search-field.tsx";
 import { changeSearch, readSearch, useSearchParams } from "./search-route.ts";
 import { SearchStart } from "./search-start.tsx";
+import { SearchStopped } from "./search-stopped.tsx";
 import { SearchSummary } from "./search-summary.tsx";
-import { hasFindableWord } from "./search-text.ts";
-import type { HitPage } from "./search-vault.ts";
-import { useSearch } from "./use-search.ts";
+import { SearchWait } from "./search-wait.tsx";
+import { isSearchable, useJoinedAnswer, useSearch } from "./use-search.ts";
 import { useTypedText } from "./use-typed-text.ts";
 import { findVisit, type Selection } from "./visits.ts";
 import { walkList } from "./walk-list.ts";
@@ -22,8 +26,12 @@ import { walkList } from "./walk-list.ts";
 const LIST_ID = "search-results";
 /** In pixels. Below it the styles let the results fill the screen. */
 const LEAST_PREVIEWED_WIDTH = 768;
-const NO_PAGES: readonly HitPage[] = [];
-const NOTHING_CHOSEN = { chosenId: null, previewedId: null, openedDocuments: new Set<number>() };
+const LATE_MS = 1000;
+const NO_HITS: readonly { readonly hits: readonly Hit[] }[] = [];
+const NOTHING_CHOSEN = {
+  ...{ chosenId: null, previewedId: null, isJoined: false },
+  openedDocuments: new Set<number>(),
+};
 
 /** The field with its results, and beside them, where there is room, the document of one. */
 export function SearchPanes() {
@@ -34,36 +42,75 @@ export function SearchPanes() {
   const search = readSearch(text, params);
   const name = JSON.stringify([vaultId, search]);
   const results = useSearch(search);
+  const joined = useJoinedAnswer(search);
   const { data, error, isPlaceholderData: isEarlier } = results;
+  const isSearch = isSearchable(search);
+  const isStopped = isSearch && !results.isFetching && !error && (!data || isEarlier);
 
   const [latest, setLatest] = useState<Selection>(() => findVisit(name) ?? { name, ...NOTHING_CHOSEN });
   const selection = latest.name === name ? latest : { name, ...NOTHING_CHOSEN };
   const select = (change: Partial<Selection>) => setLatest({ ...selection, ...change });
 
-  const isSearch = hasFindableWord(text);
-  const pages = (isSearch && data?.pages) || NO_PAGES;
-  const hasMore = pages.at(-1)?.nextOffset !== undefined;
-  const { openedDocuments } = selection;
-  const rows = useMemo(() => toResultRows(pages, openedDocuments), [pages, openedDocuments]);
+  const answer = data && !isEarlier ? joined.data : undefined;
+  const { isJoined, openedDocuments } = selection;
+  const [shown, setShown] = useState(NO_HITS);
+  const found = useMemo(() => {
+    const pages = data?.pages ?? NO_HITS;
+    return isJoined && answer ? joinAnswers(answer.hits, pages) : pages;
+  }, [data, isJoined, answer]);
+  // The joined order of the search before stays as well until the new results are there.
+  const hits = isEarlier ? shown : found;
+  if (hits !== shown) setShown(hits);
+  const rows = useMemo(
+    () => (isSearch && !isStopped ? toResultRows(hits, openedDocuments) : []),
+    [hits, openedDocuments, isSearch, isStopped],
+  );
   const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
   const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
+  const hasMore = data?.pages.at(-1)?.nextOffset !== undefined;
 
-  const noteSearch = () => {
-    rememberSearch(vaultId, text);
+  /** The search whose results somebody has begun to use: they stay where they are. */
+  const usedSearch = useRef("");
+  const use = () => {
+    usedSearch.current = name;
+  };
+  const offered = useMemo(() => {
+    if (!answer || isJoined) return 0;
+    const known = new Set(data?.pages.flatMap((page) => page.hits.map(({ _id }) => _id)));
+    return answer.hits.filter(({ _id, isClose }) => isClose && !known.has(_id)).length;
+  }, [answer, isJoined, data]);
+
+  const takeAnswer = useEffectEvent(() => {
+    if (usedSearch.current !== name && selection.chosenId === null) select({ isJoined: true });
+  });
+  // Another order alone is not worth the unrest.
+  useLayoutEffect(() => {
+    if (offered > 0) takeAnswer();
+  }, [offered]);
+
+  const isWorking = results.isFetching || joined.isFetching;
+  const isLate = useSettled(isWorking, LATE_MS) && isWorking;
+  const stop = () => {
+    void results.stop();
+    void joined.stop();
+  };
+
+  const noteSearch = (openedId?: number) => {
+    void rememberSearch(vaultId, text, params, openedId);
     // The address may not have followed yet, and back leads to it.
-    changeSearch(params, { q: text });
+    if (text.trim()) changeSearch(params, { q: text, near: undefined });
   };
   const run = (row: ResultRow) => {
     if (row.kind === "hit") {
       // Who comes back finds it chosen.
       select({ chosenId: row.id, previewedId: row.id });
-      noteSearch();
-      window.location.assign(placeOfBlock(row.hit, text));
+      noteSearch(row.hit._id);
+      window.location.assign(placeOfBlock(row.hit, row.hit.isClose ? undefined : text));
       return;
     }
     const opened = new Set(openedDocuments).add(row.documentId);
     // The first of the new rows stands where "more" stood.
-    const { id } = toResultRows(pages, opened)[rows.indexOf(row)]!;
+    const { id } = toResultRows(hits, opened)[rows.indexOf(row)]!;
     select({ openedDocuments: opened, chosenId: id, previewedId: id });
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -75,28 +122,36 @@ export function SearchPanes() {
     else if (event.key === "Enter") {
       noteSearch();
       if (rows[0] && !isEarlier) select({ chosenId: rows[0].id, previewedId: rows[0].id });
-    } else if (event.key === "Escape" && selection.chosenId) select({ chosenId: null });
+    } else if (event.key === "Escape" && isLate) stop();
+    else if (event.key === "Escape" && selection.chosenId) select({ chosenId: null });
+    else if (event.key === "Escape" && search.near) changeSearch(params, { near: undefined });
     else if (event.key === "Escape") setText("");
     else return;
     event.preventDefault();
   };
 
   return (
-    <div ref={panes} className="@container flex h-full">
+    <div ref={panes} onPointerMove={use} onWheel={use} className="@container flex h-full">
       <section
         aria-label="Results"
         className="flex h-full w-full min-w-0 flex-col @3xl:w-[46%] @3xl:max-w-2xl"
       >
         <SearchField
           text={text}
-          isSearching={results.isFetching}
+          isSearching={isWorking}
           listId={LIST_ID}
           hasResults={rows.length > 0}
           chosenId={rows[chosen]?.id}
           onChange={setText}
           onKeyDown={onKeyDown}
         />
-        {!isSearch && <SearchStart text={text} onSearch={(recent) => changeSearch(params, { q: recent })} />}
+        {search.near !== undefined && (
+          <NearSubject
+            subject={isEarlier ? undefined : data?.pages[0]?.subject}
+            onLeave={() => changeSearch(params, { near: undefined })}
+          />
+        )}
+        {!isSearch && <SearchStart text={text} />}
         {isSearch && error && (
           <div className="px-3 py-2">
             <Problem
@@ -106,26 +161,37 @@ export function SearchPanes() {
             />
           </div>
         )}
-        {isSearch && data && (
-          <>
-            <SearchSummary pages={pages} rows={rows} isComplete={!hasMore} />
-            {rows.length > 0 ? (
-              <ResultList
-                id={LIST_ID}
-                rows={rows}
-                selection={selection}
-                previewedId={previewed?.id}
-                isEarlier={isEarlier}
-                hasMore={hasMore}
-                onEnd={() => isEarlier || results.isFetching || void results.fetchNextPage()}
-                onRun={run}
-                onPoint={(row) => select({ previewedId: row.id })}
-              />
-            ) : (
-              !isEarlier && <NothingFound text={text} params={params} />
-            )}
-          </>
+        {isStopped && <SearchStopped onResume={() => void results.refetch()} />}
+        {isSearch && !isStopped && !error && (
+          <SearchSummary
+            page={data?.pages[0]}
+            rows={rows}
+            isComplete={!hasMore}
+            lack={isEarlier ? undefined : (joined.data?.lack ?? data?.pages[0]?.lack)}
+            offered={offered}
+            onTake={() => select({ isJoined: true, chosenId: null })}
+            onStop={isLate ? stop : undefined}
+          />
         )}
+        {isSearch && !data && results.isFetching && <SearchWait />}
+        {isSearch &&
+          !isStopped &&
+          data &&
+          (rows.length > 0 ? (
+            <ResultList
+              id={LIST_ID}
+              rows={rows}
+              selection={selection}
+              previewedId={previewed?.id}
+              isEarlier={isEarlier}
+              hasMore={hasMore}
+              onEnd={() => isEarlier || results.isFetching || void results.fetchNextPage()}
+              onRun={run}
+              onPoint={(row) => select({ previewedId: row.id })}
+            />
+          ) : (
+            !isEarlier && !joined.isFetching && <NothingFound search={search} params={params} />
+          ))}
       </section>
       {width >= LEAST_PREVIEWED_WIDTH && (
         <section

@@ -4,6 +4,8 @@ import type { Search } from "./search-vault.ts";
 /** What the address says of a search: `/search?q=harbour&source=3,7&from=2024-05-01&to=2024-05-31&sort=newest`. */
 export interface SearchParams {
   readonly q?: string;
+  /** A block, in place of a text: what is close to it is looked for. */
+  readonly near?: string;
   readonly source?: string;
   /** Days, as date fields write them. */
   readonly from?: string;
@@ -17,15 +19,22 @@ export const useSearchParams = (): SearchParams => useRoute().params;
 export const changeSearch = (params: SearchParams, change: SearchParams): void =>
   goTo("/search", { ...params, ...change }, { replace: true });
 
+/** Also as it was narrowed. */
+export const searchAgain = ({ text, params }: { readonly text: string; readonly params: SearchParams }) =>
+  goTo("/search", { ...params, q: text }, { replace: true });
+
 export const readSources = ({ source = "" }: SearchParams): number[] =>
   source.split(",").map(Number).filter(Boolean);
 
 export function readSearch(text: string, params: SearchParams): Search {
+  const near = Number(params.near) || undefined;
   const start = startOfDay(params.from);
   const lastDay = startOfDay(params.to);
   const end = lastDay && new Date(lastDay).setDate(lastDay.getDate() + 1) - 1;
   return {
     text: text.trim(),
+    // Whoever types looks for something else.
+    ...(near && !text.trim() && { near }),
     datastoreIds: readSources(params),
     ...((start || end) && {
       time: { start: start?.getTime() ?? 0, end: end ?? Number.MAX_SAFE_INTEGER },

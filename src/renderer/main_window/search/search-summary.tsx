@@ -1,24 +1,57 @@
-import { countOf } from "../formats/numbers.ts";
+import type { ComponentProps } from "react";
+import { countOf, formatCount } from "../formats/numbers.ts";
+import { MeaningLackNote } from "./meaning-lack-note.tsx";
 import type { ResultRow } from "./result-rows.ts";
+import type { MeaningLack } from "./search-by-meaning.ts";
 import type { HitPage } from "./search-vault.ts";
 
 interface SearchSummaryProps {
-  readonly pages: readonly HitPage[];
+  /** The first one of the search by word. */
+  readonly page: HitPage | undefined;
   readonly rows: readonly ResultRow[];
   readonly isComplete: boolean;
+  readonly lack: MeaningLack | undefined;
+  /** So many have come that are close in meaning, while somebody was using the list already. */
+  readonly offered: number;
+  /** Puts them into the list. */
+  readonly onTake: () => void;
+  /** Given once the search takes long. */
+  readonly onStop: (() => void) | undefined;
 }
 
-/** How much was found, and what was searched for where that isn't what was typed. */
-export function SearchSummary({ pages: [first], rows, isComplete }: SearchSummaryProps) {
-  if (!first) return null;
-  const known = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0);
-  const count = countOf(isComplete ? known : first.totalCount, "match", "matches");
-  const notes = [...first.notes];
-  // Some blocks repeat others, which is only known of those that are there.
-  if (known > 0 && !first.isAnyWord) notes.unshift(isComplete ? count : `About ${count}`);
+/** How much was found and how, and what was searched for where that isn't what was typed. */
+export function SearchSummary({ page, rows, isComplete, lack, ...more }: SearchSummaryProps) {
+  const { offered, onTake, onStop } = more;
+  const counts = page && rows.length > 0 ? describeCounts(page, rows, isComplete) : [];
   return (
-    <p role="status" className="px-5 pt-1 pb-1.5 text-xs text-text-tertiary">
-      {notes.join(" · ")}
-    </p>
+    <div className="px-5 pt-1 pb-1.5 text-xs text-text-tertiary">
+      <div className="flex min-h-5 items-center gap-1.5">
+        <p role="status" className="min-w-0 truncate">
+          {onStop ? "Still searching…" : counts.join(" · ")}
+        </p>
+        {onStop && <TextButton onClick={onStop}>Stop</TextButton>}
+        {!onStop && offered > 0 && (
+          <TextButton onClick={onTake}>Show {formatCount(offered)} more, close in meaning</TextButton>
+        )}
+        {!onStop && lack && <MeaningLackNote lack={lack} />}
+      </div>
+      {page && page.notes.length > 0 && <p>{page.notes.join(" · ")}</p>}
+    </div>
   );
+}
+
+const TextButton = (button: ComponentProps<"button">) => (
+  <button type="button" {...button} className="min-w-0 truncate rounded text-text-link hover:underline" />
+);
+
+function describeCounts(page: HitPage, rows: readonly ResultRow[], isComplete: boolean): string[] {
+  if (page.subject !== undefined && !page.lack) return [`${page.totalCount} close in meaning`];
+  const closeCount = rows.filter((row) => row.kind === "hit" && row.hit.isClose).length;
+  const known = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0) - closeCount;
+  const byWord = countOf(isComplete ? known : page.totalCount, "match", "matches");
+  return [
+    // Some blocks repeat others, which is only known of those that are there.
+    ...(known > 0 && !page.isAnyWord ? [isComplete ? byWord : `About ${byWord}`] : []),
+    ...(closeCount > 0 ? [`${closeCount} close in meaning`] : []),
+  ];
 }

@@ -26,13 +26,17 @@ export function mayGoOn(typed: string): boolean {
   return isWholeWord(/[^\s"]*$/.exec(typed)![0]);
 }
 
+/** Quotes and operators say what must be there: who uses them wants nothing else. */
+export const saysWhatMustBeThere = (typed: string): boolean =>
+  /"|\*(?=\s|$)|(?:^|\s)(?:AND|OR|NOT)(?=\s|$)/.test(typed);
+
 /** Short words are in nearly every text, and don’t tell one from another. */
 const TELLING_LENGTH = 5;
 const MOST_ALTERNATIVES = 5;
 
 /** Asks for texts that hold some of several words. Nothing where operators or quotes say what must be there. */
 export function toAnyWordQuery(typed: string): string | null {
-  if (/"|(?:^|\s)(?:AND|OR|NOT)(?=\s|$)/.test(typed)) return null;
+  if (saysWhatMustBeThere(typed)) return null;
   const words = [...new Set(typed.match(/[\p{L}\p{M}\p{N}]+/gu))].filter(isIndexed);
   if (words.length < 2) return null;
   const telling = words.filter(({ length }) => length >= TELLING_LENGTH);

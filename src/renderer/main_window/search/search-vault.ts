@@ -1,19 +1,17 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-  FtsSearchRequest,
-  FtsSearchResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
-import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import type { FtsSearchRequest, FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../bridge/ask.ts";
 import { explainSearch } from "./explain-search.ts";
+import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
+import type { MeaningLack } from "./search-by-meaning.ts";
 import { mayGoOn, toAnyWordQuery, toQuery } from "./search-text.ts";
 
 export interface Search {
   /** As it was typed. */
   readonly text: string;
+  /** A block, to find what is close to its text. */
+  readonly near?: number;
   /** None: everywhere. */
   readonly datastoreIds?: readonly number[];
   /** Milliseconds since the epoch. */
@@ -30,9 +28,13 @@ export interface HitPage {
   readonly notes: readonly string[];
   /** Nothing holds all words: these texts hold some of them. */
   readonly isAnyWord?: true;
+  /** How the text begins that something close was looked for. */
+  readonly subject?: string;
+  /** Why that could not go by meaning. */
+  readonly lack?: MeaningLack;
 }
 
-interface Page {
+export interface Page {
   /** What shows the answer. */
   readonly view: string;
   readonly limit: number;
@@ -41,7 +43,6 @@ interface Page {
   readonly signal: AbortSignal;
 }
 
-const MOST_ANCESTORS = 1000;
 /** A very large vault takes longer than the next letter, which would wait until the beginning of its word is found. */
 const SLOW_MS = 120;
 const TYPING_PAUSE_MS = 110;
@@ -74,7 +75,7 @@ async function pause(durationMs: number, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted();
 }
 
-async function findPage(database: string, search: Search, page: Page): Promise<HitPage> {
+export async function findPage(database: string, search: Search, page: Page): Promise<HitPage> {
   const { view, limit, offset, signal } = page;
   const { text, datastoreIds = [], time } = search;
   const request: FtsSearchRequest = {
@@ -89,7 +90,10 @@ async function findPage(database: string, search: Search, page: Page): Promise<H
   };
   const answer = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
   signal.throwIfAborted();
-  const ancestors = await fetchAncestors(database, answer.data);
+  const ancestors = await fetchAncestors(
+    database,
+    answer.data.map(({ row }) => row),
+  );
   return {
     hits: toHits(answer.data, ancestors, text),
     totalCount: answer.totalCount,
@@ -98,17 +102,10 @@ async function findPage(database: string, search: Search, page: Page): Promise<H
   };
 }
 
-async function fetchAncestors(database: string, found: FtsSearchResponse["data"]): Promise<UiBlock[]> {
-  const sourceUids = [...new Set(found.flatMap(({ row }) => row.idPath))];
-  if (sourceUids.length === 0) return [];
-  const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks" },
-    filters: [
-      { field: "sourceUid", operator: "in", value: sourceUids },
-      { field: "datastoreId", operator: "in", value: [...new Set(found.map(({ row }) => row.datastoreId))] },
-    ],
-    sorts: [{ field: "_id", direction: "asc" }],
-    pagination: { limit: MOST_ANCESTORS },
+/** Ends the search that a view still waits for. */
+export async function stopSearch(database: string, view: string): Promise<void> {
+  const request: FtsSearchRequest = {
+    ...{ database, view, query: "", sorts: [], pagination: { limit: 1, offset: 0 } },
   };
-  return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+  await ask(DataGridIpcChannel.FTS_SEARCH, request);
 }

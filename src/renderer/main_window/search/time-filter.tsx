@@ -64,7 +64,7 @@ export function TimeFilter({ params }: { params: SearchParams }) {
   );
 }
 
-function describeTime({ from, to }: SearchParams): string {
+export function describeTime({ from, to }: SearchParams): string {
   const [start, end] = [startOfDay(from), startOfDay(to)];
   if (start && end) return `${formatDay(start)} – ${formatDay(end)}`;
   if (start) return `Since ${formatDay(start)}`;

@@ -1,28 +1,76 @@
-import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
+import { keepPreviousData, useInfiniteQuery, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useStore } from "../bridge/store.ts";
+import { featureFlags } from "../queries/feature-flags.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { hasFindableWord } from "./search-text.ts";
-import { type Search, searchVault } from "./search-vault.ts";
+import { hasMeaning, searchByMeaning } from "./search-by-meaning.ts";
+import { searchNear } from "./search-near.ts";
+import { hasFindableWord, saysWhatMustBeThere } from "./search-text.ts";
+import { type Search, searchVault, stopSearch } from "./search-vault.ts";
 
 const FIRST_PAGE = 40;
 const PAGE = 100;
 /** Who comes back from reading finds the list as it was. */
 const KEPT_MS = 30 * 60_000;
+/** A model takes longer than the next letter, and services on the internet get no half words. */
+const TYPING_PAUSE_MS = 400;
+const FRESH_MS = 30_000;
+const VIEW = "search";
+const MEANING_VIEW = "search-by-meaning";
+
+export const isSearchable = ({ text, near }: Search): boolean => near !== undefined || hasFindableWord(text);
 
 /** The pages of a search so far. The earlier search's stay until the first one is there. */
 export function useSearch(search: Search) {
   const { id: database } = useVault();
-  return useInfiniteQuery({
-    queryKey: [QueryFamily.CONTENT, database, "search", search],
+  const queries = useQueryClient();
+  const { near } = search;
+  const queryKey = [QueryFamily.CONTENT, database, "search", search];
+  const pages = useInfiniteQuery({
+    queryKey,
     queryFn: ({ signal, pageParam: offset }) =>
-      searchVault(database, search, {
-        ...{ view: "search", signal, offset },
-        limit: offset === 0 ? FIRST_PAGE : PAGE,
-      }),
+      near === undefined
+        ? searchVault(database, search, {
+            ...{ view: VIEW, signal, offset },
+            limit: offset === 0 ? FIRST_PAGE : PAGE,
+          })
+        : searchNear(database, { ...search, near }, { view: VIEW, signal }),
     initialPageParam: 0,
     getNextPageParam: ({ nextOffset }) => nextOffset,
     placeholderData: keepPreviousData,
-    enabled: hasFindableWord(search.text),
+    enabled: isSearchable(search),
     gcTime: KEPT_MS,
   });
+  const stop = async () => {
+    await queries.cancelQueries({ queryKey });
+    await stopSearch(database, VIEW);
+  };
+  return { ...pages, stop };
+}
+
+/** What is found by word and by meaning at once, which takes longer. Nothing for searches that are about words. */
+export function useJoinedAnswer(search: Search) {
+  const { id: database } = useVault();
+  const isOn = useStore(featureFlags)["embedding-enabled"] === true;
+  const queries = useQueryClient();
+  const { text, near, isNewestFirst } = search;
+  const isForWords = isNewestFirst || saysWhatMustBeThere(text);
+  const queryKey = [QueryFamily.CONTENT, database, MEANING_VIEW, search];
+  const answer = useQuery({
+    queryKey,
+    queryFn: async ({ signal }) => {
+      await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
+      signal.throwIfAborted();
+      return searchByMeaning(database, { ...search, view: MEANING_VIEW, signal });
+    },
+    // What was in the way may be gone.
+    staleTime: ({ state }) => (state.data?.lack ? 0 : FRESH_MS),
+    enabled: isOn && near === undefined && !isForWords && hasMeaning(text),
+    gcTime: KEPT_MS,
+  });
+  const stop = async () => {
+    await queries.cancelQueries({ queryKey });
+    await stopSearch(database, MEANING_VIEW);
+  };
+  return { ...answer, stop };
 }

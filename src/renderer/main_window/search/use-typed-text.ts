@@ -13,7 +13,9 @@ export function useTypedText(params: SearchParams) {
     setKnown(q);
     setText(q);
   }
-  const writeAddress = useEffectEvent(() => changeSearch(params, { q: text }));
+  const writeAddress = useEffectEvent(() =>
+    changeSearch(params, { q: text, ...(text.trim() && { near: undefined }) }),
+  );
   useEffect(() => {
     if (text === q) return;
     const timer = setTimeout(() => writeAddress(), WRITTEN_AFTER_MS);

@@ -7,6 +7,8 @@ export interface Selection {
   /** Where the arrow keys stand. */
   readonly chosenId: string | null;
   readonly previewedId: string | null;
+  /** The list is in the order of the joined answer, rather than as the words were found. */
+  readonly isJoined: boolean;
   /** Those whose finds are all listed. */
   readonly openedDocuments: ReadonlySet<number>;
 }

@@ -7,13 +7,16 @@ import {
   useId,
   useMemo,
   useRef,
+  useState,
 } from "react";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
+import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { titleOf } from "../../search/hits.ts";
+import { entryMenu } from "../entry-menu.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
 import {
@@ -176,51 +179,68 @@ function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
     else void tree.open(row._id);
   };
 
+  const [clicked, setClicked] = useState<Entry>();
+  const onContextMenu = (event: MouseEvent) => {
+    const element = (event.target as Element).closest<HTMLElement>("[data-index]");
+    // The menu key means the row where the keys have led.
+    const row = tree.at(element ? Number(element.dataset.index) : active)?.row;
+    if (row) setClicked(row);
+    else {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+  };
+
   const hasBranches = useRef(false);
   hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
   return (
     <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
-      <div
-        ref={window.attach}
-        role="tree"
-        tabIndex={0}
-        aria-label="Entries"
-        data-scrolls
-        aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
-        onKeyDown={onKeyDown}
-        onFocus={() => active < 0 && setActive(list.place.value.index)}
-        className="group/list h-full overflow-y-auto overscroll-contain outline-none"
-      >
-        {timeField && <MonthBar tree={tree} place={list.place} height={MONTH_HEIGHT} timeField={timeField} />}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
+      <RightClickMenu groups={entryMenu(clicked)}>
         <div
-          onMouseDown={onMouseDown}
-          onClick={onClick}
-          className="relative"
-          style={{ height: ScrollScale.elementHeight(layout.height) }}
+          ref={window.attach}
+          role="tree"
+          tabIndex={0}
+          aria-label="Entries"
+          data-scrolls
+          aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
+          onKeyDown={onKeyDown}
+          onContextMenuCapture={onContextMenu}
+          onFocus={() => active < 0 && setActive(list.place.value.index)}
+          className="group/list h-full overflow-y-auto overscroll-contain outline-none"
         >
-          <DrawnRows tree={tree} window={window}>
-            {({ index, top, headingHeight, placed: { row, ...placed } }) => (
-              <EntryRow
-                {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
-                id={`${id}-${index}`}
-                month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
-                time={row && toLocalDay(row[shownTime].getTime())}
-                depth={placed.depth}
-                place={placed.offset}
-                siblings={placed.siblings}
-                isOpen={placed.isOpen}
-                isActive={index === active}
-                isCurrent={row !== undefined && row._id === openId}
-                hasBranches={hasBranches.current}
-                hasSource={route.isAll}
-                isInMonth={timeField !== undefined && placed.depth === 0}
-              />
-            )}
-          </DrawnRows>
+          {timeField && (
+            <MonthBar tree={tree} place={list.place} height={MONTH_HEIGHT} timeField={timeField} />
+          )}
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: the tree above has the keyboard */}
+          <div
+            onMouseDown={onMouseDown}
+            onClick={onClick}
+            className="relative"
+            style={{ height: ScrollScale.elementHeight(layout.height) }}
+          >
+            <DrawnRows tree={tree} window={window}>
+              {({ index, top, headingHeight, placed: { row, ...placed } }) => (
+                <EntryRow
+                  {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
+                  id={`${id}-${index}`}
+                  month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
+                  time={row && toLocalDay(row[shownTime].getTime())}
+                  depth={placed.depth}
+                  place={placed.offset}
+                  siblings={placed.siblings}
+                  isOpen={placed.isOpen}
+                  isActive={index === active}
+                  isCurrent={row !== undefined && row._id === openId}
+                  hasBranches={hasBranches.current}
+                  hasSource={route.isAll}
+                  isInMonth={timeField !== undefined && placed.depth === 0}
+                />
+              )}
+            </DrawnRows>
+          </div>
         </div>
-      </div>
+      </RightClickMenu>
       <NewRows window={window} />
       <ReadFailure tree={tree} />
       <OpenedFolders tree={tree} window={window} isFiltered={route.filter !== ""} />

@@ -3,6 +3,7 @@ import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
+import { nearThis } from "../../search/near-this.ts";
 import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
 import type { OpenDocument } from "./open-document.ts";
@@ -53,6 +54,7 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
   return (
     <RightClickMenu
       groups={[
+        [nearThis(part)],
         [
           { label: "Copy text", icon: Copy, onSelect: () => copyPart(document, part, "text") },
           { label: "Copy as Markdown", icon: FileText, onSelect: () => copyPart(document, part, "markdown") },
@@ -69,7 +71,8 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
         onKeyDown={handleKey}
         onContextMenuCapture={(event) => {
           const row = (event.target as Element).closest<HTMLElement>("[data-part]");
-          setTarget(row ? Number(row.dataset.part) : null);
+          // The menu key means the part where the keys have led.
+          setTarget(row ? Number(row.dataset.part) : current);
         }}
         className="group/text min-h-0 flex-1 overflow-y-auto outline-none"
       >

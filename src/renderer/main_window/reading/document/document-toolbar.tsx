@@ -1,4 +1,4 @@
-import { Braces, Copy, Ellipsis, FileText, Link, Search, Sheet } from "lucide-react";
+import { Blend, Braces, Copy, Ellipsis, FileText, Link, Search, Sheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
@@ -13,6 +13,7 @@ import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { nearThis } from "../../search/near-this.ts";
 import { copyLink, copyPart } from "./copy-part.ts";
 import type { DocumentRow } from "./document-row.ts";
 import type { OpenDocument } from "./open-document.ts";
@@ -45,7 +46,9 @@ export function DocumentToolbar({
       rootId: String(rootId),
       ...{ action: "save", format, documentTitle: root?.source.slice(0, MOST_TITLE_CHARS) },
     });
+  const near = nearThis(rootId);
   const items = [
+    { ...near, id: "document-near", icon: Blend, run: near.onSelect },
     {
       id: "document-copy",
       label: "Copy all text",
@@ -71,7 +74,7 @@ export function DocumentToolbar({
     },
     ...items.map(({ label, ...item }) => ({ ...item, title: label, group: "Document" })),
   ]);
-  const groups = [items.slice(0, 3), items.slice(3)].map((group) =>
+  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4)].map((group) =>
     group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
   );
   return (

@@ -1,0 +1,49 @@
+import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import { ask } from "../bridge/ask.ts";
+import { takeExcerpt } from "./excerpt.ts";
+import { type Hit, textOf } from "./hits.ts";
+import { searchByMeaning } from "./search-by-meaning.ts";
+import { toAnyWordQuery } from "./search-text.ts";
+import { findPage, type HitPage, type Page, type Search } from "./search-vault.ts";
+
+/** What a text says, it says early. Models on this computer read no more than some pages. */
+const READ_CHARS = 2000;
+const READ_BLOCKS = 40;
+const LIMIT = 60;
+
+/** Finds what is close to a text of the vault: in meaning, or where that can't be told, by its rarer words. */
+export async function searchNear(
+  database: string,
+  search: Search & { readonly near: number },
+  { view, signal }: Pick<Page, "view" | "signal">,
+): Promise<HitPage> {
+  const { blocks } = await ask<GetDocumentResponse>(DocumentIpcChannel.GET_DOCUMENT, {
+    ...{ database, rootId: String(search.near), limit: READ_BLOCKS, maxTextLength: READ_CHARS },
+  });
+  signal.throwIfAborted();
+  // A message repeats its paragraphs, which are blocks as well.
+  const texts = blocks.map(({ content }) => content.trim()).filter(Boolean);
+  const parts = texts.filter((text, index) => !texts.slice(0, index).some((above) => above.includes(text)));
+  const text = parts.join("\n").slice(0, READ_CHARS);
+  const subject = textOf(takeExcerpt(text, ""));
+  if (!text) return { hits: [], totalCount: 0, notes: [], subject };
+
+  const own = new Set(blocks.map(({ _id }) => _id));
+  const above = new Set<string>(JSON.parse(blocks[0]!.id_path));
+  const isOther = ({ _id, sourceUid }: { readonly _id: number; readonly sourceUid: string }) =>
+    !own.has(_id) && !above.has(sourceUid);
+  const { hits, lack } = await searchByMeaning(database, {
+    ...{ ...search, text, view, signal },
+    ...{ isByMeaningAlone: true, isWanted: isOther },
+  });
+  if (!lack) return { hits: hits.map(withoutReason), totalCount: hits.length, notes: [], subject };
+  const plain = text.replace(/["*]/g, " ").replace(/\b(?:AND|OR|NOT)\b/g, " ");
+  const words = { ...search, text: toAnyWordQuery(plain) ?? plain, isNewestFirst: false };
+  const byWord = await findPage(database, words, { view, limit: LIMIT, offset: 0, signal });
+  const others = byWord.hits.filter(({ _id }) => !own.has(_id));
+  return { hits: others, totalCount: others.length, notes: [], subject, lack };
+}
+
+/** It is the same for all of them. */
+const withoutReason = ({ isClose: _, ...hit }: Hit): Hit => hit;

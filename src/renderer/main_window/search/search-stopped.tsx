@@ -1,0 +1,13 @@
+import { CircleStop } from "lucide-react";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+
+export const SearchStopped = ({ onResume }: { onResume: () => void }) => (
+  <EmptyState
+    icon={CircleStop}
+    title="Search stopped"
+    actions={<Button onClick={onResume}>Search again</Button>}
+  >
+    Very short words take long in a large vault. A further word makes it quicker.
+  </EmptyState>
+);
