@@ -1,6 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
 
-const BLOCK_BYTES = 1024 ** 2;
+const BLOCK_BYTES = 256 * 1024;
 
 /** Reads a model file from its start, a block at a time, and never more than the file holds. */
 export class GgufFileReader {

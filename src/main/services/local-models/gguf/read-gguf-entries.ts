@@ -118,7 +118,7 @@ export async function readCount(reader: GgufFileReader, name: string): Promise<n
 }
 
 function toCount(bytes: Buffer, name: string): number {
-  const count = bytes.readBigUInt64LE();
-  if (count > Number.MAX_SAFE_INTEGER) throw new Error(`${name} is not a safe integer: ${count}`);
-  return Number(count);
+  const count = bytes.readUInt32LE(4) * 2 ** 32 + bytes.readUInt32LE(0);
+  if (!Number.isSafeInteger(count)) throw new Error(`${name} is not a safe integer`);
+  return count;
 }
