@@ -38,7 +38,7 @@ const CLOUD_DIMENSIONS = 768;
 const CLOUD_MODELS: Readonly<Record<CloudEmbeddingService, ChosenEmbeddingModel>> = {
   // One request each: the service allows few of them, and a failed one is repeated with all of its texts.
   gemini: describe("gemini", "gemini-embedding-001", 100),
-  openai: describe("openai", "text-embedding-3-small", 500),
+  openai: describe("openai", "text-embedding-3-small", 1000),
 };
 const LOCAL_BATCH_SIZE = 250;
 

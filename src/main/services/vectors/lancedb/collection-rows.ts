@@ -74,7 +74,10 @@ function toVectors(records: readonly VectorRecord[], type: DataType): Data {
     if (embedding.length !== dimension) {
       throw new Error(`Vector of record '${id}' has ${embedding.length} values instead of ${dimension}`);
     }
-    values.set(embedding, index * dimension);
+    // Much faster than to have a list of numbers copied whole.
+    for (let position = 0; position < dimension; position += 1) {
+      values[index * dimension + position] = embedding[position]!;
+    }
   }
   const child = makeData({ type: new Float32(), data: values });
   return makeData({ type: type as FixedSizeList, length: records.length, nullCount: 0, child });

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { Table } from "@lancedb/lancedb";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
@@ -18,6 +19,7 @@ import {
   readShape,
   toRows,
 } from "./collection-rows.ts";
+import { recallIds, rememberIds } from "./known-ids.ts";
 import type { LanceFolder } from "./lance-folder.ts";
 import { matchValues } from "./match-values.ts";
 import { takeTurns } from "./take-turns.ts";
@@ -30,6 +32,13 @@ const LEGACY_SCHEMA_VERSION = 1;
 const VALUES_PER_CONDITION = 1_000;
 
 const NOTHING_OPTIMIZED = { fragmentsRemoved: 0, fragmentsAdded: 0, oldVersionsRemoved: 0, bytesRemoved: 0 };
+
+export interface StoredText {
+  readonly id: string;
+  readonly document: string | null;
+  /** Null also in tables that don't tell. */
+  readonly datastoreId: string | null;
+}
 
 /**
  * One table of vectors. Whoever changes it, in whichever thread, does so in turn, and each change is stored in one
@@ -72,9 +81,31 @@ export class LanceCollection {
     return this.#change(async () => {
       if (!(await this.#exists())) await this.#ensure(this.#complete(metadataFrom(records)));
       await this.read(undefined, async (table) => {
-        await upsertRows(table, records);
+        // Of records with the same id the last one holds.
+        const latest = new Map(records.map((record) => [record.id, record]));
+        const ids = [...latest.keys()];
+        const known = await recallIds(table, this.#path);
+        await upsertRows(table, latest, known ? ids.filter((id) => known.mayHave(id)) : ids);
         await this.#tidy(table);
+        await rememberIds(table, this.#path, known, ids);
       });
+    });
+  }
+
+  /** The texts of those ids that the table has, with the datastores that they belong to. */
+  readTexts(ids: readonly string[]): Promise<StoredText[]> {
+    return this.read<StoredText[]>([], async (table) => {
+      const known = await recallIds(table, this.#path);
+      const possible = known ? ids.filter((id) => known.mayHave(id)) : ids;
+      if (possible.length === 0) return [];
+      const { namesDatastores } = await readShape(table);
+      const columns = ["id", "document", ...(namesDatastores ? ["datastoreId"] : [])];
+      const rows: StoredText[] = await table
+        .query()
+        .where(matchValues("id", possible))
+        .select(columns)
+        .toArray();
+      return rows.map(({ id, document, datastoreId = null }) => ({ id, document, datastoreId }));
     });
   }
 
@@ -103,6 +134,10 @@ export class LanceCollection {
         return { fragmentsRemoved, fragmentsAdded, oldVersionsRemoved, bytesRemoved };
       }),
     );
+  }
+
+  get #path(): string {
+    return join(this.#folder.path, `${this.#name}.lance`);
   }
 
   #exists(): Promise<boolean> {
@@ -194,13 +229,17 @@ function metadataFrom([first]: readonly VectorRecord[]): Partial<VectorCollectio
   return { vaultId: first.metadata.vaultId, embeddingDimension: first.embedding.length };
 }
 
-/** Of records with the same id the last one holds. */
-async function upsertRows(table: Table, records: readonly VectorRecord[]): Promise<void> {
-  const latest = new Map(records.map((record) => [record.id, record]));
-  const rows = toRows([...latest.values()], await table.schema());
+/** `possible` names the ids that the table may have already. */
+async function upsertRows(
+  table: Table,
+  records: ReadonlyMap<string, VectorRecord>,
+  possible: readonly string[],
+): Promise<void> {
+  const rows = toRows([...records.values()], await table.schema());
   // Merging compares them with all others, so it is kept for those that replace something.
-  if ((await table.countRows(matchValues("id", [...latest.keys()]))) === 0) await table.add(rows);
-  else {
+  if (possible.length === 0 || (await table.countRows(matchValues("id", possible))) === 0) {
+    await table.add(rows);
+  } else {
     const merge = table.mergeInsert("id").whenMatchedUpdateAll().whenNotMatchedInsertAll();
     // biome-ignore lint/correctness/useHookAtTopLevel: no hook. An index only makes it slower.
     await merge.useIndex(false).execute(rows);

@@ -3,9 +3,11 @@ import { once } from "node:events";
 import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
+import { connect } from "@lancedb/lancedb";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import type { VectorRecord } from "../vector-record.ts";
+import { collectionSchema, toRows } from "./collection-rows.ts";
 import { LanceDBProvider } from "./lance-db-provider.ts";
 import { createLegacyCollection } from "./testing/create-legacy-collection.ts";
 import type { WritingThreadData } from "./testing/writing-thread.ts";
@@ -66,6 +68,18 @@ describe("A collection", () => {
     const found = await search([0, 1]);
     expect(found).toHaveLength(3);
     expect(found[0]).toBe("a");
+  });
+
+  it("doubles nothing that others have written into its successor", async () => {
+    const [a, b, c] = ["a", "b", "c"].map((id) => record(id, [1, 0]));
+    for (const known of [a!, b!]) await provider.upsert(BLOCKS, [known]);
+    await provider.deleteCollection(BLOCKS);
+    const others = await connect(rootPath);
+    const table = await others.createEmptyTable(BLOCKS, collectionSchema(2));
+    for (const unknown of [b!, c!]) await table.add(toRows([unknown], await table.schema()));
+    await provider.upsert(BLOCKS, [a!, c!]);
+    expect((await search([1, 0])).sort()).toEqual(["a", "b", "c"]);
+    others.close();
   });
 
   it("takes no vector of another length, not even an empty one", async () => {
