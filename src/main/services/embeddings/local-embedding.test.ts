@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from "node:fs";
+import { symlinkSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
@@ -72,13 +72,13 @@ it("A model on this machine finds what a text is about, and the window learns ho
 it("Files that hold no model are refused, and another one can be loaded after them", async () => {
   const workerPool = await startWorkerPool();
   const folder = tempFolder();
-  const junk = join(folder, "junk.gguf");
-  writeFileSync(junk, `GGUF${"junk".repeat(1000)}`);
+  const short = modelFile(folder, "short.gguf");
+  truncateSync(short, 1_000_000);
   const open = (modelPath: string) => createEmbeddingProvider("local-llama", { modelPath, workerPool });
   await expect(open(join(folder, "gone.gguf")).embedQuery("a")).rejects.toThrow(
     "LOCAL_LLAMA_LOAD_ERROR: LOCAL_LLAMA_INVALID_MODEL: path does not resolve (gone.gguf)",
   );
-  await expect(open(junk).embedQuery("a")).rejects.toThrow("LOCAL_LLAMA_LOAD_ERROR: model load failed");
+  await expect(open(short).embedQuery("a")).rejects.toThrow("LOCAL_LLAMA_LOAD_ERROR: model load failed");
   await expect(open(modelFile(folder, "good.gguf")).embedQuery("a")).resolves.toHaveLength(768);
 });
 

@@ -1,6 +1,6 @@
-import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
+import { writeEmbeddingModel } from "../../../../../tests/support/tiny-models/write-embedding-model.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { LocalEmbedModels } from "./local-embed-models.ts";
 
@@ -32,7 +32,7 @@ function startModels(beforeLoad: (name: string) => void | Promise<void> = () => 
   const models = new LocalEmbedModels(engine as never);
   const use = (name: string, work: () => unknown = () => {}) => {
     const path = join(folder, `${name}.gguf`);
-    writeFileSync(path, "GGUF".padEnd(2000));
+    writeEmbeddingModel(path, { dimensions: 32 });
     return models.withModel(path, undefined, logger, async () => work());
   };
   return { models, steps, use };

@@ -4,6 +4,7 @@ import type { Llama } from "node-llama-cpp";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { findModelFileFault } from "../../local-models/gguf/find-model-file-fault.ts";
 import { closeLlamaEngine, type LocalGpuLayers, openLlamaEngine } from "../../local-models/llama-engine.ts";
 import { validateGgufPath } from "../../local-models/validate-gguf-path.ts";
 import type { LocalEmbedDisposeResult } from "../local-embed-task.ts";
@@ -136,7 +137,8 @@ export class LocalEmbedModels {
   ): Promise<LocalEmbedModelContext> {
     const check = await validateGgufPath(file);
     const modelName = basename(file);
-    if (!check.ok) throw new Error(`LOCAL_LLAMA_INVALID_MODEL: ${check.error} (${modelName})`);
+    const fault = check.ok ? await findModelFileFault(check.realpath) : check.error;
+    if (!check.ok || fault) throw new Error(`LOCAL_LLAMA_INVALID_MODEL: ${fault} (${modelName})`);
     const modelPath = check.realpath;
     await this.#disposePrevious(modelPath, logger);
     const startedAt = performance.now();

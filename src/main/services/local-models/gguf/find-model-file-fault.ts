@@ -9,7 +9,7 @@ const MAX_EXPERTS = 1024;
 const MAX_DIMENSIONS = 4;
 const TENSOR_TYPE_AND_OFFSET_BYTES = 12;
 const TOKENS = "tokenizer.ggml.tokens";
-const TOKENIZERS_OF_CHAT_MODELS: readonly unknown[] = ["llama", "gpt2", "gemma4"];
+const TOKENIZERS: readonly unknown[] = ["llama", "gpt2", "gemma4", "t5", "bert"];
 const ROPE_SCALINGS: readonly unknown[] = [undefined, "none", "linear", "yarn", "longrope"];
 const TEXT_KEYS = /^general\.architecture$|^tokenizer\.ggml\.model$|\.rope\.scaling\.type$/;
 const BYTES = Array.from({ length: 256 }, (_, byte) => byte);
@@ -19,15 +19,15 @@ const BYTE_TOKEN = /^<0x([0-9A-F]{2})>$/;
 type Trait = GgufScalar | "list" | undefined;
 
 /**
- * Tells why a chat model must not be loaded. The engine reports damaged weights as an error, but where a model's
+ * Tells why a model must not be loaded. The engine reports damaged weights as an error, but where a model's
  * description contradicts itself it ends the whole application.
  */
 export async function findModelFileFault(path: string): Promise<string | undefined> {
-  await using file = await open(path);
-  const reader = new GgufFileReader(file);
   const traits = new Map<string, Trait>();
   const vocabulary = new VocabularyCheck();
   try {
+    await using file = await open(path);
+    const reader = new GgufFileReader(file);
     const header = await readGgufHeader(reader);
     const entries = readGgufEntries(reader, header, {
       wantsText: (key) => TEXT_KEYS.test(key),
@@ -120,9 +120,11 @@ class VocabularyCheck {
   };
 
   findFault(tokenizer: Trait): string | undefined {
-    if (!TOKENIZERS_OF_CHAT_MODELS.includes(tokenizer)) return "its tokenizer is not that of a chat model";
+    if (!TOKENIZERS.includes(tokenizer)) return "its tokenizer is unknown";
     if (this.#count === 0) return "it has no vocabulary";
     if (this.#tokens.size < this.#count) return "its vocabulary holds a token twice";
+    // Markup for bytes, which this one can't read.
+    if (tokenizer === "bert" && this.#bytes.has(0)) return "its vocabulary is that of another tokenizer";
     // Others leave out what they have no token for.
     const lacksBytes = tokenizer === "llama" && !BYTES.every((byte) => this.#bytes.has(byte));
     return lacksBytes ? "its vocabulary can't express every text" : undefined;
