@@ -11,7 +11,7 @@ import {
   CsvWriter,
   type CsvWriterConfig,
 } from "../../src/main/features/import-v2/packages/csv-writer.ts";
-import { BLOCKS_DIFF_CSV_SCHEMA_COMMENT } from "../../src/main/features/import-v2/packages/event-package-csvs.ts";
+import { BLOCKS_DIFF_CSV_SCHEMA_COMMENT } from "../../src/main/features/import-v2/packages/diff-predecessor.ts";
 import { EventPackageManager } from "../../src/main/features/import-v2/packages/event-package-manager.ts";
 import { WorkerFsApi } from "../../src/main/filesystem/worker/worker-fs-api.ts";
 import { createFilledVault } from "./million-blocks.ts";

@@ -54,6 +54,7 @@ function changedColumns(context: WriteContext, row: WriteBlockRow, changed: Read
     columns.annotations_blocks = blocks;
     columns.annotations_marks = marks;
   }
+  if (changed.has("ctime")) columns.ctime = row.ctime;
   if (changed.has("mtime")) columns.mtime = row.mtime;
   if (changed.has("structure_type")) columns.structure_type = toStructureType(row.structure_type);
   if (changed.has("is_boundary")) columns.is_boundary = Number(row.is_boundary);

@@ -1,5 +1,6 @@
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { CsvWriter } from "./csv-writer.ts";
+import { describeDiff } from "./diff-predecessor.ts";
 import type { EventDiffStats } from "./event-package-metadata.ts";
 import {
   CSV_CHUNK_SIZE,
@@ -8,23 +9,25 @@ import {
   matchRowsOfEvent,
 } from "./load-block-chunk.ts";
 
-/** Readers skip a line that starts so, whatever follows. */
-export const BLOCKS_DIFF_CSV_SCHEMA_COMMENT = "# kestrune.blocks-diff v2 block_primary_key block_root_id";
-
 export interface EventPackageCsvs {
   readonly blockCount: number;
   readonly diffStats: EventDiffStats;
 }
 
-/** Writes what a datastore holds after an event, and what the event changed. */
+/**
+ * Writes what a datastore holds after an event, and what the event changed. The predecessor is the event with which the
+ * changes begin, unless that is simply the one before.
+ */
 export async function streamEventPackageCsvs(
   csvPath: string,
   diffCsvPath: string,
   context: PipelineContext,
   expectedBlocks?: number,
   skipDiff = false,
+  predecessor?: number,
 ): Promise<EventPackageCsvs> {
-  const diffStats = await writeCsvs(csvPath, skipDiff ? undefined : diffCsvPath, context, expectedBlocks);
+  const diff = skipDiff ? undefined : { path: diffCsvPath, schemaComment: describeDiff(predecessor) };
+  const diffStats = await writeCsvs(csvPath, diff, context, expectedBlocks);
   const { totalBlocks } = diffStats;
   const changedBlockCount = diffStats.added + diffStats.modified + diffStats.deleted;
   recordFile(context, csvPath, { type: "blocks_csv", blockCount: totalBlocks });
@@ -40,7 +43,7 @@ export async function streamEventPackageCsvs(
 
 async function writeCsvs(
   csvPath: string,
-  diffCsvPath: string | undefined,
+  diff: { readonly path: string; readonly schemaComment: string } | undefined,
   context: PipelineContext,
   expectedBlocks: number | undefined,
 ): Promise<EventDiffStats> {
@@ -48,12 +51,11 @@ async function writeCsvs(
   const shared = { fsApi, streaming: true, includeDiff: true };
   const fullWriter = new CsvWriter({ ...shared, outputPath: csvPath });
   const diffWriter =
-    diffCsvPath === undefined
-      ? undefined
-      : new CsvWriter({
-          ...{ ...shared, outputPath: diffCsvPath, diffOnly: true, includeIdentityColumns: true },
-          schemaComment: BLOCKS_DIFF_CSV_SCHEMA_COMMENT,
-        });
+    diff &&
+    new CsvWriter({
+      ...{ ...shared, outputPath: diff.path, diffOnly: true, includeIdentityColumns: true },
+      schemaComment: diff.schemaComment,
+    });
   try {
     await fullWriter.initialize();
     await diffWriter?.initialize();

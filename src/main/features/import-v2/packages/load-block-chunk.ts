@@ -10,15 +10,24 @@ export interface BlockChunk {
   readonly nextKey: number;
 }
 
+/**
+ * Only a rewind changes when a block was made, and it does so for blocks that were deleted and came back: packages tell
+ * of these just that.
+ */
+const IS_REPLACED = `diff.diff_type = 'modified' AND instr(diff.changes, '"property":"ctime"') > 0`;
+
 // The rows in the vault are always those that the import found there, whatever the changes are counted from.
 const CREATE_ROWS_OF_EVENT = `
-  CREATE TEMP TABLE IF NOT EXISTS rows_of_event (new_id INTEGER PRIMARY KEY, diff_id INTEGER, vault_id INTEGER)`;
+  CREATE TEMP TABLE IF NOT EXISTS rows_of_event (
+    new_id INTEGER PRIMARY KEY, diff_id INTEGER, vault_id INTEGER, is_replaced INTEGER
+  )`;
 const INSERT_ROWS_OF_EVENT = `
   INSERT INTO rows_of_event
-  SELECT new.id, diff.rowid, vault.id
+  SELECT new.id, diff.rowid, vault.id, ${IS_REPLACED}
   FROM diff_result AS diff NOT INDEXED
   CROSS JOIN new_state AS new ON new.source_uid = diff.source_uid
-  LEFT JOIN main.previous_state AS vault ON vault.source_uid = diff.source_uid AND diff.diff_type <> 'added'
+  LEFT JOIN main.previous_state AS vault
+    ON vault.source_uid = diff.source_uid AND diff.diff_type <> 'added' AND NOT (${IS_REPLACED})
   WHERE EXISTS (SELECT 1 FROM hierarchy WHERE hierarchy.source_uid = diff.source_uid)
   ORDER BY new.id`;
 
@@ -27,31 +36,42 @@ const SELECT_BLOCKS = `
   SELECT new.id, new.source_uid, new.content, COALESCE(vault.ctime, new.ctime) AS ctime, new.mtime,
     new.structure_type, new.container, new.sequence,
     COALESCE(vault.additional_dates, new.additional_dates) AS additional_dates, new.metadata, new.is_boundary,
-    new.is_entry, diff.diff_type, diff.changes,
-    vault.block_primary_key, vault.block_root_id
+    new.is_entry, iif(is_replaced, 'added', diff.diff_type) AS diff_type,
+    iif(is_replaced, '[]', diff.changes) AS changes, vault.block_primary_key, vault.block_root_id
   FROM rows_of_event
   CROSS JOIN new_state AS new ON new.id = new_id
   CROSS JOIN diff_result AS diff ON diff.rowid = diff_id
   LEFT JOIN main.previous_state AS vault ON vault.id = vault_id
   WHERE new_id > ? ORDER BY new_id LIMIT ?`;
 
+const CREATE_DELETED_OF_EVENT =
+  "CREATE TEMP TABLE IF NOT EXISTS deleted_of_event (old_id INTEGER PRIMARY KEY)";
+const INSERT_DELETED_OF_EVENT = `
+  INSERT INTO deleted_of_event
+  SELECT old.id FROM diff_result AS diff CROSS JOIN previous_state AS old ON old.source_uid = diff.source_uid
+  WHERE diff.diff_type = 'deleted' OR ${IS_REPLACED}
+  ORDER BY old.id`;
+
 const SELECT_DELETED_BLOCKS = `
   SELECT old.id, old.source_uid, old.content, old.ctime, old.mtime, old.structure_type, old.container, old.sequence,
-    old.additional_dates, old.metadata, old.is_boundary, old.is_entry, diff.diff_type, vault.block_primary_key, vault.block_root_id
-  FROM previous_state AS old
-  CROSS JOIN diff_result AS diff ON diff.source_uid = old.source_uid
+    old.additional_dates, old.metadata, old.is_boundary, old.is_entry, 'deleted' AS diff_type,
+    vault.block_primary_key, vault.block_root_id
+  FROM deleted_of_event
+  CROSS JOIN previous_state AS old ON old.id = old_id
   LEFT JOIN main.previous_state AS vault ON vault.source_uid = old.source_uid
-  WHERE old.id > ? AND diff.diff_type = 'deleted'
-  ORDER BY old.id LIMIT ?`;
+  WHERE old_id > ? ORDER BY old_id LIMIT ?`;
 
 /**
- * Finds out which rows belong together, for `loadBlockChunk`. Following the sorted `diff_result`, that takes a fraction
- * of the time that a million look-ups in the order of the blocks would.
+ * Finds out which rows belong together, for `loadBlockChunk` and `loadDeletedBlockChunk`. Following the sorted
+ * `diff_result`, that takes a fraction of the time that a million look-ups in the order of the blocks would.
  */
 export function matchRowsOfEvent({ tempDb }: PipelineContext): void {
   tempDb.run(CREATE_ROWS_OF_EVENT);
   tempDb.run("DELETE FROM rows_of_event");
   tempDb.run(INSERT_ROWS_OF_EVENT);
+  tempDb.run(CREATE_DELETED_OF_EVENT);
+  tempDb.run("DELETE FROM deleted_of_event");
+  tempDb.run(INSERT_DELETED_OF_EVENT);
 }
 
 /** The next blocks of a datastore as they are after the event. */

@@ -23,20 +23,37 @@ const COMPARED_PROPERTIES = [
   "is_entry",
   "metadata",
 ] as const;
-const IS_MODIFIED = COMPARED_PROPERTIES.map((name) => `new.${name} IS NOT old.${name}`).join(" OR ");
-const CHANGES = COMPARED_PROPERTIES.map(
-  (name) => `iif(new.${name} IS old.${name}, '', ',' ||
-    json_object('property', '${name}', 'oldValue', old.${name}, 'newValue', new.${name}))`,
-).join(" || ");
+const isChanged = (name: string) => `new.${name} IS NOT old.${name}`;
+const tellChange = (name: string) =>
+  `',' || json_object('property', '${name}', 'oldValue', old.${name}, 'newValue', new.${name})`;
+const IS_MODIFIED = COMPARED_PROPERTIES.map(isChanged).join(" OR ");
+const CHANGES = COMPARED_PROPERTIES.map((name) => `iif(${isChanged(name)}, ${tellChange(name)}, '')`).join(
+  " || ",
+);
+
+// The vault keeps only numbers, and in an order of its own.
+const datesOf = (row: string) => `(
+  SELECT json_group_object(key, value) FROM (
+    SELECT key, value FROM json_each(iif(json_valid(${row}.additional_dates), ${row}.additional_dates, '{}'))
+    WHERE type IN ('integer', 'real') ORDER BY key
+  ))`;
+const HAS_OTHER_DATES = `(new.ctime <> old.ctime
+  OR ${isChanged("additional_dates")} AND ${datesOf("new")} <> ${datesOf("old")})`;
+const CHANGED_DATES = `iif(${HAS_OTHER_DATES}, ${tellChange("ctime")} || ${tellChange("additional_dates")}, '')`;
 
 // Reading in the order of the rows and sorting the result is several times faster than reading or writing at random.
-const INSERT_DIFF_OF_NEW_STATE = `
+const insertDiffOfNewState = (isModified: string, changes: string) => `
   INSERT INTO diff_result (source_uid, diff_type, changes)
   SELECT new.source_uid,
-    CASE WHEN old.id IS NULL THEN 'added' WHEN ${IS_MODIFIED} THEN 'modified' ELSE 'unchanged' END,
-    iif(old.id IS NULL, '[]', '[' || substr(${CHANGES}, 2) || ']')
+    CASE WHEN old.id IS NULL THEN 'added' WHEN ${isModified} THEN 'modified' ELSE 'unchanged' END,
+    iif(old.id IS NULL, '[]', '[' || substr(${changes}, 2) || ']')
   FROM new_state AS new NOT INDEXED LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
   ORDER BY new.source_uid`;
+const INSERT_DIFF = insertDiffOfNewState(IS_MODIFIED, CHANGES);
+const INSERT_DIFF_WITH_DATES = insertDiffOfNewState(
+  `${IS_MODIFIED} OR ${HAS_OTHER_DATES}`,
+  `${CHANGED_DATES} || ${CHANGES}`,
+);
 
 const INSERT_DELETED = `
   INSERT INTO diff_result (source_uid, diff_type)
@@ -47,6 +64,15 @@ const INSERT_DELETED = `
 /** Compares blocks by the identifier that they have in their source. */
 export class GuidDiffStrategy implements DiffStrategy {
   readonly name = "guid";
+  readonly #insertDiff: string;
+
+  /**
+   * A block keeps the time at which it was first said to be made, and its further dates, whatever its source says later.
+   * So they are only compared between states of the datastore itself.
+   */
+  constructor({ withDates = false } = {}) {
+    this.#insertDiff = withDates ? INSERT_DIFF_WITH_DATES : INSERT_DIFF;
+  }
 
   async execute(
     context: PipelineContext,
@@ -122,7 +148,7 @@ export class GuidDiffStrategy implements DiffStrategy {
   async calculateDiff(context: PipelineContext): Promise<DiffStats> {
     const { tempDb, cancellationToken } = context;
     cancellationToken.throwIfCancelled();
-    tempDb.run(INSERT_DIFF_OF_NEW_STATE);
+    tempDb.run(this.#insertDiff);
     tempDb.run(INSERT_DELETED);
     this.#dropEquivalentMetadata(context);
     this.#logDiagnostics(context);

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { DiffType } from "../framework/write-block-row.ts";
@@ -29,12 +29,13 @@ export async function writePackageCsvs(
   { datastoreDir, isOlderOwed }: { readonly datastoreDir: string; readonly isOlderOwed: boolean },
 ): Promise<PackageCsvs> {
   const expectedBlocks = await context.tempDb.getNewStateCount();
-  const write = () => streamEventPackageCsvs(csvPath, diffCsvPath, context, expectedBlocks);
+  const write = (predecessor?: number) =>
+    streamEventPackageCsvs(csvPath, diffCsvPath, context, expectedBlocks, false, predecessor);
   if (!isOlderOwed) return write();
   const newest = await findNewestPackage(datastoreDir);
   const blocksCsvPath = newest && join(newest, BLOCKS_CSV_FILENAME);
   return withChangesSincePackage(blocksCsvPath, context, async () => ({
-    ...(await write()),
+    ...(await write(newest === undefined ? 0 : Number(basename(newest)))),
     activity: countChanges(context),
   }));
 }

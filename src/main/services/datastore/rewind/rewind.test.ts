@@ -192,10 +192,12 @@ it("makes up for the changes of an interrupted import that no package holds", as
   vault.client.db.run("UPDATE block SET content = 'Half imported' WHERE source_uid = 'a'");
   const owed = JSON.stringify({ isOlderOwed: true });
   createRawDatastoreMetadataKv(vault.client.raw).write(1, "import.package.owed", owed);
-  const snapshot = join(vault.folder, "datastores", guid, "events", "2", "blocks.csv");
-  renameSync(snapshot, `${snapshot}.away`);
+  const snapshots = [1, 2].map((event) =>
+    join(vault.folder, "datastores", guid, "events", String(event), "blocks.csv"),
+  );
+  for (const snapshot of snapshots) renameSync(snapshot, `${snapshot}.away`);
   await expect(rewindNotes(vault, guid, 1)).rejects.toThrow("Update it first");
-  renameSync(`${snapshot}.away`, snapshot);
+  for (const snapshot of snapshots) renameSync(`${snapshot}.away`, snapshot);
   await rewindNotes(vault, guid, 1);
   expect(vault.contents()).toEqual(contentsOf(FIRST));
   await expectSoundHistory(vault, guid);
@@ -324,9 +326,15 @@ describe("of a rewind that was killed", () => {
       "SELECT event_sequence, no_package, event_package_path FROM event_rewind",
     );
     expect(rows).toEqual([{ event_sequence: 3, no_package: 1, event_package_path: null }]);
+    await rewindNotes(vault, guid, 2);
+    expect(vault.contents()).toEqual(contentsOf(SECOND));
+    await expectSoundHistory(vault, guid);
     vault.writeSource(THIRD, ["kept"]);
     await vault.import({ datastoreId: guid });
+    await rewindNotes(vault, guid, 1);
+    expect(vault.contents()).toEqual(contentsOf(FIRST));
     await expectSoundHistory(vault, guid);
+    await expect(rewindNotes(vault, guid, 3)).rejects.toThrow("Chain hole");
   });
 
   it("the vectors of blocks that an import has brought back stay", async () => {

@@ -57,7 +57,12 @@ export async function compareWithPresent(state: ComparedState) {
   const { dbClient, datastoreId, regionScope } = state;
   const context = createRewindContext(state);
   await enforceProjectDatastoreRegionScope(context, dbClient, datastoreId, regionScope);
-  const diff = await new GuidDiffStrategy().execute(context, datastoreId, dbClient, regionScope);
+  const diff = await new GuidDiffStrategy({ withDates: true }).execute(
+    context,
+    datastoreId,
+    dbClient,
+    regionScope,
+  );
   context.provide("diff", diff);
   return { context, diff };
 }

@@ -10,7 +10,6 @@ import { describePlannedRewind } from "./describe-planned-rewind.ts";
 import { discardAbandonedRewinds } from "./discard-abandoned-rewinds.ts";
 import { PortCancellation } from "./port-cancellation.ts";
 import { type RewindReconcileOutcome, reconcileRewindCommitJournals } from "./reconcile-rewinds.ts";
-import { requireNewestState } from "./require-newest-state.ts";
 import { type ClearRemovedVectors, RewindEffects } from "./rewind-effects.ts";
 import type { RewindOutcome } from "./rewind-outcome.ts";
 import { checkRewindTarget, recheckRewindTarget } from "./rewind-target.ts";
@@ -93,7 +92,6 @@ async function withEarlierState<Result>(
 ): Promise<Result> {
   const { datastoreGuid, targetSequence, tempDir, regionScope } = task;
   const datastoreId = findDatastoreId(vault, datastoreGuid);
-  await requireNewestState(vault, datastoreId, task);
   const tempDbManager = new TempDbManager({ tempDir });
   const tempDb = await reconstructBlockState({
     ...{ datastoreGuid, datastoreId, targetSequence, tempDbManager },

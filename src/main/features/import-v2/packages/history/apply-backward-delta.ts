@@ -3,7 +3,7 @@ import type { TempDatabase } from "../../framework/temp-database.ts";
 import { completeFlags } from "./complete-flags.ts";
 import type { DiffStream } from "./diff-stream.ts";
 import type { ReconstructionOptions } from "./reconstruct-block-state.ts";
-import { BlockStateReconstructionError } from "./reconstruction-errors.ts";
+import { chainHole } from "./reconstruction-errors.ts";
 import { undoBlockChange } from "./undo-block-change.ts";
 
 type DeltaOptions = Pick<
@@ -44,11 +44,4 @@ export async function applyBackwardDelta(
     ({ hasMore, nextPageOffset: pageOffset } = page);
   }
   log.debug("Applied backward delta", { eventSequence, pagesRead });
-}
-
-function chainHole(eventSequence: number, reason: string): BlockStateReconstructionError {
-  return new BlockStateReconstructionError(
-    `Chain hole: cannot apply backward delta for event ${eventSequence} (diff package not found: ${reason}). ` +
-      "Reconstruction requires every event in the N+1..T range to have an on-disk package.",
-  );
 }

@@ -1,5 +1,8 @@
+import { join } from "node:path";
+import { pathExists } from "../../../../libs/path-exists.ts";
+import { eventPackageDir } from "../event-folders.ts";
+import { BLOCKS_DIFF_CSV_FILENAME } from "../event-package.ts";
 import type { DiffPage, DiffPageRequest } from "./diff-page.ts";
-import { locateDiffCsv } from "./locate-diff-csv.ts";
 import { PackageCsv } from "./package-csv.ts";
 
 const DEFAULT_PAGE_ROWS = 1000;
@@ -10,20 +13,25 @@ interface OpenDiff {
   nextPageOffset: number;
 }
 
-/** Gives the pages of an event's changes one after the other. Each file is opened and read once, however large it is. */
+/**
+ * Gives the pages of an event's changes one after the other. Each file is opened and read once, however large it is. The
+ * oldest event that is left may have had a predecessor, so its changes are told like those of any other.
+ */
 export class DiffStream {
   #open: OpenDiff | undefined;
 
   readonly readPage = async (request: DiffPageRequest): Promise<DiffPage> => {
     const { datastoreDir, eventSequence, pageOffset = 0, pageSize = DEFAULT_PAGE_ROWS } = request;
-    const located = await locateDiffCsv(datastoreDir, eventSequence);
-    if (!located.found) return located;
-    const diff = await this.#continue(located.path, pageOffset);
+    const folder = eventPackageDir(datastoreDir, eventSequence);
+    const path = join(folder, BLOCKS_DIFF_CSV_FILENAME);
+    if (!(await pathExists(path))) {
+      return { found: false, reason: (await pathExists(folder)) ? "csv-missing" : "event-not-found" };
+    }
+    const diff = await this.#continue(path, pageOffset);
     const rows = await diff.csv.take(pageSize);
     diff.nextPageOffset += rows.length;
-    const { isInitialFallback } = located;
     const { nextPageOffset } = diff;
-    return { found: true, isInitialFallback, rows, hasMore: rows.length === pageSize, nextPageOffset };
+    return { found: true, isInitialFallback: false, rows, hasMore: rows.length === pageSize, nextPageOffset };
   };
 
   async close(): Promise<void> {

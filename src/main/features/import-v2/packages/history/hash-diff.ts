@@ -4,9 +4,9 @@ import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { pathExists } from "../../../../libs/path-exists.ts";
+import { BLOCKS_DIFF_CSV_SCHEMA_COMMENT } from "../diff-predecessor.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_DIFF_CSV_FILENAME } from "../event-package.ts";
-import { BLOCKS_DIFF_CSV_SCHEMA_COMMENT } from "../event-package-csvs.ts";
 import type { DiffHash } from "./verification-marker.ts";
 
 const CURRENT_FORM = Buffer.from(BLOCKS_DIFF_CSV_SCHEMA_COMMENT.split(" v")[0]!);

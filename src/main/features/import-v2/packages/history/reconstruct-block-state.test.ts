@@ -2,9 +2,10 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "nod
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { randomFrom } from "../../../../libs/testing/random-from.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { parseCsvSync, stringifyCsvSync } from "../../shared/csv.ts";
-import { BlockHistory, createRandomHistory, noteBlocks } from "./testing/block-history.ts";
+import { BlockHistory, createRandomHistory, noteBlocks, randomBlocks } from "./testing/block-history.ts";
 
 OTelLoggerFactory.setLogLevel("error");
 
@@ -17,6 +18,36 @@ async function createHistory(...states: readonly (readonly PluginBlockOutput[])[
 it.each([1, 2, 3, 4, 5, 6])("gives back every state that a datastore went through (%i)", async (seed) => {
   const history = await createRandomHistory(seed, 7);
   for (const [sequence, state] of history.states) expect(await history.rebuild(sequence)).toEqual(state);
+});
+
+it.each([1, 2, 3])("lets a datastore become exactly what it was (%i)", async (seed) => {
+  const pick = randomFrom(seed);
+  const history = await createHistory(...[1, 2, 3].map(() => randomBlocks(pick)));
+  for (const target of [1, 2, 3]) {
+    await history.rewind(target);
+    expect(history.states.get(target + 3)).toEqual(history.states.get(target));
+  }
+  for (const [sequence, state] of history.states) expect(await history.rebuild(sequence)).toEqual(state);
+});
+
+it.each<[string, readonly string[]]>([
+  ["oldest", ["1"]],
+  ["newest", ["4"]],
+  ["newest but for its changes", ["4/blocks.csv"]],
+  ["newest, and a snapshot before it", ["3/blocks.csv", "4"]],
+])("finds the way to earlier states when the %s package is lost", async (_, lost) => {
+  const history = await createHistory(...[3, 1, 2, 4].map(noteBlocks));
+  for (const path of lost) rmSync(join(history.datastoreDir, "events", path), { recursive: true });
+  const expectStates = async (sequences: readonly number[]) => {
+    for (const sequence of sequences) {
+      expect(await history.rebuild(sequence)).toEqual(history.states.get(sequence));
+    }
+  };
+  await expectStates([1, 2]);
+  await history.import(noteBlocks(5));
+  await expectStates([1, 2, 5]);
+  const { results } = await history.verifyChain();
+  expect(results.find(({ sequence }) => sequence === 2)).toMatchObject({ verdict: "v2-invertibility" });
 });
 
 it("passes over the number of an import that has failed", async () => {

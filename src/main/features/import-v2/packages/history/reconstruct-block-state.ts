@@ -47,8 +47,8 @@ export async function reconstructBlockState(options: ReconstructionOptions): Pro
   const tempDb = await tempDbManager.create(`reconstruct-${datastoreGuid}-${targetSequence}`);
   const diffs = new DiffStream();
   try {
-    await seedNewestState(tempDb, tip, options);
-    for (const eventSequence of await listEventsBetween({ ...options, after: targetSequence, last: tip })) {
+    const last = await seedNewestState(tempDb, tip, options);
+    for (const eventSequence of await listEventsBetween({ ...options, after: targetSequence, last })) {
       await applyBackwardDelta(tempDb, eventSequence, { ...options, pageSize, diffs });
     }
     return tempDb;

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import { regionScopeWhere } from "../../blocks/region-scope-where.ts";
@@ -7,9 +7,12 @@ import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
+import { findNewestPackage } from "../newest-package.ts";
+import { readOwedPackage } from "../owed-package.ts";
 import { completeFlags } from "./complete-flags.ts";
 import { loadBlocksCsv } from "./load-blocks-csv.ts";
 import type { ReconstructionOptions } from "./reconstruct-block-state.ts";
+import { BlockStateReconstructionError } from "./reconstruction-errors.ts";
 
 const VAULT_PAGE_ROWS = 1000;
 const SEED_FAILURES = { parsing: "Seed CSV parse error in", reading: "Seed CSV read error for" };
@@ -34,27 +37,48 @@ const selectPage = (regionClause: string) => `
   FROM block AS b INDEXED BY idx_block_datastore LEFT JOIN block AS parent ON parent._id = b.container
   WHERE b.datastore = ? AND b._id > ? ${regionClause} ORDER BY b._id LIMIT ?`;
 
-/** Fills `new_state` with the newest state of a datastore: from its snapshot or, where that is gone, from the vault. */
+/**
+ * Fills `new_state` with the newest state of a datastore that is known, and tells after which event it was so. That is the
+ * snapshot of the newest event or, where that is gone, the newest one that is left; only states that no snapshot leads
+ * back to are taken from the vault.
+ */
 export async function seedNewestState(
   tempDb: TempDatabase,
-  tipSequence: number,
+  tip: number,
   options: ReconstructionOptions,
-): Promise<void> {
+): Promise<number> {
   const { datastoreDir, datastoreId, regionScope, signal, vaultDb } = options;
-  const csvPath = join(eventPackageDir(datastoreDir, tipSequence), BLOCKS_CSV_FILENAME);
-  if (await pathExists(csvPath)) {
+  const tipSequence = await findNewestSnapshot(tip, options);
+  if (tipSequence !== undefined) {
     log.info("Seeding via Path A (tip blocks.csv snapshot)", { tipSequence });
-    await loadBlocksCsv(tempDb, csvPath, {
+    await loadBlocksCsv(tempDb, snapshotPath(datastoreDir, tipSequence), {
       ...{ failures: SEED_FAILURES, signal },
       complete: (records) => completeFlags(records, vaultDb, datastoreId),
     });
-    return;
+    return tipSequence;
   }
-  const regionScoped = regionScope !== undefined;
-  const details = { tipSequence, datastoreId, regionScoped };
+  const details = { tipSequence: tip, datastoreId, regionScoped: regionScope !== undefined };
   log.info("Seeding via Path B (vault block table keyset stream)", details);
+  if (readOwedPackage(vaultDb, datastoreId)) {
+    throw new BlockStateReconstructionError(
+      "The last import of this source was interrupted, and what it held before is not known any more. Update it first.",
+    );
+  }
   await seedFromVault(tempDb, options);
+  return tip;
 }
+
+async function findNewestSnapshot(
+  tip: number,
+  { datastoreDir, targetSequence }: ReconstructionOptions,
+): Promise<number | undefined> {
+  if (await pathExists(snapshotPath(datastoreDir, tip))) return tip;
+  const newest = Number(basename((await findNewestPackage(datastoreDir)) ?? "0"));
+  return newest >= targetSequence ? newest : undefined;
+}
+
+const snapshotPath = (datastoreDir: string, eventSequence: number) =>
+  join(eventPackageDir(datastoreDir, eventSequence), BLOCKS_CSV_FILENAME);
 
 async function seedFromVault(
   tempDb: TempDatabase,
