@@ -10,6 +10,8 @@ export const SettingsLegacyIpcChannel = {
   GET_SECURE_TOKEN: "get-secure-token",
   /** Asks the service itself whether it still takes the token. */
   VERIFY_REMOTE_TOKEN: "verify-remote-token",
+  /** Has a model's provider try a key that was typed, or else the stored one. Answers a `KeyVerdict`. */
+  TRY_MODEL_KEY: "try-model-key",
   GET_TOKEN_METADATA: "get-token-metadata",
   GET_SECURE_STORAGE_STATUS: "secure-storage:get-status",
   PREPARE_SECURE_STORAGE: "secure-storage:prepare-access",

@@ -1,6 +1,7 @@
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { HybridSearchEventType } from "../../../../shared/channels/embeddings.ts";
+import { SettingsEventType } from "../../../../shared/channels/settings.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
@@ -61,6 +62,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.#providers.refreshProviders(reason, details);
   }
 
+  wakeProviders(): Promise<void> {
+    return this.#providers.wakeProviders();
+  }
+
   override async cleanup(): Promise<void> {
     await this.#threads.shutdown();
     await super.cleanup();
@@ -69,6 +74,9 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   #followProviders(): void {
     const providers = this.#providers;
     providers.subscribeToSecretEvents((eventType, handler) => this.subscribe(eventType, handler));
+    this.subscribe(SettingsEventType.FLAGS_CHANGED, ({ changedFlag }: { changedFlag: string }) =>
+      providers.followFlag(changedFlag),
+    );
     const { REFRESH_LOCAL_SERVER, GET_LOCAL_SERVER_CONFIG, SET_LOCAL_SERVER_CONFIG } = AgentIpcChannel;
     this.onIpcEvent(REFRESH_LOCAL_SERVER, () => providers.refreshLocalServer());
     this.onIpcEvent(GET_LOCAL_SERVER_CONFIG, () => providers.getLocalServerConfig());

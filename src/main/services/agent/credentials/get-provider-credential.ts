@@ -8,7 +8,7 @@ import { credentialScope } from "./provider-credentials.ts";
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.credentials");
 
 /** No header takes anything else, and the error that says so would quote the key. */
-const SENDABLE = /^[\x20-\x7e]+$/;
+export const isSendableKey = (key: string): boolean => /^[\x20-\x7e]+$/.test(key.trim());
 
 /**
  * The key of a provider on the internet, by its name among the secrets ("gemini", not "google"). Reading it can make the
@@ -28,7 +28,7 @@ export function getProviderCredential(
     );
   }
   const key = parseStoredApiKey(stored);
-  if (!key || !SENDABLE.test(key.trim())) {
+  if (!key || !isSendableKey(key)) {
     throw new Error(`Invalid credential format for provider '${credentialProvider}'`);
   }
   logger.info(

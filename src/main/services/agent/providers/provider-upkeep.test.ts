@@ -64,6 +64,14 @@ describe("The providers", () => {
     expect(createHost).not.toHaveBeenCalled();
   });
 
+  it("are set up once for all who want models, and anew when the model inside the application is switched", async () => {
+    await Promise.all([upkeep.wakeProviders(), upkeep.wakeProviders()]);
+    await upkeep.followFlag("embedding-enabled");
+    expect(announceStatus).toHaveBeenCalledTimes(1);
+    await upkeep.followFlag("local-gemma-enabled");
+    expect(announceStatus).toHaveBeenCalledTimes(2);
+  });
+
   it("are tried again after they could not be loaded", async () => {
     createHost.mockRejectedValueOnce(new Error("broken"));
     expect(await upkeep.refreshProviders("test")).toBe(false);

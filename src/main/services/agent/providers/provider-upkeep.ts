@@ -18,6 +18,7 @@ import { getFlagCache } from "../../settings/flag-cache.ts";
 import { findCredentialOfScope } from "../credentials/provider-credentials.ts";
 import type { ProviderHost } from "./provider-host.ts";
 import type { ProviderManager } from "./provider-manager.ts";
+import { LOCAL_GEMMA_FLAG } from "./resolve-local-gemma-config.ts";
 
 export interface ProviderUpkeepParts {
   /** Called when somebody first needs the providers. */
@@ -37,6 +38,7 @@ export class ProviderUpkeep {
   readonly #parts: ProviderUpkeepParts;
   #loading: Promise<ProviderHost> | undefined;
   #host: ProviderHost | undefined;
+  #areSetUp = false;
 
   constructor(parts: ProviderUpkeepParts) {
     this.#parts = parts;
@@ -47,8 +49,14 @@ export class ProviderUpkeep {
     return this.#host?.getProviderManager();
   }
 
+  /** Has the providers set up, unless that has been tried, and announces them. Never fails. */
+  async wakeProviders(): Promise<void> {
+    if (!this.#areSetUp) await this.refreshProviders("models-wanted");
+  }
+
   /** Reads keys and settings anew. Whether the assistant has a provider then. */
   async refreshProviders(reason: string, details: Readonly<Record<string, unknown>> = {}): Promise<boolean> {
+    this.#areSetUp = true;
     try {
       const host = await this.#load();
       const wasDegraded = host.isDegraded();
@@ -64,6 +72,7 @@ export class ProviderUpkeep {
       return success;
     } catch (error) {
       this.#logger.error("Error during provider reinitialization", { reason, error });
+      this.#areSetUp = false;
       return false;
     }
   }
@@ -79,6 +88,11 @@ export class ProviderUpkeep {
       const providerId = findCredentialOfScope(scope)?.providerId;
       if (providerId) await this.#forgetProvider(scope, providerId);
     });
+  }
+
+  /** The model inside the application comes and goes with its switch. */
+  async followFlag(changedFlag: string): Promise<void> {
+    if (changedFlag === LOCAL_GEMMA_FLAG) await this.refreshProviders("local-gemma-switched");
   }
 
   async refreshLocalServer(): Promise<LocalServerRefresh> {

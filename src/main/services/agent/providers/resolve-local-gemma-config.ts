@@ -13,7 +13,7 @@ export interface LocalGemmaParts {
   readonly getWorkerPool: () => WorkerPoolSubsystem | undefined;
 }
 
-const ENABLED_FLAG = "local-gemma-enabled";
+export const LOCAL_GEMMA_FLAG = "local-gemma-enabled";
 const PATH_PREFERENCE = "local-gemma-model-path";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.providers");
@@ -50,7 +50,7 @@ export async function resolveLocalGemmaConfig(
 
 function isFlagOn({ getFlags }: LocalGemmaParts): boolean {
   try {
-    return getFlags()?.isEnabled(ENABLED_FLAG) ?? false;
+    return getFlags()?.isEnabled(LOCAL_GEMMA_FLAG) ?? false;
   } catch (error) {
     logger.debug("Could not read local Gemma feature flag", { error: messageOf(error) });
     return false;

@@ -25,13 +25,14 @@ const LOCAL_SERVER_KEY = "local-server";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.model-catalog");
 
-/** Undefined until the assistant is ready. */
+/** Undefined until the assistant is ready. It gets ready for whoever looks, and the catalogue is made anew then. */
 export function resolveCatalogProviderManager(
   container: ServiceContainer,
 ): CatalogProviderManager | undefined {
   try {
     if (!container.hasBinding(ServiceTokens.AgentService)) return undefined;
     const agent = container.resolve(ServiceTokens.AgentService);
+    void agent.wakeProviders?.();
     return agent.getProviderManager?.() ?? agent.engine?.getProviderManager?.();
   } catch (error) {
     logger.debug("ProviderManager unavailable for model-catalog internal-local source", {

@@ -7,6 +7,8 @@ export interface ListedModel {
 }
 
 export interface CloudListing {
+  /** Accounts differ in what they are offered. */
+  readonly apiKey: string;
   readonly at: number;
   readonly models: readonly ListedModel[];
 }
@@ -48,7 +50,7 @@ export async function listCloudModels(
   return ids.filter(isChatModelId).map((id) => ({ id }));
 }
 
-/** Asks the provider now and then, however often it is called. */
+/** Asks the provider now and then, however often it is called, and whenever there is another key. */
 export function createCachedCloudModelLister({
   providerId,
   getApiKey,
@@ -57,20 +59,26 @@ export function createCachedCloudModelLister({
   cache = sharedCache,
   ...transport
 }: CloudModelListerOptions): () => Promise<readonly ListedModel[]> {
-  let underWay: Promise<readonly ListedModel[]> | undefined;
+  let underWay: { readonly apiKey: string; readonly models: Promise<readonly ListedModel[]> } | undefined;
 
-  async function list(): Promise<readonly ListedModel[]> {
-    const models = await listCloudModels(providerId, await getApiKey(), transport);
-    cache.set(providerId, { at: clock(), models });
+  async function list(apiKey: string): Promise<readonly ListedModel[]> {
+    const models = await listCloudModels(providerId, apiKey, transport);
+    cache.set(providerId, { apiKey, at: clock(), models });
     return models;
   }
 
   return async () => {
+    const apiKey = await getApiKey();
     const cached = cache.get(providerId);
-    if (cached && clock() - cached.at < timeToLiveMs) return cached.models;
-    underWay ??= list().finally(() => {
-      underWay = undefined;
-    });
-    return underWay;
+    if (cached?.apiKey === apiKey && clock() - cached.at < timeToLiveMs) return cached.models;
+    if (underWay?.apiKey !== apiKey) {
+      const started = { apiKey, models: list(apiKey) };
+      underWay = started;
+      const forget = () => {
+        if (underWay === started) underWay = undefined;
+      };
+      started.models.then(forget, forget);
+    }
+    return underWay.models;
   };
 }

@@ -43,8 +43,9 @@ it("A provider's list is asked for now and then, and only what chats is taken", 
   let now = 0;
   const answer = { models: [{ name: "models/gemini-9" }, { name: "models/gemini-embedding-1" }] };
   const send = vi.fn(async () => Response.json(answer));
+  let key = "key";
   const list = createCachedCloudModelLister({
-    ...{ providerId: "google", getApiKey: () => "key", fetch: send, clock: () => now, cache: new Map() },
+    ...{ providerId: "google", getApiKey: () => key, fetch: send, clock: () => now, cache: new Map() },
     timeToLiveMs: 100,
   });
   const [first, second] = await Promise.all([list(), list()]);
@@ -55,6 +56,9 @@ it("A provider's list is asked for now and then, and only what chats is taken", 
   now = 100;
   await list();
   expect(send).toHaveBeenCalledTimes(2);
+  key = "another";
+  await list();
+  expect(send).toHaveBeenCalledTimes(3);
 
   const refusal = async () => new Response("Bad key: key", { status: 401 });
   await expect(listCloudModels("google", "key", { fetch: refusal })).rejects.toThrow(

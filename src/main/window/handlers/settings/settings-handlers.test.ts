@@ -55,19 +55,21 @@ describe("tokens of outside services", () => {
     expect(JSON.stringify([sent, desktop.log.mock.calls])).not.toMatch(/secret-token|•anna/);
   });
 
-  it.each([Channel.SET_TOKEN, Channel.GET_SECURE_TOKEN, Channel.PREPARE_SECURE_STORAGE])(
-    "%s never reaches the keyring without the user",
-    async (channel) => {
-      const secureStorage = new FakeSecureStorage();
-      start(secureStorage);
-      for (const userInitiated of [undefined, false, "true"]) {
-        const answer = await ask(channel, { ...service, token: TOKEN, userInitiated });
-        const message = "Secure storage access requires a user-initiated action";
-        expect(answer).toEqual({ status: "error", message, data: null });
-      }
-      expect(secureStorage.reached).toBe(0);
-    },
-  );
+  it.each([
+    Channel.SET_TOKEN,
+    Channel.GET_SECURE_TOKEN,
+    Channel.TRY_MODEL_KEY,
+    Channel.PREPARE_SECURE_STORAGE,
+  ])("%s never reaches the keyring without the user", async (channel) => {
+    const secureStorage = new FakeSecureStorage();
+    start(secureStorage);
+    for (const userInitiated of [undefined, false, "true"]) {
+      const answer = await ask(channel, { ...service, token: TOKEN, userInitiated });
+      const message = "Secure storage access requires a user-initiated action";
+      expect(answer).toEqual({ status: "error", message, data: null });
+    }
+    expect(secureStorage.reached).toBe(0);
+  });
 
   it("have a length of at least one character and at most what is allowed", async () => {
     start();

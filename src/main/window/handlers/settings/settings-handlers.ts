@@ -23,6 +23,7 @@ import type { UserService } from "../../../services/users/user-service.ts";
 import { readRequest } from "../read-request.ts";
 import { isUserInitiated, ServiceTokenRequests, USER_ACTION_REQUIRED } from "./service-token-requests.ts";
 import { tellMainWindow } from "./tell-main-window.ts";
+import { tryModelKey } from "./try-model-key.ts";
 
 interface Answer {
   readonly status: "success" | "error" | "plaintext-fallback-required";
@@ -90,6 +91,7 @@ export class SettingsHandlers extends BaseIpcHandler {
     this.#answer(channels.DELETE_TOKEN, (payload) => tokens.delete(payload));
     this.#answer(channels.GET_SECURE_TOKEN, (payload) => tokens.show(payload));
     this.#answer(channels.VERIFY_REMOTE_TOKEN, (payload) => tokens.verify(payload));
+    this.#answer(channels.TRY_MODEL_KEY, (payload) => tryModelKey(payload, () => this.#getSecretStore()));
     this.#answer(channels.GET_TOKEN_METADATA, (payload) => tokens.describe(payload));
     this.#answer(channels.GET_SECURE_STORAGE_STATUS, () => ({
       status: "success",

@@ -1,0 +1,46 @@
+import { z } from "zod";
+import type { KeyVerdict } from "../../../../../shared/models/key-verdict.ts";
+import {
+  credentialScope,
+  PROVIDER_CREDENTIALS,
+} from "../../../services/agent/credentials/provider-credentials.ts";
+import { parseStoredApiKey } from "../../../services/secrets/parse-stored-api-key.ts";
+import type { SecretStore } from "../../../services/secrets/secret-store.ts";
+import {
+  isUserInitiated,
+  MAX_TOKEN_LENGTH,
+  type TokenAnswer,
+  USER_ACTION_REQUIRED,
+} from "./service-token-requests.ts";
+
+const KeySchema = z.object({
+  service: z.string(),
+  /** The stored one when it is absent. */
+  token: z.string().min(1).max(MAX_TOKEN_LENGTH).optional(),
+});
+
+/** Asks the provider of a model about a key. These requests go round the bus, which would keep the key. */
+export async function tryModelKey(
+  payload: unknown,
+  getSecretStore: () => Pick<SecretStore, "retrieveSecret">,
+): Promise<TokenAnswer<KeyVerdict>> {
+  if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
+  const { data: request } = KeySchema.safeParse(payload);
+  const provider = PROVIDER_CREDENTIALS.find(
+    ({ credentialProvider }) => credentialProvider === request?.service,
+  );
+  if (!request || !provider) return refuse("Invalid request");
+  const stored = () => parseStoredApiKey(getSecretStore().retrieveSecret(credentialScope(request.service)));
+  const key = request.token ?? stored();
+  if (!key) return answer("unreadable");
+  const { tryProviderKey } = await import("../../../services/agent/providers/try-provider-key.ts");
+  return answer(await tryProviderKey(provider.type, key.trim()));
+}
+
+function answer(verdict: KeyVerdict): TokenAnswer<KeyVerdict> {
+  return { status: "success", message: "", data: verdict };
+}
+
+function refuse(message: string): TokenAnswer<never> {
+  return { status: "error", message, data: null };
+}
