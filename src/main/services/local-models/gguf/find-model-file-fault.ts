@@ -66,8 +66,7 @@ function findLayerFault(traitOf: (name: string) => Trait): string | undefined {
   const isMixture = Number(traitOf("expert_count") ?? 0) > 0;
   const needed = ["embedding_length", "attention.head_count", ...(isMixture ? [] : ["feed_forward_length"])];
   const optional = ["attention.head_count_kv", "attention.key_length", "attention.value_length"];
-  const empty =
-    needed.find((name) => isEmpty(traitOf(name) ?? 0)) ?? optional.find((name) => isEmpty(traitOf(name)));
+  const empty = needed.find((name) => !traitOf(name)) ?? optional.find((name) => traitOf(name) === 0);
   if (empty) return `its ${empty} is zero`;
   const headSize = Number(
     traitOf("attention.key_length") ??
@@ -98,10 +97,6 @@ function findExpertFault(traitOf: (name: string) => Trait): string | undefined {
 
 function isWithin(value: Trait, least: number, most: number): boolean {
   return typeof value === "number" && value >= least && value <= most;
-}
-
-function isEmpty(value: Trait): boolean {
-  return value === 0;
 }
 
 class VocabularyCheck {

@@ -104,19 +104,18 @@ async function ask({ model, context }: LoadedChatModel, task: UtilityGenerateTas
   }
 }
 
+/** Without one, the chat template of the model file holds. */
 async function createChatWrapper({
   promptFamily,
   modelFamily,
 }: UtilityGenerateTask): Promise<ChatWrapper | undefined> {
   if (!promptFamily) return undefined;
   const { QwenChatWrapper, MistralChatWrapper } = await import("node-llama-cpp");
-  const Wrapper = promptFamily === "qwen-im" ? QwenChatWrapper : MistralChatWrapper;
-  if (!Wrapper) {
+  const isQwen = promptFamily === "qwen-im";
+  if (!(isQwen ? QwenChatWrapper : MistralChatWrapper)) {
     throw new Error(`LOCAL_UTILITY_UNSUPPORTED_TEMPLATE: ${promptFamily} chat wrapper unavailable`);
   }
-  if (promptFamily === "mistral-instruct") return new MistralChatWrapper();
-  return new QwenChatWrapper({
-    variation: modelFamily === "qwen35" ? "3.5" : "3",
-    thoughts: "discourage",
-  });
+  if (!isQwen) return new MistralChatWrapper();
+  const variation = modelFamily === "qwen35" ? "3.5" : "3";
+  return new QwenChatWrapper({ variation, thoughts: "discourage" });
 }
