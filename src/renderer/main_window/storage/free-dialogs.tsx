@@ -65,20 +65,17 @@ export function FreeUndoneDialog({ source, undone, onClose }: FreeUndoneDialogPr
   const [hasOptedIn, setOptedIn] = useState(!undone.needsOptIn);
   return (
     <ConfirmDialog
-      title={`Clear what “${source.name}” took back?`}
+      title={`Delete files that “${source.name}” no longer uses?`}
       consequence={
         <div className="flex flex-col gap-2.5">
+          <p>They came with imports that were taken back when the source returned to an earlier state.</p>
           <p>
-            The source went back to an earlier state. The files that were imported after that state are still
-            there, in case you return.
-          </p>
-          <p>
-            They are deleted for good. The texts of these imports stay in the history, and you can go back to
-            them, but they can’t be read anew from their files.
+            You can still go back to the texts of these imports, but Kestrune can’t read them anew from their
+            files. This can’t be undone.
           </p>
         </div>
       }
-      confirmLabel={`Free ${formatBytes(undone.snapshotBytes + undone.archiveBytes)}`}
+      confirmLabel={`Delete ${formatBytes(undone.snapshotBytes + undone.archiveBytes)}`}
       isReady={hasOptedIn}
       failure="The space could not be freed."
       onConfirm={async () => void freeUndone(vaultId, source, undone)}

@@ -37,9 +37,9 @@ export function SpaceOffers({ sources }: { sources: readonly MeasuredSource[] })
         undone.map(({ source, bytes }) => (
           <Offer
             key={source.guid}
-            title={`${formatBytes(bytes)} that “${source.name}” took back`}
-            hint="Files that were imported after the state to which it went back."
-            label="Clear them"
+            title={`${formatBytes(bytes)} in files that “${source.name}” no longer uses`}
+            hint="They came with imports that were taken back."
+            label="Delete them"
             onAsk={() => setAsked(source)}
           />
         ))}
