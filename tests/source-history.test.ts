@@ -21,7 +21,10 @@ itForAda(
     await ada.click("button", "Import");
     await ada.read("Added");
 
-    const nights = Array.from({ length: 300 }, (_, night) => `Night ${night}. ${"The lamp turns. ".repeat(50)}`);
+    const nights = Array.from(
+      { length: 300 },
+      (_, night) => `Night ${night}. ${"The lamp turns. ".repeat(50)}`,
+    );
     writeFiles(folder, { "keeper.md": nights.join("\n\n") });
     await update(ada, "Added 301 blocks");
     writeFiles(folder, { "monday.md": "# Monday\n\nWe sailed to the **new** harbour and had soup." });
