@@ -23,6 +23,8 @@ export interface EmbedRecordsTask extends EmbedTaskBase {
   readonly records: readonly SemanticTextRecord[];
   /** Blocks whose vectors go. */
   readonly deleteGuids?: readonly string[] | undefined;
+  /** With the vault's block database, the vectors go of all blocks that it doesn't have any more. */
+  readonly vaultDbPath?: string | undefined;
   /** Needed with records only. */
   readonly apiKey?: string | undefined;
   /** Records per batch. */

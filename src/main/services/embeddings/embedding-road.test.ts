@@ -92,6 +92,65 @@ it("forgets deleted texts while embedding is switched off, and catches up afterw
   expect(text).toContain("midnight");
 });
 
+it("forgets deleted texts at once while an earlier job waits for a key", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  vault.application.key = null;
+  await vault.importNotes({ plane: "It lands at midnight." });
+  await vault.waitForJobs("completed", "paused");
+  await vault.importNotes({ train: null });
+  await vi.waitFor(async () => expect((await vault.readVectors()).text).not.toContain("noon"), 10_000);
+  expect((await vault.readVectors()).text).toContain("kitchen");
+  vault.enterKey("another");
+  await vault.waitForJobs("completed", "completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+});
+
+it("embeds a vault that was built anew, which has lost its vectors", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  await vault.rebuild();
+  await vault.waitForJobs("completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+});
+
+it("follows a way back that cuts off a job, and one of which nobody took notice", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed");
+  vault.application.key = null;
+  await vault.importNotes({ plane: "It lands at midnight." });
+  await vault.waitForJobs("completed", "paused");
+  await vault.importNotes({ train: "It leaves at ten." });
+  await vault.rewind(2);
+  vault.enterKey("another");
+  const expectAllEmbedded = async () => {
+    expect(await vault.readCoverage()).toMatchObject({ sources: [{ state: "embedded" }] });
+    expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+  };
+  await vi.waitFor(expectAllEmbedded, 20_000);
+  const { text } = await vault.readVectors();
+  expect(["noon", "midnight", "ten."].filter((word) => text.includes(word))).toEqual(["noon", "midnight"]);
+
+  const sentTexts = () => services.requests.flatMap(({ texts }) => texts).filter((sent) => sent !== "test");
+  const sentBefore = sentTexts();
+  await vault.rewind(1, false);
+  await vault.choose(ON, OPENAI);
+  await vi.waitFor(expectAllEmbedded, 20_000);
+  expect(sentTexts()).toEqual(sentBefore);
+});
+
 it("has nothing left of a source that the user leaves out, until they take it in again", async () => {
   await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();

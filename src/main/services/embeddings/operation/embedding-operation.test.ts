@@ -20,7 +20,7 @@ it.each([
     host: { isSwitchInProgress: () => isSwitching },
     flags: { isEnabled: () => isOn },
     choice: { find: vi.fn() },
-    vectors: { findModelKey: vi.fn() },
+    vectors: { deleteMissing: async () => {}, findModelKey: vi.fn() },
     jobs: { create: vi.fn(), mayEmbed: vi.fn() },
     requestSwitch: vi.fn(),
   });

@@ -1,3 +1,5 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import type {
   AugmentationHost,
   AugmentationOperation,
@@ -14,11 +16,13 @@ export interface EmbeddingOperationParts {
   readonly host: Pick<AugmentationHost, "isSwitchInProgress">;
   readonly flags: Pick<FlagCache, "isEnabled">;
   readonly choice: Pick<EmbeddingModelChoice, "find">;
-  readonly vectors: Pick<VaultVectors, "findModelKey">;
+  readonly vectors: Pick<VaultVectors, "deleteMissing" | "findModelKey">;
   readonly jobs: Pick<EmbeddingJobs, "create" | "mayEmbed">;
   /** Gives the vault to the chosen model. */
   readonly requestSwitch: () => void;
 }
+
+const logger = OTelLoggerFactory.getLogger("kestrune.augmentation.embedding-operation");
 
 /** Has everything embedded that an import brings, and forgotten what it removes. */
 export class EmbeddingOperation implements AugmentationOperation {
@@ -48,6 +52,12 @@ export class EmbeddingOperation implements AugmentationOperation {
   }
 
   async execute(event: ImportOperationCompleted): Promise<OperationRunResult> {
+    const result = await this.#createJob(event);
+    if (result.status !== "completed") await this.#forgetDeleted(event);
+    return result;
+  }
+
+  async #createJob(event: ImportOperationCompleted): Promise<OperationRunResult> {
     const { choice, vectors, jobs, requestSwitch } = this.#parts;
     const { vaultId, importId, datastoreId: datastoreGuid, tempDbPath, reaugment, isUpdate } = event;
     try {
@@ -68,6 +78,24 @@ export class EmbeddingOperation implements AugmentationOperation {
       return jobId ? { status: "completed", jobId } : { status: "failed", reason: "no-job-created" };
     } catch (cause) {
       return { status: "failed", reason: "preflight-failed", cause };
+    }
+  }
+
+  /** Another job, or a change of the model, may be in the way until the user enters a key. */
+  async #forgetDeleted({
+    vaultId,
+    datastoreId: datastoreGuid,
+    statistics,
+  }: ImportOperationCompleted): Promise<void> {
+    try {
+      if (!(await this.#hasVectorsToForget(vaultId, statistics))) return;
+      await this.#parts.vectors.deleteMissing(vaultId, datastoreGuid);
+    } catch (error) {
+      // The import's own job tries again.
+      logger.warn("Deleted texts keep their vectors for now", {
+        ...{ vaultId, datastoreGuid },
+        error: messageOf(error),
+      });
     }
   }
 

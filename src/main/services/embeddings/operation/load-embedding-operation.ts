@@ -24,6 +24,10 @@ import { VaultVectors } from "./vault-vectors.ts";
 /** After any of these, something may be to embed that was not before. */
 const OCCASIONS = [
   VaultEventType.VAULT_SELECTED,
+  // The new database knows of no vectors, and the old ones are gone.
+  VaultEventType.REHYDRATION_COMPLETED,
+  // What was being embedded is cut off.
+  DatastoreEventType.REWIND_COMPLETED,
   SettingsEventType.FLAGS_CHANGED,
   SecretEventType.STORED,
   EmbeddingEventType.MODEL_CHOSEN,

@@ -1,14 +1,19 @@
 import { existsSync } from "node:fs";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
 import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorStoreTarget } from "../../vectors/workers/vector-store-target.ts";
+import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
 import { DEFAULT_COLLECTION_KEY } from "../query/backfill-lance-db-from-semantic-db.ts";
 import { readStoredModelKey } from "../query/embedding-model-key.ts";
-import { getVectorCollectionViaWorker } from "../query/lance-db-worker-tasks.ts";
+import {
+  activeContextSnapshotForWorker,
+  getVectorCollectionViaWorker,
+} from "../query/lance-db-worker-tasks.ts";
 import { peekCollectionState } from "../switch/peek-collection-state.ts";
 import { readLastSwitchTime } from "../switch/read-last-switch-time.ts";
 
@@ -67,6 +72,24 @@ export class VaultVectors {
     const { vectorInfra, workerPool } = this.#parts;
     if (this.#isLanceDb) {
       await vectorInfra.dropCollection(workerPool, vaultId, this.#collectionNameOf(vaultId));
+    }
+  }
+
+  /** Removes the vectors of all that a datastore has no more, whatever its jobs have to wait for. */
+  async deleteMissing(vaultId: string, datastoreGuid: string): Promise<void> {
+    const { workerPool, connectionManager } = this.#parts;
+    const task: EmbedRecordsTask = {
+      ...{ records: [], provider: "openai", model: "", dimensions: 0 },
+      vaultDbPath: connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks),
+      semanticDbPath: this.semanticDbPath(vaultId),
+      vectorStore: this.targetFor(vaultId, datastoreGuid),
+    };
+    const context = await activeContextSnapshotForWorker();
+    const payload = WorkerPayloadFactory.createWithContext("embed", task, context);
+    const { result, error } = await workerPool.runTask<EmbedTaskResult>(payload);
+    if (result?.deleted === undefined) {
+      const reason = error?.message ?? result?.serializedError?.message;
+      throw new Error(`Vectors of deleted texts could not be removed: ${reason}`);
     }
   }
 

@@ -65,7 +65,7 @@ export async function getVectorCollectionViaWorker(
   return result.collection ?? undefined;
 }
 
-async function activeContextSnapshotForWorker(): Promise<WorkerExecutionContext> {
+export async function activeContextSnapshotForWorker(): Promise<WorkerExecutionContext> {
   try {
     const contexts = findService(ServiceTokens.ContextInfra);
     const context = await contexts?.contextService.getActiveUserContext();

@@ -6,7 +6,9 @@ const TITLE_CHARS = 120;
 /** The text of which a block's vector is made. It names what the block belongs to, since few blocks say that themselves. */
 export function composeEmbeddingText(context: EmbeddingTextContext): string {
   const describe = findDatasourceDescriber(context.datasourceName);
-  return describe ? describe(context) : composeWithTitle(context);
+  const text = describe ? describe(context) : composeWithTitle(context);
+  // A title may be cut in the middle of a character, for which services would refuse all texts of a request.
+  return text.toWellFormed();
 }
 
 function composeWithTitle({ block, boundaryChain }: EmbeddingTextContext): string {

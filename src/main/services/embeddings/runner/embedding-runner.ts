@@ -155,10 +155,14 @@ export class EmbeddingRunner implements AugmentationRunner {
   async #deleteVectors(
     context: AugmentationJobContext,
     task: AugmentationTask,
-    { deleteGuids, provider, model, dimensions, semanticDbPath, vectorStore }: EmbeddingTaskPayload,
+    payload: EmbeddingTaskPayload,
   ): Promise<WorkerAnswer> {
-    if (!deleteGuids) return { embedded: 0, deleted: 0, failed: 0, durationMs: 0 };
-    const work = { records: [], deleteGuids, provider, model, dimensions, semanticDbPath, vectorStore };
+    const { deleteGuids, vaultDbPath, provider, model, dimensions, semanticDbPath, vectorStore } = payload;
+    if (!deleteGuids && !vaultDbPath) return { embedded: 0, deleted: 0, failed: 0, durationMs: 0 };
+    const work: EmbedRecordsTask = {
+      ...{ records: [], deleteGuids, vaultDbPath },
+      ...{ provider, model, dimensions, semanticDbPath, vectorStore },
+    };
     return (await this.#run(context, task, "embed", work)) ?? {};
   }
 

@@ -9,7 +9,7 @@ export interface SourceBlock extends EmbeddedBlock {
 
 /** Where a job finds what is to be embedded. Both lists can be as long as a vault. */
 export interface EmbeddingSource {
-  /** Whether the vector store is to forget all that it has of the datastore first. */
+  /** Whether the vector store is to forget first what the datastore has no more. */
   readonly isWhole: boolean;
   /** Blocks that are gone, or have no text any more. */
   removedBlocks(): Iterable<string>;

@@ -7,8 +7,10 @@ export interface EmbeddingTaskPayload {
   readonly records: readonly SemanticTextRecord[];
   /** Blocks whose vectors go. */
   readonly deleteGuids?: readonly string[];
-  /** Takes out whatever the vector store holds of the datastore, before it is embedded whole. */
+  /** Takes out whatever the vector store holds of the datastore. */
   readonly clearDatastore?: true;
+  /** With the vault's block database, the vectors go of all blocks that it doesn't have any more. */
+  readonly vaultDbPath?: string;
   readonly provider: EmbeddingProviderName;
   readonly modelKey: string;
   readonly modelPath?: string | undefined;

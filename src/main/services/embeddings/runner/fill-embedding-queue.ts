@@ -94,7 +94,10 @@ class QueueFiller {
   }
 
   #addRemovals(): void {
-    if (this.#source.isWhole) this.#addTask({ records: [], clearDatastore: true });
+    const { vaultDbPath, onlyRemovals } = this.#config;
+    if (this.#source.isWhole) {
+      this.#addTask({ records: [], ...(onlyRemovals ? { clearDatastore: true } : { vaultDbPath }) });
+    }
     for (const removals of [this.#config.deleteGuids, this.#source.removedBlocks()]) {
       for (const sourceUid of removals) {
         if (this.#deleteGuids.length === DELETIONS_PER_TASK) this.#closeTask();
@@ -128,7 +131,9 @@ class QueueFiller {
     this.#deleteGuids = [];
   }
 
-  #addTask(work: Pick<EmbeddingTaskPayload, "records" | "deleteGuids" | "clearDatastore">): void {
+  #addTask(
+    work: Pick<EmbeddingTaskPayload, "records" | "deleteGuids" | "clearDatastore" | "vaultDbPath">,
+  ): void {
     const { provider, modelKey, modelPath, consumerName, defaults, semanticDbPath, vectorStore } =
       this.#config;
     const { model, dimensions, batchSize } = defaults;

@@ -1,6 +1,7 @@
 import Database from "better-sqlite3";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import type { EmbeddedBlock } from "./embedding-text-context.ts";
+import { BLANKS, hasText } from "./has-text.ts";
 
 const BLOCK = `
   new.source_uid, new.content, new.annotations_text, new.metadata, new.is_boundary, new.container,
@@ -12,11 +13,8 @@ const CHANGED = `
   CROSS JOIN new_state AS new ON new.id = coalesce(
     hierarchy.new_state_id, (SELECT min(id) FROM new_state WHERE source_uid = diff.source_uid))`;
 
-const HAS_TEXT =
-  "(trim(new.content, @blanks) <> '' OR trim(coalesce(new.annotations_text, ''), @blanks) <> '')";
-/** The same as JavaScript trims. */
-const blanks =
-  "\t\n\v\f\r \u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff";
+const HAS_TEXT = hasText("new");
+const blanks = BLANKS;
 
 /** What an import has changed, or a datastore's way back to an earlier state. */
 export class ImportSource implements EmbeddingSource {

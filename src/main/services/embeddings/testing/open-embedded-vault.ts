@@ -5,20 +5,29 @@ import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts"
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
+import { VaultEventType } from "../../../../../shared/channels/vault.ts";
 import type { ImportCompleted } from "../../../../../shared/imports/import-events.ts";
 import type { FeatureFlags } from "../../../../../shared/settings/feature-flags.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { initializeActorsDatabase } from "../../../database/initialize-actors-database.ts";
 import { addUser } from "../../../database/testing/temp-actors-database.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { importInThread } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-job-registry.ts";
+import { PackageWorker } from "../../datastore/packages/package-worker.ts";
+import { DatastoreRewinds, type DatastoreRewindsServices } from "../../datastore/rewind/datastore-rewinds.ts";
+import { RewindCoordinator } from "../../datastore/rewind/rewind-coordinator.ts";
+import { RewindThreads } from "../../datastore/rewind/rewind-threads.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
+import { dropVaultVectorCollections } from "../../vault/deletion/drop-vault-vector-collections.ts";
+import { rehydrateVault } from "../../vault/rehydration/rehydrate-vault.ts";
 import { LanceDBProvider } from "../../vectors/lancedb/lance-db-provider.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import type { VectorProviderSelection } from "../../vectors/vector-provider-selection.ts";
@@ -28,6 +37,7 @@ import { readEmbeddingCoverage } from "../operation/read-embedding-coverage.ts";
 import { EmbeddingApplication, USER_ID } from "./embedding-application.ts";
 
 const VAULT_ID = "vault-7b0c5a52-3d0e-4f4c-9f0a-2f6f8f1f3c11";
+const logger = OTelLoggerFactory.getLogger("kestrune.test.embedded-vault");
 const ANY_DIRECTION = [1, ...Array<number>(767).fill(0)];
 
 /** A user's vault, into which notes are imported as the application does it, and all that embeds them. */
@@ -104,6 +114,42 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       };
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
       publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, completion);
+    },
+    /** Takes the notes back to the state after an earlier import. Without notice, as when the application ends then. */
+    async rewind(targetSequence: number, isNoticed = true): Promise<void> {
+      const threads = new PackageWorker(logger);
+      const services = { logger, dbInfra: application.database, vectorInfra: application.vectorInfra };
+      const coordinator = new RewindCoordinator({
+        logger,
+        threads: new RewindThreads(services as unknown as DatastoreRewindsServices, threads),
+      });
+      const target = { datastoreGuid: datastoreId!, targetSequence };
+      const place = { id: VAULT_ID, path: dataPath, databasePath: dbPath } as UserVault;
+      const outcome = await coordinator.rewind(place, target);
+      await threads.shutdown();
+      if (outcome.status !== "completed") throw new Error(`The notes stay as they are: ${outcome.status}`);
+      if (!isNoticed) return;
+      publish(DatastoreEventType.REWIND_COMPLETED);
+      const rewinds = new DatastoreRewinds(services as unknown as DatastoreRewindsServices);
+      await rewinds.triggerRewindReaugmentation(VAULT_ID, datastoreId!, outcome);
+    },
+    /** Builds the vault's database anew from its data folder. */
+    async rebuild(): Promise<void> {
+      const registered = { id: VAULT_ID, path: dataPath, name: "Mine" };
+      await client.close();
+      await rehydrateVault(
+        {
+          ...{ vaultsBasePath: folder, vaultsDataPath: folder, userId: USER_ID },
+          vaultService: { getVault: async () => registered, claimVault: async () => registered },
+          releaseOldDatabase: async () => {
+            await dropVaultVectorCollections(VAULT_ID, application.coverageParts, logger);
+            await connectionManager.closeConnection(names.blocks);
+          },
+        },
+        VAULT_ID,
+      );
+      await client.connect();
+      publish(VaultEventType.REHYDRATION_COMPLETED);
     },
     /** The oldest first. */
     listJobs: () => jobs.listJobs(VAULT_ID).toReversed(),

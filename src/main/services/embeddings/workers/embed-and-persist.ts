@@ -89,7 +89,9 @@ async function embedAndPersistRecords(
   counts: Counts,
   logger: NamedLogger,
 ): Promise<void> {
-  const { records = [], modelKey, cancelSignal } = task;
+  const { modelKey, cancelSignal } = task;
+  // Some may have been written before the process ended, or are embedded anew with a whole datastore.
+  const records = await destination.findOutdated(task.records ?? [], modelKey);
   const batchSize = task.batchSize || DEFAULT_BATCH_SIZE;
   const batches = [...chunksOf(records, batchSize)];
   const totalBatches = batches.length;

@@ -48,10 +48,13 @@ export async function embedCloudRecords(
   logger: NamedLogger,
   abortSignal: AbortSignal,
 ): Promise<{ embedded: number; failed: number }> {
-  const { provider: name, apiKey, model, dimensions, records, modelKey, vectorStore } = task;
+  const { provider: name, apiKey, model, dimensions, modelKey, vectorStore } = task;
   if (!RATE_LIMITS.has(name)) {
     throw new Error(`embedWorker only handles cloud providers; received provider='${name}' — routing bug`);
   }
+  // Some may have been written before the process ended, or are embedded anew with a whole datastore.
+  const records = await destination.findOutdated(task.records, modelKey);
+  if (records.length === 0) return { embedded: 0, failed: 0 };
   const provider = createEmbeddingProvider(name, { apiKey, model, dimensions, logger, abortSignal });
   const retries = new RetryHandler(RETRIES, logger);
   const keyId = [name, model, apiKey].join(" ");

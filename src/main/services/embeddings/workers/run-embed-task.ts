@@ -16,13 +16,17 @@ export async function runEmbedTask(task: EmbedTaskData, logger: NamedLogger): Pr
 }
 
 function isOperation(task: EmbedTaskData): task is CollectionTaskData {
-  return task.vectorStore?.provider === "lancedb" && task.records.length === 0 && !("deleteGuids" in task);
+  return (
+    task.vectorStore?.provider === "lancedb" &&
+    task.records.length === 0 &&
+    !("deleteGuids" in task || "vaultDbPath" in task)
+  );
 }
 
 async function embedAndDelete(task: EmbedRecordsTask, logger: NamedLogger): Promise<EmbedTaskResult> {
-  const { records, deleteGuids = [] } = task;
+  const { records, deleteGuids = [], vaultDbPath } = task;
   const counts = { embedded: 0, deleted: 0, failed: 0 };
-  if (records.length === 0 && deleteGuids.length === 0) return counts;
+  if (records.length === 0 && deleteGuids.length === 0 && !vaultDbPath) return counts;
   using watch = new CancellationWatch(task.cancelSignal);
   let destination: VectorDestination | undefined;
   try {
@@ -35,6 +39,7 @@ async function embedAndDelete(task: EmbedRecordsTask, logger: NamedLogger): Prom
         deletedCount: counts.deleted,
       });
     }
+    if (vaultDbPath) counts.deleted += await destination.deleteMissing(vaultDbPath);
     if (records.length === 0) return counts;
     return { ...counts, ...(await embedCloudRecords(task, destination, logger, watch.signal)) };
   } catch (error) {

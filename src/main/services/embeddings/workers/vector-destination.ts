@@ -1,19 +1,35 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { deleteEmbeddingsByGuids } from "../../vectors/clean-up-embeddings.ts";
-import { lanceDeleteByBlockIds, lanceUpsertRecords } from "../../vectors/workers/lance-operations.ts";
+import {
+  lanceDeleteByBlockIds,
+  lanceDeleteMissing,
+  lanceFindOutdated,
+  lanceUpsertRecords,
+} from "../../vectors/workers/lance-operations.ts";
 import type {
+  SemanticTextRecord,
   SemanticVectorRecord,
   VectorWriteCounts,
 } from "../../vectors/workers/semantic-vector-record.ts";
 import type { VectorStoreTarget } from "../../vectors/workers/vector-store-target.ts";
 import { WorkerSemanticDbClient } from "../../vectors/workers/worker-semantic-db-client.ts";
+import { MissingBlocks } from "./missing-blocks.ts";
+
+const PAGE_ROWS = 1000;
 
 /** Where a task's vectors are kept. */
 export interface VectorDestination {
   write(records: readonly SemanticVectorRecord[], modelKey?: string): Promise<VectorWriteCounts>;
+  /** Those whose text has no vector of this model yet. */
+  findOutdated(
+    records: readonly SemanticTextRecord[],
+    modelKey?: string,
+  ): Promise<readonly SemanticTextRecord[]>;
   /** Answers how many vectors of removed blocks went. */
   delete(blockIds: readonly string[]): Promise<number>;
+  /** Removes the vectors of all blocks that the vault doesn't have any more. */
+  deleteMissing(vaultDbPath: string): Promise<number>;
   close(): void;
 }
 
@@ -30,8 +46,20 @@ export class LanceDestination implements VectorDestination {
     return lanceUpsertRecords({ ...this.#target, records, modelKey, logger: this.#logger });
   }
 
+  findOutdated(records: readonly SemanticTextRecord[], modelKey?: string) {
+    return lanceFindOutdated({ ...this.#target, records, modelKey, logger: this.#logger });
+  }
+
   delete(blockIds: readonly string[]): Promise<number> {
     return lanceDeleteByBlockIds({ ...this.#target, blockIds, logger: this.#logger });
+  }
+
+  async deleteMissing(vaultDbPath: string): Promise<number> {
+    const { datastoreId } = this.#target;
+    if (!datastoreId) return 0;
+    using blocks = new MissingBlocks(vaultDbPath, datastoreId);
+    const findMissing = (blockIds: readonly string[]) => blocks.find(blockIds);
+    return await lanceDeleteMissing({ ...this.#target, datastoreId, findMissing, logger: this.#logger });
   }
 
   close(): void {
@@ -56,8 +84,36 @@ export class SemanticDbDestination implements VectorDestination {
     return counts;
   }
 
+  async findOutdated(records: readonly SemanticTextRecord[], modelKey?: string) {
+    const stored = this.#client.connection.all<{ itemGuid: string; text: string }>(
+      `SELECT item_guid AS itemGuid, content_text AS text FROM semantic_items
+        WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND model_key = ?`,
+      ...[JSON.stringify(records.map(({ itemGuid }) => itemGuid)), modelKey ?? null],
+    );
+    const current = new Map(stored.map(({ itemGuid, text }) => [itemGuid, text]));
+    return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
+  }
+
   async delete(blockIds: readonly string[]): Promise<number> {
     return deleteEmbeddingsByGuids(this.#client.connection, blockIds);
+  }
+
+  /** This store can't tell datastores apart. */
+  async deleteMissing(vaultDbPath: string): Promise<number> {
+    using blocks = new MissingBlocks(vaultDbPath);
+    const nextPage = (after: string) =>
+      this.#client.connection
+        .all<{ uid: string }>(
+          `SELECT DISTINCT canonical_guid AS uid FROM semantic_items
+            WHERE canonical_table = 'blocks' AND canonical_guid > ? ORDER BY canonical_guid LIMIT ?`,
+          ...[after, PAGE_ROWS],
+        )
+        .map(({ uid }) => uid);
+    let deleted = 0;
+    for (let page = nextPage(""); page.length > 0; page = nextPage(page.at(-1)!)) {
+      deleted += deleteEmbeddingsByGuids(this.#client.connection, blocks.find(page));
+    }
+    return deleted;
   }
 
   close(): void {

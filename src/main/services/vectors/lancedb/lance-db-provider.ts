@@ -16,9 +16,10 @@ import {
 } from "../vector-record.ts";
 import { REGISTER_TABLE } from "./collection-register.ts";
 import { readShape } from "./collection-rows.ts";
-import { LanceCollection } from "./lance-collection.ts";
+import { LanceCollection, type StoredText } from "./lance-collection.ts";
 import { LanceFolder } from "./lance-folder.ts";
 import { loadLance } from "./lance-library.ts";
+import { matchValues } from "./match-values.ts";
 import { searchTable } from "./search-table.ts";
 
 export type LanceDBProviderOptions = { readonly logger?: NamedLogger } & (
@@ -113,6 +114,28 @@ export class LanceDBProvider extends VectorProviderBase {
         for (const id of batch.getChildAt(0) ?? []) if (id) ids.add(id);
       }
       return [...ids];
+    });
+  }
+
+  /** The texts of those ids that the collection has. */
+  readTexts(name: string, ids: readonly string[]): Promise<StoredText[]> {
+    return this.#collection(name).readTexts(ids);
+  }
+
+  /** Of which blocks of a datastore there are vectors, as far as `pick` takes them. Vectors of older collections don't tell. */
+  pickBlockIds(
+    name: string,
+    datastoreId: string,
+    pick: (blockIds: readonly string[]) => readonly string[],
+  ): Promise<string[]> {
+    return this.#collection(name).read<string[]>([], async (table) => {
+      if (!(await readShape(table)).namesDatastores) return [];
+      const picked: string[] = [];
+      const ofDatastore = table.query().where(matchValues("datastoreId", [datastoreId]));
+      for await (const batch of ofDatastore.select(["blockId"])) {
+        picked.push(...pick([...(batch.getChildAt(0) ?? [])]));
+      }
+      return picked;
     });
   }
 

@@ -6,7 +6,11 @@ import type {
   VectorOptimizeStats,
 } from "../vector-collection.ts";
 import type { VectorQueryParams, VectorQueryResult, VectorRecord } from "../vector-record.ts";
-import type { SemanticVectorRecord, VectorWriteCounts } from "./semantic-vector-record.ts";
+import type {
+  SemanticTextRecord,
+  SemanticVectorRecord,
+  VectorWriteCounts,
+} from "./semantic-vector-record.ts";
 import type { VectorStoreTarget } from "./vector-store-target.ts";
 
 /** Which collection of which folder an operation is about. */
@@ -14,11 +18,12 @@ export interface LanceCollection extends Pick<VectorStoreTarget, "rootPath" | "c
   readonly logger?: NamedLogger;
 }
 
-type LanceUpsert = LanceCollection &
+type LanceRecords<Kind> = LanceCollection &
   Pick<VectorStoreTarget, "vaultId" | "datastoreId"> & {
-    readonly records: readonly SemanticVectorRecord[];
+    readonly records: readonly Kind[];
     readonly modelKey?: string | undefined;
   };
+type LanceUpsert = LanceRecords<SemanticVectorRecord>;
 
 /** Records whose vector is empty or of another length than the first one count as failed. */
 export async function lanceUpsertRecords(upsert: LanceUpsert): Promise<VectorWriteCounts> {
@@ -59,6 +64,41 @@ export async function lanceDeleteByBlockIds(
     logger?.warn("Vectors of removed blocks stay for now", { collectionName, count: blockIds.length, error });
     return 0;
   }
+}
+
+/** Those whose text has no vector of this model yet. */
+export async function lanceFindOutdated({
+  records,
+  modelKey,
+  ...collection
+}: LanceRecords<SemanticTextRecord>): Promise<readonly SemanticTextRecord[]> {
+  const { collectionName, datastoreId = null } = collection;
+  return withProvider(collection, async (provider) => {
+    const stored = await provider.readTexts(
+      collectionName,
+      records.map(({ itemGuid }) => itemGuid),
+    );
+    if (stored.length === 0) return records;
+    if ((await provider.getCollection(collectionName))?.metadata.embeddingModel !== modelKey) return records;
+    const current = new Map(
+      stored.filter((text) => text.datastoreId === datastoreId).map(({ id, document }) => [id, document]),
+    );
+    return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
+  });
+}
+
+/** Removes the vectors of those blocks of a datastore that are found missing. Answers how many went. */
+export function lanceDeleteMissing(
+  collection: LanceCollection & {
+    readonly datastoreId: string;
+    readonly findMissing: (blockIds: readonly string[]) => readonly string[];
+  },
+): Promise<number> {
+  const { collectionName, datastoreId, findMissing } = collection;
+  return withProvider(collection, async (provider) => {
+    const missing = await provider.pickBlockIds(collectionName, datastoreId, findMissing);
+    return missing.length > 0 ? provider.deleteByBlockIds(collectionName, missing) : 0;
+  });
 }
 
 /** Answers how many vectors went, or null where vectors don't name their datastore. */
