@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
@@ -116,6 +116,9 @@ it("removes the tasks of a job whose end was cut off", async () => {
   writeFileSync(foreign, "");
   await recover(jobs);
   expect([existsSync(ended.file), existsSync(foreign)]).toEqual([false, true]);
+  utimesSync(foreign, 0, 0);
+  await recover(jobs);
+  expect(existsSync(foreign)).toBe(false);
 });
 
 it("loses and doubles no task, whenever the process is killed", { timeout: 60_000 }, async () => {

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, rmSync } from "node:fs";
-import { readdir, rm } from "node:fs/promises";
+import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
@@ -122,6 +122,12 @@ export async function deleteJobDb(
   );
 }
 
+/**
+ * A vault that was built anew knows nothing of its jobs, whose texts must not stay for ever. But a file of unknown origin
+ * may also belong to another vault that shares the folder.
+ */
+const UNKNOWN_KEPT_MS = 7 * 24 * 60 * 60_000;
+
 /** Removes the task databases of jobs that have ended, where the process was killed before it could. Never fails. */
 export async function deleteLeftoverJobDbs(
   registry: AugmentationJobRegistry,
@@ -132,9 +138,13 @@ export async function deleteLeftoverJobDbs(
   try {
     for (const name of await readdir(folder)) {
       const jobId = JOB_DB_FILE.exec(name)?.[1];
-      // A file of unknown origin may belong to another vault that shares the folder.
-      const job = jobId && registry.getJob(jobId);
-      if (job && !isActiveStatus(job.status)) await rm(join(folder, name), { force: true });
+      if (!jobId) continue;
+      const path = join(folder, name);
+      const job = registry.getJob(jobId);
+      const isNeeded = job
+        ? isActiveStatus(job.status)
+        : (await stat(path)).mtimeMs > Date.now() - UNKNOWN_KEPT_MS;
+      if (!isNeeded) await rm(path, { force: true });
     }
   } catch (error) {
     if (hasErrorCode(error, "ENOENT")) return;
