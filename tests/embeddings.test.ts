@@ -1,10 +1,14 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { EmbeddingIpcChannel } from "../shared/channels/embeddings.ts";
-import { SettingsIpcChannel } from "../shared/channels/settings.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import {
+  refusal,
+  startEmbeddingServices,
+} from "../src/main/services/embeddings/testing/embedding-services.ts";
 import { Application } from "./support/application.ts";
 import { ask } from "./support/ask.ts";
 import { beginImport } from "./support/begin-import.ts";
@@ -13,12 +17,11 @@ import { settleIn } from "./support/settled-in.ts";
 import { writeEmbeddingModel } from "./support/tiny-models/write-embedding-model.ts";
 import { until } from "./support/until.ts";
 
-it("What is imported gets its vectors from a model on this computer, once the user wants that", async () => {
-  const folder = tempFolder();
-  const modelPath = join(folder, "tiny.gguf");
-  writeEmbeddingModel(modelPath);
-  writeFiles(folder, { "Notes/bread.md": "# Bread\n\nIt rises.", "Notes/train.md": "It leaves at noon." });
-  const application = new Application({ environment: { LOCAL_LLAMA_MODEL_PATH: modelPath } });
+const NOTES = { "Notes/bread.md": "# Bread\n\nIt rises.", "Notes/train.md": "It leaves at noon." };
+
+async function startWithNotes(folder: string, environment: NodeJS.ProcessEnv) {
+  writeFiles(folder, NOTES);
+  const application = new Application({ environment });
   onTestFinished(() => application.stop());
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
@@ -26,17 +29,74 @@ it("What is imported gets its vectors from a model on this computer, once the us
   await ada.drop(join(folder, "Notes"));
   await ada.click("button", "Import");
   await ada.read("Added");
+  return { application, ada };
+}
 
+async function countVectors({ page }: Person): Promise<number> {
   const request = async (channel: string, payload?: object) =>
-    ((await ask(ada.page, channel, payload)) as { readonly data: Record<string, unknown> }).data;
+    ((await ask(page, channel, payload)) as { readonly data: Record<string, unknown> }).data;
   const { vault } = await request(VaultIpcChannel.GET_ACTIVE_VAULT);
   const vaultId = (vault as { readonly id: string }).id;
-  const count = async () => Number((await request(EmbeddingIpcChannel.GET_STATS, { vaultId })).totalItems);
-  expect(await count()).toBe(0);
-  const { userId } = await ada.page.evaluate(() => window.kestrune.initialFlags());
-  for (const flag of ["local-embedding-enabled", "embedding-enabled"]) {
-    await request(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value: true });
-  }
-  await until(count, 30_000);
+  return Number((await request(EmbeddingIpcChannel.GET_STATS, { vaultId })).totalItems);
+}
+
+it("A search that finds nothing leads to a model on this computer, and back", async () => {
+  const folder = tempFolder();
+  const modelPath = join(folder, "tiny.gguf");
+  writeEmbeddingModel(modelPath);
+  const dialogs = join(folder, "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Select GGUF Embedding Model": [modelPath] }));
+  const { application, ada } = await startWithNotes(folder, { KESTRUNE_E2E_DIALOGS: dialogs });
+  expect(await countVectors(ada)).toBe(0);
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/search?q=harbour";
+  });
+  await ada.click("link", "Set up search by meaning");
+  await ada.click("button", "Use A model on this computer");
+  await ada.click("button", "Choose file");
+  await ada.read("Can be found by meaning");
+  expect(await countVectors(ada)).toBeGreaterThan(0);
+
+  await ada.click("button", "Leave “Markdown” out");
+  await ada.click("button", "Leave out");
+  await ada.read("Found by its words only.");
+  await until(async () => (await countVectors(ada)) === 0);
+  await ada.click("link", "Back to your search");
+  await ada.read("Nothing found");
   expect(application.readErrors()).toBe("");
+});
+
+it("Texts go to a service once its key is known to work, and wait when it is refused later", async () => {
+  let accepted = "good-key";
+  await using services = await startEmbeddingServices(({ headers }) =>
+    headers.authorization?.endsWith(accepted) ? undefined : refusal(401, "Incorrect API key provided"),
+  );
+  const folder = tempFolder();
+  const { KESTRUNE_OPENAI_EMBEDDING_URL } = process.env;
+  const { ada } = await startWithNotes(folder, { KESTRUNE_OPENAI_EMBEDDING_URL });
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/settings/meaning";
+  });
+  await ada.click("button", "Use OpenAI");
+  await ada.fill("Your key for OpenAI", "bad-key");
+  await ada.press("Enter");
+  await ada.click("button", "Go on unprotected");
+  await ada.read("OpenAI doesn’t accept the key.");
+  expect(services.requests.flatMap(({ texts }) => texts).join()).not.toContain("noon");
+  await ada.fill("Your key for OpenAI", accepted);
+  await ada.press("Enter");
+  await ada.read("Can be found by meaning");
+
+  accepted = "new-key";
+  writeFiles(folder, { "Notes/plane.md": "It lands at midnight." });
+  await beginImport(ada, "markdown");
+  await ada.drop(join(folder, "Notes"));
+  await ada.click("button", "Update");
+  await ada.click("link", "Search by meaning needs you");
+  await ada.click("button", "Open settings");
+  await ada.click("button", "Change key");
+  await ada.fill("Your key for OpenAI", accepted);
+  await ada.press("Enter");
+  await ada.read("Can be found by meaning");
+  expect(services.requests.flatMap(({ texts }) => texts).join()).toContain("midnight");
 });

@@ -38,7 +38,7 @@ const EmbeddingCoverageSchema = z.object({
   /** What was in the way when it was last tried. */
   trouble: z.enum(EMBEDDING_TROUBLES).nullable(),
   /** Empty while it is switched off. */
-  sources: z.array(z.object({ datastoreGuid: z.string(), state: SourceStateSchema, blockCount: count })),
+  sources: z.array(z.object({ datastoreGuid: z.string(), state: SourceStateSchema })),
 });
 export type EmbeddingCoverage = z.infer<typeof EmbeddingCoverageSchema>;
 

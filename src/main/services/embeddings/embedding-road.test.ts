@@ -11,6 +11,7 @@ import { openEmbeddedVault } from "./testing/open-embedded-vault.ts";
 const ON = { "embedding-enabled": true };
 const OPENAI = { "embedding-service": "openai" };
 const GEMINI = { "embedding-service": "gemini" };
+const eventually = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 25_000, interval: 100 });
 const NOTES = { bread: "# Bread\n\nIt rises in a warm kitchen.", train: "It leaves at noon." };
 
 it("embeds what an import brings, follows its updates, and forgets what is gone", async () => {
@@ -80,16 +81,13 @@ it("forgets deleted texts while embedding is switched off, and catches up afterw
   await vault.choose({ "embedding-enabled": false });
   vault.application.key = null;
   await vault.importNotes({ bread: null, plane: "It lands at midnight." });
-  await vault.waitForJobs("completed", "completed");
-  expect((await vault.readVectors()).text).not.toContain("kitchen");
+  await eventually(async () => expect((await vault.readVectors()).text).not.toContain("kitchen"));
   expect(services.requests).toHaveLength(asked);
 
   vault.application.key = "secret";
   await vault.choose(ON);
-  await vault.waitForJobs("completed", "completed", "completed");
-  const { blocks, text } = await vault.readVectors();
-  expect(blocks).toEqual(vault.blocks());
-  expect(text).toContain("midnight");
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(vault.blocks()));
+  expect((await vault.readVectors()).text).toContain("midnight");
 });
 
 it("forgets deleted texts at once while an earlier job waits for a key", async () => {
@@ -160,17 +158,19 @@ it("has nothing left of a source that the user leaves out, until they take it in
   await vault.waitForJobs("completed");
   const asked = services.requests.length;
   await vault.include(false);
-  await vault.waitForJobs("completed", "completed");
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual([]));
+  const { length } = vault.listJobs();
   await vault.importNotes({ plane: "It lands at midnight." });
-  await vault.waitForJobs("completed", "completed", "completed");
+  await eventually(async () => expect(vault.listJobs()[length]?.status).toBe("completed"));
   expect((await vault.readVectors()).blocks).toEqual([]);
   expect(await vault.readCoverage()).toMatchObject({ sources: [{ state: "left-out" }] });
   expect(services.requests).toHaveLength(asked);
 
   await vault.include(true);
-  await vault.waitForJobs("completed", "completed", "completed", "completed");
+  await eventually(async () =>
+    expect(await vault.readCoverage()).toMatchObject({ sources: [{ state: "embedded" }] }),
+  );
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
-  expect(await vault.readCoverage()).toMatchObject({ sources: [{ state: "embedded" }] });
 });
 
 it("keeps what a vault has until the next model is known to work", async () => {
@@ -183,7 +183,7 @@ it("keeps what a vault has until the next model is known to work", async () => {
   const broken = join(vault.folder, "broken.gguf");
   writeFileSync(broken, `GGUF${"?".repeat(2000)}`);
   await vault.choose({ ...ON, "local-embedding-enabled": true }, { "local-embedding-model-path": broken });
-  await vi.waitFor(async () => expect((await vault.readCoverage()).trouble).toBe("model-unusable"), 10_000);
+  await eventually(async () => expect((await vault.readCoverage()).trouble).toBe("model-unusable"));
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 

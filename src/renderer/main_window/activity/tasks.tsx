@@ -9,6 +9,7 @@ import type {
   DataGridQueryResponse,
   EVENT_STORE,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
@@ -25,12 +26,17 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useAccount } from "../queries/account.ts";
+import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { describeTask } from "./describe-task.ts";
+import { ActiveJobs } from "./jobs/active-jobs.tsx";
+import { JOB_KINDS } from "./jobs/describe-job.ts";
+import { isActiveJob, type Job } from "./jobs/job.ts";
+import { useJobs } from "./jobs/use-jobs.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
 import { TimelineSkeleton } from "./timeline-skeleton.tsx";
 
@@ -90,9 +96,21 @@ function useTasks({ state, where }: TaskFilters) {
   });
 }
 
-export function Tasks({ filters }: { filters: TaskFilters }) {
+/** What is being worked on, above all that was done. */
+export const Tasks = ({ filters }: { filters: TaskFilters }) => (
+  <div className="flex h-full flex-col">
+    {(!filters.state || filters.state === "running") && <ActiveJobs />}
+    <div className="min-h-0 flex-1">
+      <TaskHistory filters={filters} />
+    </div>
+  </div>
+);
+
+function TaskHistory({ filters }: { filters: TaskFilters }) {
   const { id: vaultId } = useVault();
   const tasks = useTasks(filters);
+  const { data: jobs } = useJobs();
+  const { data: datastores } = useDatastores();
   const { data: vaults } = useVaults(useAccount().user.id);
   const runs = useStore(runStore);
   const scheduledNames = useTaskNames();
@@ -102,14 +120,21 @@ export function Tasks({ filters }: { filters: TaskFilters }) {
     const operations = new Map(
       tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
     );
-    return [...operations.values()].map((operation) => {
+    const told = [...operations.values()].map((operation) => {
       const happening = toHappening(operation, runs, scheduledNames);
       if (operation.vaultId === vaultId) return happening;
       const vault = vaults?.find(({ id }) => id === operation.vaultId);
       const text = [happening.text, vault && `in “${vault.name}”`].filter(Boolean).join(" · ");
       return { ...happening, text, href: undefined };
     });
-  }, [tasks.data, runs, scheduledNames, vaultId, vaults]);
+    // Older ones come with their page.
+    const since = tasks.hasNextPage ? (told.at(-1)?.time ?? 0) : 0;
+    const ended = (jobs ?? [])
+      .filter((job) => !isActiveJob(job) && (!filters.state || job.status === filters.state))
+      .map((job) => describeEndedJob(job, datastores))
+      .filter(({ time }) => time >= since);
+    return ended.length === 0 ? told : [...told, ...ended].sort((one, other) => other.time - one.time);
+  }, [tasks.data, tasks.hasNextPage, runs, scheduledNames, vaultId, vaults, jobs, datastores, filters.state]);
 
   if (tasks.isError) {
     return (
@@ -172,6 +197,25 @@ function toHappening(
       .filter(Boolean)
       .join(" "),
     href: isImport ? hrefTo(`/imports/${_id}`) : datastoreId ? hrefTo(`/sources/${datastoreId}`) : undefined,
+  };
+}
+
+function describeEndedJob(job: Job, datastores: readonly UiDatastore[] = []): Happening {
+  const { jobId, augmentationType, status, createdAt, updatedAt, datastoreGuid, failedTasks } = job;
+  const { name, icon } = JOB_KINDS[augmentationType];
+  const source = datastores.find(({ guid }) => guid === datastoreGuid);
+  const [label, tone] = BADGES[status] ?? [];
+  const isIncomplete = status === "completed" && failedTasks > 0;
+  return {
+    key: jobId,
+    time: createdAt,
+    ...{ icon, subject: source?.name ?? name },
+    text: [source && name, status === "completed" && formatDuration(updatedAt - createdAt)]
+      .filter(Boolean)
+      .join(" · "),
+    ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
+    ...(isIncomplete && { note: "Some texts could not be read." }),
+    href: augmentationType === "embedding" ? hrefTo("/settings/meaning") : undefined,
   };
 }
 

@@ -13,6 +13,7 @@ const FOUNDATIONS: readonly string[] = [
 
 /** What shows rows that it isn't named after. */
 const SHOWN_AS: Readonly<Record<string, readonly string[]>> = {
+  "augmentation-jobs": ["augmentation-jobs", "embedding-coverage"],
   "eventstore-operations": ["tasks", "imports", "import", "other-imports"],
 };
 

@@ -1,7 +1,6 @@
 import { Info } from "lucide-react";
 import { Popover } from "../primitives/popover.tsx";
-import { hrefTo } from "../routing/route.ts";
-import { SETTINGS_SECTIONS, type SettingsSection } from "../settings/sections.ts";
+import { hrefTo, useRoute } from "../routing/route.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
 
 const REASONS: Readonly<Record<MeaningLack, string>> = {
@@ -33,14 +32,13 @@ export const MeaningLackNote = ({ lack }: { lack: MeaningLack }) => (
   </Popover>
 );
 
-/** Leads to where searching by meaning is set up. */
+/** Leads to where searching by meaning is set up, and from there back to this search. */
 export function MeaningSettingsLink() {
-  const sections: readonly SettingsSection[] = SETTINGS_SECTIONS;
-  const section = sections.find(({ title }) => title === "Search by meaning");
-  if (!section) return null;
+  const { path, params } = useRoute();
+  const back = path === "/search" ? hrefTo(path, params) : undefined;
   return (
     <a
-      href={hrefTo(`/settings/${section.id}`)}
+      href={hrefTo("/settings/meaning", { back })}
       className="mt-2 inline-block rounded text-text-link underline underline-offset-2"
     >
       Set up search by meaning

@@ -7,6 +7,7 @@ import {
   Info,
   KeyRound,
   type LucideIcon,
+  ScanSearch,
   SunMoon,
 } from "lucide-react";
 
@@ -28,6 +29,12 @@ export const SETTINGS_SECTIONS = [
     keywords: "theme dark light colours text size zoom",
   },
   { id: "reading", title: "Reading", icon: BookOpenText, keywords: "links pictures videos media references" },
+  {
+    id: "meaning",
+    title: "Search by meaning",
+    icon: ScanSearch,
+    keywords: "semantic embedding vectors model gguf gemini openai cloud privacy",
+  },
   {
     id: "tokens",
     title: "Services",

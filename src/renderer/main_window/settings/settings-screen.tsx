@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { ScreenBoundary } from "../frame/screen-boundary.tsx";
+import { MeaningSettings } from "../meaning/meaning-settings.tsx";
 import { cx } from "../primitives/cx.ts";
 import { useKeptScroll } from "../primitives/kept-scroll.ts";
 import { Screen } from "../primitives/screen.tsx";
@@ -18,6 +19,7 @@ const PAGES: Readonly<Record<SettingsSectionId, ComponentType>> = {
   profile: ProfileSettings,
   appearance: AppearanceSettings,
   reading: ReadingSettings,
+  meaning: MeaningSettings,
   tokens: TokenSettings,
   schedules: ScheduleSettings,
   logs: LogSettings,

@@ -95,8 +95,7 @@ export async function findOwedDatastore(
   return datastore;
 }
 
-export interface CountedCoverage extends DatastoreCoverage {
-  readonly blockCount: number;
+export interface ReportedCoverage extends DatastoreCoverage {
   /** Its last job has ended without having embedded all of its texts. */
   readonly hasFailed: Flag;
 }
@@ -105,11 +104,10 @@ export interface CountedCoverage extends DatastoreCoverage {
 export function readDatastoreCoverage(
   vault: QueryConnection,
   ...parameters: CoverageParameters
-): Promise<CountedCoverage[]> {
-  return readInThread<CountedCoverage>(
+): Promise<ReportedCoverage[]> {
+  return readInThread<ReportedCoverage>(
     vault,
     `SELECT coverage.*,
-      (SELECT count(*) FROM block WHERE block.datastore = datastoreId) AS blockCount,
       coalesce((SELECT status = 'failed' OR (status = 'completed' AND failed_tasks > 0)
         FROM augmentation_jobs WHERE augmentation_type = 'embedding' AND datastore_guid = datastoreGuid
         ORDER BY created_at DESC, rowid DESC LIMIT 1), 0) AS hasFailed

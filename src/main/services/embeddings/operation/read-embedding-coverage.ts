@@ -5,7 +5,7 @@ import type { EmbeddedSourceState, EmbeddingCoverage } from "../embedding-channe
 import { EmbeddingModelChoice, isCloudModel } from "./embedding-model-choice.ts";
 import { embeddingTrouble } from "./embedding-trouble.ts";
 import { LeftOutDatastores } from "./left-out-datastores.ts";
-import { type CountedCoverage, readDatastoreCoverage } from "./read-datastore-coverage.ts";
+import { type ReportedCoverage, readDatastoreCoverage } from "./read-datastore-coverage.ts";
 import { resolveLocalEmbeddingModelPath } from "./resolve-local-embedding-model-path.ts";
 import { VaultVectors, type VaultVectorsParts } from "./vault-vectors.ts";
 
@@ -39,13 +39,12 @@ export async function readEmbeddingCoverage(
     sources: datastores.map((datastore) => ({
       datastoreGuid: datastore.datastoreGuid,
       state: nameState(datastore, leftOut, isCloudModel(model)),
-      blockCount: datastore.blockCount,
     })),
   };
 }
 
 function nameState(
-  { datastoreGuid, isOpenToAi, isWaiting, isOwed, hasFailed }: CountedCoverage,
+  { datastoreGuid, isOpenToAi, isWaiting, isOwed, hasFailed }: ReportedCoverage,
   leftOut: ReadonlySet<string>,
   isCloud: boolean,
 ): EmbeddedSourceState {

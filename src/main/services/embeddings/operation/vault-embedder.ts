@@ -82,6 +82,7 @@ export class VaultEmbedder {
   /** To be called when the user has changed something, or has opened a vault. */
   begin(): void {
     this.#attempted.clear();
+    this.#parts.trouble.forget();
     this.#wakeIn(SETTLE_MS);
   }
 

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import type { ModelFileAnswer } from "../../../../../shared/channels/filesystem.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
@@ -9,6 +10,7 @@ import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { validateGemmaModelPath } from "../../../services/local-models/validate-gemma-model-path.ts";
 import { validateGgufPath } from "../../../services/local-models/validate-gguf-path.ts";
+import { getFlagCache } from "../../../services/settings/flag-cache.ts";
 import { FileDialog } from "../../files/file-dialog.ts";
 import { getExecutionContext } from "./get-execution-context.ts";
 
@@ -24,7 +26,7 @@ interface ModelRuntime {
 const EMBEDDING: ModelRuntime = {
   preference: "local-embedding-model-path",
   dialogTitle: "Select GGUF Embedding Model",
-  check: validateGgufPath,
+  check: checkEmbeddingModel,
   logs: {
     dialog: "Failed to open GGUF dialog",
     rejection: "Rejected GGUF path during select-and-save",
@@ -183,6 +185,16 @@ export class LocalModelFiles {
       ? this.#container.resolve(ServiceTokens.SettingsSubsystem).getStorage()
       : new SettingsStorage(this.#container.resolve(ServiceTokens.DatabaseInfra));
   }
+}
+
+/** Only the model in use has a thread in which another one can be tried. */
+async function checkEmbeddingModel(path: string): Promise<ModelCheck> {
+  const workerPool = findService(ServiceTokens.WorkerPoolSubsystem);
+  if (!workerPool || !getFlagCache().isEnabled("local-embedding-enabled")) return validateGgufPath(path);
+  const { checkEmbeddingModelFile } = await import(
+    "../../../services/embeddings/check-embedding-model-file.ts"
+  );
+  return checkEmbeddingModelFile(path, workerPool);
 }
 
 async function inspectUtilityModel(path: string): Promise<ModelCheck> {

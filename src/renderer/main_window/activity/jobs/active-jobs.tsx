@@ -1,0 +1,34 @@
+import { useCoverage } from "../../meaning/use-coverage.ts";
+import { useDatastores } from "../../queries/datastores.ts";
+import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
+import { isActiveJob } from "./job.ts";
+import { JobRow } from "./job-row.tsx";
+import { useJobs } from "./use-jobs.ts";
+
+/** All that is being worked on, the oldest first. Nothing while nothing is. */
+export function ActiveJobs() {
+  const { data: jobs = [] } = useJobs();
+  const { data: datastores = [] } = useDatastores();
+  const active = jobs.filter(isActiveJob).toReversed();
+  const { data: coverage } = useCoverage({ enabled: active.length > 0 });
+  if (active.length === 0) return null;
+  return (
+    <section
+      aria-label="In progress"
+      className="max-h-1/2 shrink-0 overflow-y-auto border-b border-border-subtle px-5 pt-4 pb-3"
+    >
+      <h2 className="font-semibold">In progress</h2>
+      <ul className="-mx-2 max-w-4xl">
+        {active.map((job) => (
+          <JobRow
+            key={job.jobId}
+            job={job}
+            source={datastores.find(({ guid }) => guid === job.datastoreGuid)}
+            coverage={coverage}
+          />
+        ))}
+      </ul>
+      <ConsentDialog />
+    </section>
+  );
+}

@@ -1,0 +1,96 @@
+import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
+import { FilesystemIpcChannel, type ModelFileAnswer } from "../../../../shared/channels/filesystem.ts";
+import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
+import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-legacy.ts";
+import type { ModelTrial } from "../../../main/services/embeddings/embedding-channel-config.ts";
+import { ask, askToDo } from "../bridge/ask.ts";
+import { askOlder } from "../bridge/ask-older.ts";
+import { featureFlags } from "../queries/feature-flags.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
+import type { CloudService } from "./cloud-services.ts";
+import { tellTrouble } from "./explain-trouble.ts";
+
+type Provider = CloudService["id"] | "local-llama";
+
+const ON = "embedding-enabled";
+const LOCAL = "local-embedding-enabled";
+
+/** Has a sentence read, and fails with what is wrong in the user's words. Answers how long it took. */
+export async function tryModel(model: Provider, apiKey?: string): Promise<number> {
+  const trial = await ask<ModelTrial>(EmbeddingIpcChannel.TRY_MODEL, { model, apiKey });
+  if (trial.ok) return trial.durationMs;
+  throw new Error(tellTrouble(trial.trouble, model));
+}
+
+/** Takes a service once it has read a sentence. Without a key, the stored one is used. False when the user thinks better of it. */
+export async function takeService(userId: string, { id }: CloudService, key: string): Promise<boolean> {
+  if (!(await unlockSecrets())) return false;
+  await tryModel(id, key || undefined);
+  if (key) {
+    const token = { service: id, token: key, userInitiated: true };
+    await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, token);
+  }
+  await askToDo(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: id });
+  await setFlag(userId, LOCAL, false);
+  await setFlag(userId, ON, true);
+  await lookAgain();
+  return true;
+}
+
+/** Lets the user choose a model file. Answers its path, or nothing when none was chosen. */
+export async function chooseModelFile(userId: string): Promise<string | undefined> {
+  const { ok, path, error } = await ask<ModelFileAnswer>(
+    FilesystemIpcChannel.SELECT_AND_SAVE_EMBEDDING_MODEL,
+    { userId },
+  );
+  if (error) throw new Error(explainRefusal(error));
+  if (!ok) return undefined;
+  // It tells of the last one.
+  await ask(FilesystemIpcChannel.CLEAR_EMBEDDING_STATUS);
+  return path;
+}
+
+/** Takes the chosen file once it has read a sentence. */
+export async function takeLocalModel(userId: string): Promise<void> {
+  const wasOn = featureFlags.value[LOCAL] === true;
+  // It can't be tried before.
+  await setFlag(userId, LOCAL, true);
+  try {
+    await tryModel("local-llama");
+  } catch (error) {
+    if (!wasOn) await setFlag(userId, LOCAL, false);
+    throw error;
+  }
+  // Whoever gives up the model later doesn't want texts to be sent to the last service instead.
+  await askToDo(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: null });
+  await setFlag(userId, ON, true);
+  await lookAgain();
+}
+
+export async function switchOff(userId: string): Promise<void> {
+  await setFlag(userId, ON, false);
+  await ask(FilesystemIpcChannel.CLEAR_EMBEDDING_STATUS);
+  await lookAgain();
+}
+
+async function setFlag(userId: string, flag: string, value: boolean): Promise<void> {
+  await askToDo(SettingsIpcChannel.SET_FEATURE_FLAG, { userId, flag, value });
+}
+
+const lookAgain = () =>
+  queryClient.invalidateQueries({
+    predicate: ({ queryKey: [family, , matter] }) =>
+      family === QueryFamily.CONTENT && matter === "embedding-coverage",
+  });
+
+/** Whatever isn't about saving or asking is wrong with the file. */
+function explainRefusal(reason: string): string {
+  if (/^(dialog|persist) failed$|^missing userId$/.test(reason)) {
+    return "The file could not be chosen. The reason stands in Kestrune’s log.";
+  }
+  return reason === "the model gives no embeddings"
+    ? tellTrouble("model-unusable", "local-llama")
+    : "This file holds no model in the GGUF format. Choose another one.";
+}

@@ -1,0 +1,23 @@
+import { useQuery } from "@tanstack/react-query";
+import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
+import type { EmbeddingStats } from "../../../main/services/embeddings/embedding-channel-config.ts";
+import { ask } from "../bridge/ask.ts";
+import { countOf } from "../formats/numbers.ts";
+import { useVault } from "../queries/vault-context.ts";
+
+/** What another model means for a vault whose texts were read before. */
+export function Consequence() {
+  const { id: vaultId } = useVault();
+  const { data } = useQuery({
+    queryKey: ["embedding-stats", vaultId],
+    queryFn: () => ask<EmbeddingStats>(EmbeddingIpcChannel.GET_STATS, { vaultId }),
+    staleTime: 0,
+  });
+  if (!data?.totalItems) return null;
+  return (
+    <p className="mt-2">
+      {countOf(data.totalItems, "text")} that another model has read {data.totalItems === 1 ? "is" : "are"}{" "}
+      read again. Until that is done, the search by meaning finds only a part.
+    </p>
+  );
+}

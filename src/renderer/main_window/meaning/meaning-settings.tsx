@@ -1,0 +1,95 @@
+import { ArrowLeft } from "lucide-react";
+import { useState } from "react";
+import { Badge } from "../primitives/badge.tsx";
+import { Button } from "../primitives/button.tsx";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { useAccount } from "../queries/account.ts";
+import { useRoute } from "../routing/route.ts";
+import { SettingGroup, SettingRow, SettingsPage } from "../settings/setting-list.tsx";
+import { ConsentDialog } from "../settings/tokens/consent-dialog.tsx";
+import { switchOff } from "./choose-model.ts";
+import { CLOUD_SERVICES } from "./cloud-services.ts";
+import { LocalModelRow } from "./local-model-row.tsx";
+import { ServiceRow } from "./service-row.tsx";
+import { SourceCoverage } from "./source-coverage.tsx";
+import { useCoverage } from "./use-coverage.ts";
+
+/** Who reads the user's texts for the search by meaning, and how far that is. */
+export function MeaningSettings() {
+  const { data: coverage, error, refetch } = useCoverage();
+  return (
+    <SettingsPage
+      title="Search by meaning"
+      description="Finds what you mean, also where a text says it in other words. For that, a model reads each of your texts once. You decide who does that, and what they get to see."
+    >
+      <WayBack />
+      {error && (
+        <Problem
+          what="The search by meaning could not be looked at."
+          error={error}
+          onRetry={() => void refetch()}
+        />
+      )}
+      {!coverage && !error && <SkeletonLines />}
+      {coverage && (
+        <SettingGroup title="Who reads your texts">
+          <LocalModelRow coverage={coverage} />
+          {CLOUD_SERVICES.map((service) => (
+            <ServiceRow key={service.id} service={service} coverage={coverage} />
+          ))}
+          <NobodyRow isNow={coverage.model === null} />
+        </SettingGroup>
+      )}
+      {coverage?.model && <SourceCoverage coverage={coverage} />}
+      <ConsentDialog />
+    </SettingsPage>
+  );
+}
+
+/** For who came here from a search. */
+function WayBack() {
+  const { back } = useRoute().params;
+  if (!back?.startsWith("#/search")) return null;
+  return (
+    <a
+      href={back}
+      className="-mt-2 inline-flex items-center gap-1.5 self-start rounded text-text-link underline-offset-2 hover:underline"
+    >
+      <ArrowLeft aria-hidden className="size-4 shrink-0" />
+      Back to your search
+    </a>
+  );
+}
+
+function NobodyRow({ isNow }: { isNow: boolean }) {
+  const { id: userId } = useAccount().user;
+  const [isAsking, setAsking] = useState(false);
+  return (
+    <div>
+      <SettingRow
+        label={
+          <span className="flex items-center gap-2">
+            Nobody
+            {isNow && <Badge>As it is now</Badge>}
+          </span>
+        }
+        hint="Searches find only the words that you type."
+      >
+        {!isNow && <Button onClick={() => setAsking(true)}>Switch off</Button>}
+      </SettingRow>
+      {isAsking && (
+        <ConfirmDialog
+          title="Switch off the search by meaning?"
+          consequence="No more texts are read. What is done stays on this computer, so that you can switch it on again without waiting. A source that is being read now would begin anew."
+          danger={false}
+          confirmLabel="Switch off"
+          failure="It could not be switched off."
+          onConfirm={() => switchOff(userId)}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,103 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { SettingsLegacyIpcChannel, type TokenMetadata } from "../../../../shared/channels/settings-legacy.ts";
+import type { EmbeddingCoverage } from "../../../main/services/embeddings/embedding-channel-config.ts";
+import { askOlder } from "../bridge/ask-older.ts";
+import { openAddress } from "../content/links/open-address.ts";
+import { notify } from "../notifications/notify.ts";
+import { TextField } from "../primitives/field.tsx";
+import { FormDialog } from "../primitives/form-dialog.tsx";
+import { useAccount } from "../queries/account.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { takeService } from "./choose-model.ts";
+import type { CloudService } from "./cloud-services.ts";
+import { Consequence } from "./consequence.tsx";
+import { ModelRow } from "./model-row.tsx";
+
+interface ServiceRowProps {
+  readonly service: CloudService;
+  readonly coverage: EmbeddingCoverage;
+}
+
+export function ServiceRow({ service, coverage }: ServiceRowProps) {
+  const { id, name, maker } = service;
+  const [isChoosing, setChoosing] = useState(false);
+  return (
+    <>
+      <ModelRow
+        provider={id}
+        coverage={coverage}
+        label={name}
+        hint={`Your texts and searches are sent to ${maker}, which may charge you for it. Quick, also on a slow computer.`}
+        changeLabel="Change key"
+        onChoose={() => setChoosing(true)}
+      />
+      {isChoosing && (
+        <ServiceDialog service={service} coverage={coverage} onClose={() => setChoosing(false)} />
+      )}
+    </>
+  );
+}
+
+function ServiceDialog({ service, coverage, onClose }: ServiceRowProps & { onClose: () => void }) {
+  const { id, name, maker, keyPage } = service;
+  const { id: userId } = useAccount().user;
+  const isInUse = coverage.model?.provider === id;
+  const [key, setKey] = useState("");
+  const { data: stored } = useQuery({
+    queryKey: [QueryFamily.TOKENS, id],
+    queryFn: () =>
+      askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service: id }),
+  });
+  const typed = key.trim();
+  const use = async () => {
+    if (!(await takeService(userId, service, typed))) return;
+    notify("success", isInUse ? `The new key for ${maker} works.` : `${name} reads your texts from now on.`);
+    onClose();
+  };
+  return (
+    <FormDialog
+      title={isInUse ? `Change the key for ${maker}` : `Let ${name} read your texts?`}
+      description={
+        !isInUse && (
+          <>
+            <p>
+              Kestrune sends the texts of your sources to {maker} over the internet, and later what you search
+              for. Sources that you keep from the assistant stay here. What {maker} does with the texts is up
+              to its terms, and it may charge your account.
+            </p>
+            <Consequence />
+          </>
+        )
+      }
+      submitLabel={isInUse ? "Test and save" : "Test and use"}
+      values={key}
+      isReady={typed !== "" || (!isInUse && Boolean(stored))}
+      failure={isInUse ? "The key was not changed." : `${name} is not in use yet.`}
+      onSubmit={use}
+      onClose={onClose}
+    >
+      <TextField
+        label={`Your key for ${maker}`}
+        type="password"
+        autoComplete="off"
+        spellCheck={false}
+        placeholder={stored && !isInUse ? "The stored key" : undefined}
+        value={key}
+        onChange={(event) => setKey(event.target.value)}
+        hint={
+          <>
+            It is kept on this computer, and only {maker} gets it.{" "}
+            <button
+              type="button"
+              className="text-text-link underline underline-offset-2"
+              onClick={() => openAddress(keyPage)}
+            >
+              Get a key
+            </button>
+          </>
+        }
+      />
+    </FormDialog>
+  );
+}
