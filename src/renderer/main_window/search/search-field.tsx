@@ -1,10 +1,11 @@
 import { Search, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useEffect } from "react";
 import { useCommands } from "../palette/commands.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 
 interface SearchFieldProps {
+  readonly field: RefObject<HTMLInputElement | null>;
   readonly text: string;
   readonly isSearching: boolean;
   readonly listId: string;
@@ -15,6 +16,7 @@ interface SearchFieldProps {
 }
 
 export function SearchField({
+  field,
   text,
   isSearching,
   listId,
@@ -22,8 +24,7 @@ export function SearchField({
   chosenId,
   ...events
 }: SearchFieldProps) {
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => field.current?.focus({ preventScroll: true }), [field]);
   useCommands([
     {
       ...{ id: "search-edit", title: "Change the search", group: "Search", icon: Search },

@@ -37,6 +37,12 @@ const NOTHING_CHOSEN = {
 export function SearchPanes() {
   const { id: vaultId } = useVault();
   const [panes, { width }] = useSize<HTMLDivElement>();
+  const field = useRef<HTMLInputElement>(null);
+  /** The buttons beside the results go once they are pressed. */
+  const thenType = (action: () => unknown) => () => {
+    void action();
+    field.current?.focus();
+  };
   const params = useSearchParams();
   const [text, setText] = useTypedText(params);
   const search = readSearch(text, params);
@@ -137,6 +143,7 @@ export function SearchPanes() {
         className="flex h-full w-full min-w-0 flex-col @3xl:w-[46%] @3xl:max-w-2xl"
       >
         <SearchField
+          field={field}
           text={text}
           isSearching={isWorking}
           listId={LIST_ID}
@@ -148,7 +155,7 @@ export function SearchPanes() {
         {search.near !== undefined && (
           <NearSubject
             subject={isEarlier ? undefined : data?.pages[0]?.subject}
-            onLeave={() => changeSearch(params, { near: undefined })}
+            onLeave={thenType(() => changeSearch(params, { near: undefined }))}
           />
         )}
         {!isSearch && <SearchStart text={text} />}
@@ -161,7 +168,7 @@ export function SearchPanes() {
             />
           </div>
         )}
-        {isStopped && <SearchStopped onResume={() => void results.refetch()} />}
+        {isStopped && <SearchStopped onResume={thenType(results.refetch)} />}
         {isSearch && !isStopped && !error && (
           <SearchSummary
             page={data?.pages[0]}
@@ -169,8 +176,8 @@ export function SearchPanes() {
             isComplete={!hasMore}
             lack={isEarlier ? undefined : (joined.data?.lack ?? data?.pages[0]?.lack)}
             offered={offered}
-            onTake={() => select({ isJoined: true, chosenId: null })}
-            onStop={isLate ? stop : undefined}
+            onTake={thenType(() => select({ isJoined: true, chosenId: null }))}
+            onStop={isLate ? thenType(stop) : undefined}
           />
         )}
         {isSearch && !data && results.isFetching && <SearchWait />}

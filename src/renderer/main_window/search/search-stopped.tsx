@@ -8,6 +8,6 @@ export const SearchStopped = ({ onResume }: { onResume: () => void }) => (
     title="Search stopped"
     actions={<Button onClick={onResume}>Search again</Button>}
   >
-    Very short words take long in a large vault. A further word makes it quicker.
+    Very short and very common words take long in a large vault. A rarer one makes it quicker.
   </EmptyState>
 );

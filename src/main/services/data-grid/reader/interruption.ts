@@ -28,8 +28,8 @@ export function runInterruptibly<Result>(cell: InterruptionCell | undefined, wor
   }
 }
 
-/** Always true, for queries that look through very many blocks of `block`: it ends them when nobody waits any more. */
-export function isStillWanted(database: Database.Database): RawBuilder<never> {
+/** Always true, for queries that look through very many blocks: it ends them when nobody waits any more. */
+export function isStillWanted(database: Database.Database, id = "block._id"): RawBuilder<never> {
   if (!prepared.has(database)) {
     database.function("is_still_wanted", { deterministic: false }, () => {
       if (current && isInterrupted(current)) throw new SupersededError();
@@ -37,5 +37,5 @@ export function isStillWanted(database: Database.Database): RawBuilder<never> {
     });
     prepared.add(database);
   }
-  return sql`(block._id % ${sql.lit(ROWS_BETWEEN_LOOKS)} OR is_still_wanted())`;
+  return sql`(${sql.ref(id)} % ${sql.lit(ROWS_BETWEEN_LOOKS)} OR is_still_wanted())`;
 }

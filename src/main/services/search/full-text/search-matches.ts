@@ -10,6 +10,7 @@ import {
   type MaybeCondition,
   type SqlCondition,
 } from "../../data-grid/queries/ui-filters.ts";
+import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { isFindable } from "./is-findable.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
@@ -110,7 +111,7 @@ export function findSortedTexts(
 function findFew(db: QueryConnection, search: BlockSearch): readonly FoundBlock[] | undefined {
   const query = sql<FoundBlock>`
     SELECT fts_block.rowid AS _id, ${isInScope(search)} AS passes FROM fts_block
-    WHERE ${isMatch(search)} LIMIT ${MANY_MATCHES}`;
+    WHERE ${isWantedMatch(db, search)} LIMIT ${MANY_MATCHES}`;
   const found = readSummary(db, query.compile(db.compose));
   return found.length < MANY_MATCHES ? found : undefined;
 }
@@ -119,7 +120,7 @@ function findFew(db: QueryConnection, search: BlockSearch): readonly FoundBlock[
 function countMatches(db: QueryConnection, search: BlockSearch): { matchCount: number; totalCount: number } {
   const query = sql<{ matchCount: number; totalCount: number }>`
     SELECT count(*) AS matchCount, total(${isInScope(search)}) AS totalCount FROM fts_block
-    WHERE ${isMatch(search)}`;
+    WHERE ${isWantedMatch(db, search)}`;
   return readSummary(db, query.compile(db.compose))[0]!;
 }
 
@@ -131,7 +132,7 @@ function selectSorted(
   sorts: readonly UiSort[],
   page: PageRange,
 ): number[] {
-  const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE ${isMatch(search)})`;
+  const isFound = sql<never>`block._id IN (SELECT rowid FROM fts_block WHERE ${isWantedMatch(db, search)})`;
   const condition = all
     ? isAmong("block._id", idsOf(all))
     : allOf([isFound, search.scope, isFindable(search)]);
@@ -147,12 +148,17 @@ function rank(
 ): readonly RankedBlock[] {
   const query = sql<RankedBlock>`
     SELECT rowid AS _id, rank FROM fts_block
-    WHERE ${isMatch(search)} AND +rowid IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+    WHERE ${isWantedMatch(db, search)} AND +rowid IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
   return rankPhrase(db, search, ids, matchCount) ?? db.all(query.compile(db.compose));
 }
 
 function isMatch({ expression }: BlockSearch): SqlCondition {
   return sql`fts_block MATCH ${expression}`;
+}
+
+/** To sort what common words find takes long enough that somebody may type on. */
+function isWantedMatch({ raw }: QueryConnection, search: BlockSearch): SqlCondition {
+  return sql`${isMatch(search)} AND ${isStillWanted(raw, "fts_block.rowid")}`;
 }
 
 /** For a row of the index. */
