@@ -77,6 +77,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     this.subscribe(SettingsEventType.FLAGS_CHANGED, ({ changedFlag }: { changedFlag: string }) =>
       providers.followFlag(changedFlag),
     );
+    const encryption = findService(ServiceTokens.EncryptionService);
+    if (encryption) void providers.followSecureStorage(encryption.whenEncryptionAvailable());
     const { REFRESH_LOCAL_SERVER, GET_LOCAL_SERVER_CONFIG, SET_LOCAL_SERVER_CONFIG } = AgentIpcChannel;
     this.onIpcEvent(REFRESH_LOCAL_SERVER, () => providers.refreshLocalServer());
     this.onIpcEvent(GET_LOCAL_SERVER_CONFIG, () => providers.getLocalServerConfig());

@@ -36,12 +36,10 @@ export class PlainProviderHost implements ProviderHost {
   async reinitialize(force = false): Promise<boolean> {
     if (!force && !this.#isDegraded) return true;
     await this.#providers.reinitialize();
-    try {
-      await this.#providers.ensureDefaultProviderReady();
-      this.#isDegraded = false;
-    } catch {
-      this.markDegraded("no-provider-available");
-    }
-    return !this.#isDegraded;
+    // A key that is still locked away counts: its provider is there as soon as the user opens the secure storage.
+    const hasProvider = this.#providers.getProviderAvailability().size > 0;
+    if (hasProvider) this.#isDegraded = false;
+    else this.markDegraded("no-provider-available");
+    return hasProvider;
   }
 }

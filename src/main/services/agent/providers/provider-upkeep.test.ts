@@ -56,6 +56,23 @@ describe("The providers", () => {
     expect(announceStatus).toHaveBeenLastCalledWith({ isDegraded: false });
   });
 
+  it("of stored keys are there as soon as the user has opened the secure storage", async () => {
+    let isOpen = false;
+    keys["api-token:openai"] = "sk-1";
+    const parts = { keys, environment: {}, isSecureStorageOpen: () => isOpen };
+    createHost.mockImplementation(async () => new PlainProviderHost(createTestProviders(services, parts)));
+    const opening = Promise.withResolvers<void>();
+    const followed = upkeep.followSecureStorage(opening.promise);
+    await upkeep.wakeProviders();
+    expect(announceStatus).toHaveBeenLastCalledWith({ isDegraded: false });
+    expect(upkeep.getProviderManager()?.isModelAvailable("gpt-5.5")).toBe(false);
+    isOpen = true;
+    opening.resolve();
+    await followed;
+    expect(upkeep.getProviderManager()?.isModelAvailable("gpt-5.5")).toBe(true);
+    expect(announceStatus).toHaveBeenCalledTimes(2);
+  });
+
   it("are not even loaded for other secrets, nor for keys that go", async () => {
     await store("api-token:telegram", "1");
     expect(announceStatus).not.toHaveBeenCalled();

@@ -77,6 +77,12 @@ export class ProviderUpkeep {
     }
   }
 
+  /** Stored keys can be read from then on. Whoever needs the providers later finds them anyway. */
+  async followSecureStorage(opening: Promise<void>): Promise<void> {
+    await opening;
+    if (this.#areSetUp) await this.refreshProviders("secure-storage-opened");
+  }
+
   subscribeToSecretEvents(subscribe: Subscribe): void {
     subscribe(SecretEventType.STORED, async ({ scope, isUpdate }) => {
       if (!findCredentialOfScope(scope)) return;
