@@ -46,7 +46,12 @@ it("finds the trouble behind several attempts", () => {
 });
 
 it("leaves everything else as it is", () => {
-  for (const thrown of [new Error("The tool failed"), answered(400, "Unsupported parameter"), undefined]) {
+  for (const thrown of [
+    new Error("The tool failed"),
+    answered(400, "Unsupported parameter"),
+    answered(403, { code: "unsupported_country_region_territory" }),
+    undefined,
+  ]) {
     expect(explainModelFailure(thrown, { providerId: "openai", modelId: "m" })).toBe(thrown);
   }
 });

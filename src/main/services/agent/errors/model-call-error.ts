@@ -102,6 +102,10 @@ const STATUSES: ReadonlyMap<number, ModelFailureKind> = new Map([
   [429, "rate-limit"],
 ]);
 
+/** No key and no other model of the provider would help, and the provider itself says it best. */
+const WRONG_COUNTRY =
+  /unsupported_country|country, region, or territory not supported|location is not supported/i;
+
 const CONNECTION_LOST =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EPIPE|UND_ERR_|fetch failed|cannot connect to api|socket hang up/i;
 
@@ -151,6 +155,7 @@ export function explainModelFailure(thrown: unknown, model: CalledModel): unknow
 function classifyModelFailure(thrown: unknown): ModelFailureKind | undefined {
   const status = statusOf(thrown);
   const said = wordsOf(thrown);
+  if (WRONG_COUNTRY.test(said)) return undefined;
   if (status === undefined || (status >= 400 && status < 500)) {
     const hinted = HINTS.find(([, hint]) => hint.test(said));
     if (hinted) return hinted[0];

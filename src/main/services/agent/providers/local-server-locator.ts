@@ -7,6 +7,7 @@ import {
   DEFAULT_LOCAL_SERVER_BASE_URL,
   preflightLocalServer,
 } from "../../local-models/server/preflight-local-server.ts";
+import { isSendableKey } from "../credentials/get-provider-credential.ts";
 import { isLocalServerAutoDiscoverEnabled } from "../credentials/is-local-server-auto-discover-enabled.ts";
 import type { LocalServerOptions } from "./local-provider-options.ts";
 
@@ -145,7 +146,7 @@ export class LocalServerLocator {
     if (!baseUrl) {
       throw new Error("LOCAL_SERVER_INVALID_CONFIG: baseUrl is required for local server provider");
     }
-    const apiKey = filled(options.apiKey) ?? this.#read("LOCAL_SERVER_API_KEY");
+    const apiKey = this.#findApiKey(options.apiKey);
     const expectedModelId = this.#requestedModelId(options);
     return {
       baseUrl,
@@ -191,7 +192,7 @@ export class LocalServerLocator {
         `LOCAL_SERVER_MANAGED_MODEL_MISMATCH: requested ${requested}, but managed runtime selected ${selectedModelId}`,
       );
     }
-    const apiKey = filled(options.apiKey) ?? filled(endpoint.apiKey) ?? this.#read("LOCAL_SERVER_API_KEY");
+    const apiKey = this.#findApiKey(options.apiKey, endpoint.apiKey);
     return {
       ...{
         source: "managed",
@@ -214,6 +215,12 @@ export class LocalServerLocator {
       this.#read("LOCAL_SERVER_BASE_URL") === undefined &&
       isLocalServerAutoDiscoverEnabled(this.#environment)
     );
+  }
+
+  #findApiKey(...given: readonly (string | undefined)[]): string | undefined {
+    const apiKey = given.map(filled).find(Boolean) ?? this.#read("LOCAL_SERVER_API_KEY");
+    if (!apiKey || isSendableKey(apiKey)) return apiKey;
+    throw new Error("LOCAL_SERVER_INVALID_CONFIG: the API key holds characters that can't be sent");
   }
 
   #requestedModelId({ modelId }: LocalServerOptions): string | undefined {

@@ -155,6 +155,16 @@ describe("The model server on this computer", () => {
     expect((await providers.resolveLocalServerConfig())?.modelIds).toEqual(["a", "b", "c"]);
   });
 
+  it("is not asked with a key that can't be sent, as the error would quote it", async () => {
+    const environment = {
+      LOCAL_SERVER_BASE_URL: services.baseUrls.local,
+      LOCAL_SERVER_API_KEY: "marked\nkey",
+    };
+    const providers = createTestProviders(services, { keys: {}, environment });
+    const { error } = await providers.refreshLocalServerModels();
+    expect(error).toBe("LOCAL_SERVER_INVALID_CONFIG: the API key holds characters that can't be sent");
+  });
+
   it("is none where nobody has configured one and none answers", async () => {
     const providers = createTestProviders(services, { environment: { LOCAL_SERVER_AUTO_DISCOVER: "on" } });
     const preflight = vi.spyOn(globalThis, "fetch").mockRejectedValue(new TypeError("fetch failed"));

@@ -32,6 +32,7 @@ describe("The address of a local server", () => {
       "local server base URL must not include username or password credentials.",
     ],
     ["http://localhost/v1?x=1", "local server base URL must not include query parameters or fragments."],
+    ["http://localhost/v1?", /must not include query parameters/],
     ["http://localhost.example.com/v1", /must point at a loopback host/],
     ["http://192.168.1.5/v1", /must point at a loopback host/],
   ])("%s is refused", (value, message) => {

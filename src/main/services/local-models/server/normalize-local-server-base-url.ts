@@ -23,7 +23,8 @@ export function normalizeLocalServerBaseUrl({
   if (url.username || url.password) {
     throw new Error(`${label} must not include username or password credentials.`);
   }
-  if (url.search || url.hash) throw new Error(`${label} must not include query parameters or fragments.`);
+  // An empty query or fragment leaves only its mark.
+  if (/[?#]/.test(url.href)) throw new Error(`${label} must not include query parameters or fragments.`);
   if (requireLoopback && !isLoopbackHost(url.hostname)) {
     throw new Error(`${label} must point at a loopback host, such as localhost or 127.0.0.1.`);
   }
