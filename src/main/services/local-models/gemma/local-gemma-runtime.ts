@@ -1,18 +1,12 @@
-import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import { generateOnThread, type ModelThreads } from "../generate-on-thread.ts";
 import type { ModelCallOptions } from "../language-model.ts";
-import type {
-  LocalGemmaGenerateResult,
-  LocalGemmaGenerateTask,
-  LocalGemmaTaskResult,
-} from "./local-gemma-task.ts";
-
-export type LocalGemmaWorkerPool = Pick<WorkerPoolSubsystem, "runTask">;
+import type { LocalGemmaGenerateResult, LocalGemmaGenerateTask } from "./local-gemma-task.ts";
 
 export interface LocalGemmaRuntimeOptions {
   /** The real path of a file that has been checked. */
   readonly modelPath: string;
   /** Asked for at each generation when it is a function. */
-  readonly workerPool: LocalGemmaWorkerPool | (() => LocalGemmaWorkerPool | undefined);
+  readonly workerPool: ModelThreads | (() => ModelThreads | undefined);
   readonly gpuLayers?: number | undefined;
 }
 
@@ -45,17 +39,11 @@ export class LocalGemmaRuntime {
       executionContext: EXECUTION_CONTEXT,
       data: this.#describeTask(modelId, options, stream),
     };
-    const { abortSignal } = options;
-    const { success, result, error } = await pool.runTask<LocalGemmaTaskResult>(payload, {
-      cancellationMode: "cooperative",
-      ...(abortSignal && { abortSignal }),
+    const result = await generateOnThread<LocalGemmaGenerateResult>(pool, payload, {
+      failureCode: "LOCAL_GEMMA_RUNTIME_ERROR",
+      abortedCode: "LOCAL_GEMMA_ABORTED",
+      abortSignal: options.abortSignal,
     });
-    if (!success || !result) {
-      throw new Error(`LOCAL_GEMMA_RUNTIME_ERROR: ${error?.message ?? "unknown worker failure"}`);
-    }
-    if (result.kind !== "generate") {
-      throw new Error(`LOCAL_GEMMA_RUNTIME_ERROR: expected generate result, got ${result.kind}`);
-    }
     return { ...result, toolCalls: result.toolCalls.map((call) => withUniqueId(call, payload.taskId)) };
   }
 

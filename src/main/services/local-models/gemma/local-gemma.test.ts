@@ -89,6 +89,20 @@ it("A cancelled answer ends at once, wherever the model is, and leaves it ready 
   }
 });
 
+it("An answer can be cancelled while the model is busy with another one", async () => {
+  const { open } = await setUp();
+  const model = open("a", { replies: [{ text: "On and on and on" }], endless: true });
+  const [first, second] = [new AbortController(), new AbortController()];
+  const longAnswer = expect(ask(model, "Say it", first.signal)).rejects.toThrow("generation cancelled");
+  const waiting = ask(model, "Say it", second.signal);
+  setTimeout(() => second.abort(), 50);
+  await expect(waiting).rejects.toThrow(
+    "LOCAL_GEMMA_RUNTIME_ERROR: LOCAL_GEMMA_ABORTED: generation cancelled",
+  );
+  first.abort();
+  await longAnswer;
+});
+
 it("Files that can't be used are refused, and the model beside them goes on", async () => {
   const { open, pathOf } = await setUp();
   const options = { replies: [{ text: "Hello there." }] };

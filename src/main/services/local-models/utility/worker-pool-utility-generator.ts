@@ -1,8 +1,8 @@
-import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import { generateOnThread, type ModelThreads } from "../generate-on-thread.ts";
 import type { LocalGpuLayers } from "../llama-engine.ts";
 import { traceModelPath } from "./diagnostics/trace-model-path.ts";
 import type { UtilityGeneration, UtilityGenerator, UtilityReply } from "./utility-generator.ts";
-import type { UtilityGenerateTask, UtilityTaskResult } from "./worker/utility-task.ts";
+import type { UtilityGenerateResult, UtilityGenerateTask } from "./worker/utility-task.ts";
 
 /** The reply ends in the middle: callers that need all of it look for this warning. */
 export const OUTPUT_TRUNCATED_WARNING = "The local model stopped at its output token limit";
@@ -11,7 +11,7 @@ const POOL_TYPE = "localUtility";
 const EXECUTION_CONTEXT = { actorId: "local-utility" };
 
 export interface WorkerPoolUtilityGeneratorOptions {
-  readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
+  readonly workerPool: ModelThreads;
   readonly gpuLayers?: LocalGpuLayers;
   /** 0 unless given: the same question then gets the same answer. */
   readonly temperature?: number;
@@ -38,12 +38,11 @@ export class WorkerPoolUtilityGenerator implements UtilityGenerator {
         timeout: resourcePolicy.timeoutMs,
       },
     } as const;
-    const { success, result, error } = await this.#options.workerPool.runTask<UtilityTaskResult>(payload, {
+    const result = await generateOnThread<UtilityGenerateResult>(this.#options.workerPool, payload, {
+      failureCode: "LOCAL_UTILITY_GENERATION_FAILED",
+      abortedCode: "LOCAL_UTILITY_ABORTED",
       abortSignal,
-      cancellationMode: "cooperative",
     });
-    if (!success || !result) throw failure(error?.message || "unknown worker failure");
-    if (result.kind !== "generate") throw failure(`expected generate result, got ${result.kind}`);
     const { text, usage, finishReason, modelPath, durationMs, loadDurationMs, rssBytes } = result;
     return {
       ...{ text, usage, finishReason, durationMs, loadDurationMs, rssBytes },
@@ -72,8 +71,4 @@ export class WorkerPoolUtilityGenerator implements UtilityGenerator {
       ...(gpuLayers !== undefined && { gpuLayers }),
     };
   }
-}
-
-function failure(reason: string): Error {
-  return new Error(`LOCAL_UTILITY_GENERATION_FAILED: ${reason}`);
 }
