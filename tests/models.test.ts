@@ -8,6 +8,7 @@ import { ModelCatalogIpcChannel } from "../shared/channels/model-catalog.ts";
 import { SettingsLegacyIpcChannel } from "../shared/channels/settings-legacy.ts";
 import type { CatalogModel } from "../shared/models/catalog-model.ts";
 import { ask } from "./support/ask.ts";
+import { openSecureStorage } from "./support/open-secure-storage.ts";
 import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
 
@@ -31,6 +32,7 @@ it("The models of a stored key are there after a restart, and the key is nowhere
   expect(await ask(page, SettingsLegacyIpcChannel.SET_TOKEN, token)).toMatchObject({ status: "success" });
   first.process.kill("SIGTERM");
   await first.ended;
+  keys.length = 0;
 
   const { userDataFolder } = first;
   const restarted = await startApplication({ userDataFolder, environment }).mainPage();
@@ -44,12 +46,6 @@ it("The models of a stored key are there after a restart, and the key is nowhere
   expect(files.length).toBeGreaterThan(5);
   expect(files.filter((file) => readFileSync(file).includes(KEY))).toEqual([]);
 });
-
-// Where there is no keyring, the user agrees to do without.
-function openSecureStorage(page: Page): Promise<unknown> {
-  const request = { userInitiated: true, acceptPlaintextFallback: true };
-  return ask(page, SettingsLegacyIpcChannel.PREPARE_SECURE_STORAGE, request);
-}
 
 async function listModels(page: Page): Promise<string[]> {
   const answer = await ask(page, ModelCatalogIpcChannel.GET_AVAILABLE, { userId: "ada" });

@@ -8,6 +8,7 @@ import { askOlder } from "../bridge/ask-older.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { explainModelFile } from "../settings/model-files/explain-model-file.ts";
 import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
 import type { CloudService } from "./cloud-services.ts";
 import { tellTrouble } from "./explain-trouble.ts";
@@ -85,12 +86,7 @@ const lookAgain = () =>
       family === QueryFamily.CONTENT && matter === "embedding-coverage",
   });
 
-/** Whatever isn't about saving or asking is wrong with the file. */
 function explainRefusal(reason: string): string {
-  if (/^(dialog|persist) failed$|^missing userId$/.test(reason)) {
-    return "The file could not be chosen. The reason stands in Kestrune’s log.";
-  }
-  return reason === "the model gives no embeddings"
-    ? tellTrouble("model-unusable", "local-llama")
-    : "This file holds no model in the GGUF format. Choose another one.";
+  const isOtherModel = reason === "the model gives no embeddings";
+  return isOtherModel ? tellTrouble("model-unusable", "local-llama") : explainModelFile(reason);
 }

@@ -3,12 +3,11 @@ import { useState } from "react";
 import { SettingsLegacyIpcChannel, type TokenMetadata } from "../../../../shared/channels/settings-legacy.ts";
 import type { EmbeddingCoverage } from "../../../main/services/embeddings/embedding-channel-config.ts";
 import { askOlder } from "../bridge/ask-older.ts";
-import { openAddress } from "../content/links/open-address.ts";
 import { notify } from "../notifications/notify.ts";
-import { TextField } from "../primitives/field.tsx";
 import { FormDialog } from "../primitives/form-dialog.tsx";
 import { useAccount } from "../queries/account.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { KeyField } from "../settings/tokens/key-field.tsx";
 import { takeService } from "./choose-model.ts";
 import type { CloudService } from "./cloud-services.ts";
 import { Consequence } from "./consequence.tsx";
@@ -77,26 +76,12 @@ function ServiceDialog({ service, coverage, onClose }: ServiceRowProps & { onClo
       onSubmit={use}
       onClose={onClose}
     >
-      <TextField
-        label={`Your key for ${maker}`}
-        type="password"
-        autoComplete="off"
-        spellCheck={false}
+      <KeyField
+        maker={maker}
+        page={keyPage}
         placeholder={stored && !isInUse ? "The stored key" : undefined}
         value={key}
-        onChange={(event) => setKey(event.target.value)}
-        hint={
-          <>
-            It is kept on this computer, and only {maker} gets it.{" "}
-            <button
-              type="button"
-              className="text-text-link underline underline-offset-2"
-              onClick={() => openAddress(keyPage)}
-            >
-              Get a key
-            </button>
-          </>
-        }
+        onChange={setKey}
       />
     </FormDialog>
   );

@@ -1,5 +1,6 @@
 import {
   BookOpenText,
+  Brain,
   CalendarClock,
   CircleUser,
   FileClock,
@@ -29,6 +30,12 @@ export const SETTINGS_SECTIONS = [
     keywords: "theme dark light colours text size zoom",
   },
   { id: "reading", title: "Reading", icon: BookOpenText, keywords: "links pictures videos media references" },
+  {
+    id: "models",
+    title: "Models",
+    icon: Brain,
+    keywords: "language llm api keys openai gemini anthropic xai claude gpt gemma gguf lm studio server",
+  },
   {
     id: "meaning",
     title: "Search by meaning",

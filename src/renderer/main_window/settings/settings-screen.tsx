@@ -9,6 +9,7 @@ import { AboutSettings } from "./about-settings.tsx";
 import { AppearanceSettings } from "./appearance-settings.tsx";
 import { DataSettings } from "./data/data-settings.tsx";
 import { LogSettings } from "./log-settings.tsx";
+import { ModelSettings } from "./models/model-settings.tsx";
 import { ProfileSettings } from "./profile/profile-settings.tsx";
 import { ReadingSettings } from "./reading-settings.tsx";
 import { ScheduleSettings } from "./schedules/schedule-settings.tsx";
@@ -19,6 +20,7 @@ const PAGES: Readonly<Record<SettingsSectionId, ComponentType>> = {
   profile: ProfileSettings,
   appearance: AppearanceSettings,
   reading: ReadingSettings,
+  models: ModelSettings,
   meaning: MeaningSettings,
   tokens: TokenSettings,
   schedules: ScheduleSettings,

@@ -19,7 +19,7 @@ const KeySchema = z.object({
   token: z.string().min(1).max(MAX_TOKEN_LENGTH).optional(),
 });
 
-/** Asks the provider of a model about a key. These requests go round the bus, which would keep the key. */
+/** Asks the provider of a model about a key. No request on the bus ever holds a key. */
 export async function tryModelKey(
   payload: unknown,
   getSecretStore: () => Pick<SecretStore, "retrieveSecret">,

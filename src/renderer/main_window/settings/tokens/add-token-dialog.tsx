@@ -1,11 +1,10 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { SettingsLegacyIpcChannel } from "../../../../../shared/channels/settings-legacy.ts";
 import { askOlder } from "../../bridge/ask-older.ts";
-import { openAddress } from "../../content/links/open-address.ts";
 import { notify } from "../../notifications/notify.ts";
-import { TextField } from "../../primitives/field.tsx";
 import { FormDialog } from "../../primitives/form-dialog.tsx";
-import type { TokenService } from "./token-services.ts";
+import { KeyField } from "./key-field.tsx";
+import type { TokenService, TokenTrial } from "./token-services.ts";
 import { unlockSecrets } from "./unlock-secrets.ts";
 
 interface AddTokenDialogProps {
@@ -14,48 +13,61 @@ interface AddTokenDialogProps {
   readonly onClose: () => void;
 }
 
+/** Where the service can be asked about a token, it is before the token takes the place of another. */
 export function AddTokenDialog({ service, replaces, onClose }: AddTokenDialogProps) {
-  const { id, name, tokenPage } = service;
+  const { id, maker, word, tokenPage, purpose, tryFirst } = service;
   const [token, setToken] = useState("");
+  const [trial, setTrial] = useState<TokenTrial | null>(null);
+  const isShown = useIsShown();
+  const isUntold = trial?.outcome === "untold";
   const save = async () => {
-    if (!(await unlockSecrets())) return;
-    const request = { service: id, token: token.trim(), userInitiated: true };
-    await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, request);
-    notify("success", `The ${name} token is saved.`);
+    const given = token.trim();
+    // Who has read that nobody could tell may save it all the same.
+    const latest = isUntold ? undefined : await tryFirst?.(given);
+    if (!isShown.current) return;
+    if (latest && latest.outcome !== "accepted") return setTrial(latest);
+    if (!(await unlockSecrets()) || !isShown.current) return;
+    await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, { service: id, token: given, userInitiated: true });
+    notify(
+      latest?.remark ? "warning" : "success",
+      `The ${word} for ${maker} is saved. ${latest?.remark ?? ""}`.trim(),
+    );
     onClose();
   };
   return (
     <FormDialog
-      title={replaces ? `Replace the ${name} token` : `Add a ${name} token`}
-      description={
-        <>
-          {name} shows your token on{" "}
-          <button
-            type="button"
-            className="text-text-link underline underline-offset-2"
-            onClick={() => openAddress(tokenPage)}
-          >
-            its website
-          </button>
-          . It lets Kestrune read your records there.
-        </>
-      }
-      submitLabel={replaces ? "Replace token" : "Save token"}
+      title={replaces ? `Change the ${word} for ${maker}` : `Add a ${word} for ${maker}`}
+      description={purpose}
+      submitLabel={isUntold ? "Save untested" : tryFirst ? "Test and save" : "Save"}
       values={token}
       isReady={token.trim() !== ""}
-      failure="The token could not be saved."
+      failure={`The ${word} could not be saved.`}
       onSubmit={save}
       onClose={onClose}
     >
-      <TextField
-        label="Token"
-        type="password"
-        autoComplete="off"
-        spellCheck={false}
-        autoFocus
+      <KeyField
+        word={word}
+        maker={maker}
+        page={tokenPage}
         value={token}
-        onChange={(event) => setToken(event.target.value)}
+        error={trial?.remark}
+        onChange={(typed) => {
+          setToken(typed);
+          setTrial(null);
+        }}
       />
     </FormDialog>
   );
+}
+
+/** Whoever closes a dialog doesn't want any more what it was about to do. */
+function useIsShown() {
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  return isShown;
 }

@@ -11,9 +11,9 @@ export function ConsentDialog() {
   return (
     <ConfirmDialog
       title="Go on without protection?"
-      consequence="This computer has no keyring that could protect tokens. Whoever can read your files could read them too. To be safe, cancel, and set up a keyring such as GNOME Keyring or KWallet first."
+      consequence="This computer has no keyring that could protect tokens and keys. Whoever can read your files could read them too. To be safe, cancel, and set up a keyring such as GNOME Keyring or KWallet first."
       confirmLabel="Go on unprotected"
-      failure="The place for tokens could not be opened."
+      failure="The place for them could not be opened."
       onConfirm={async () => {
         await prepareStorage({ acceptPlaintextFallback: true });
         request.answer(true);

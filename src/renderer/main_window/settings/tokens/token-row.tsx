@@ -5,8 +5,6 @@ import {
   SettingsLegacyIpcChannel,
   type TokenMetadata,
 } from "../../../../../shared/channels/settings-legacy.ts";
-import type { TokenVerdict } from "../../../../main/window/handlers/settings/token-verification.ts";
-import { ask } from "../../bridge/ask.ts";
 import { askOlder } from "../../bridge/ask-older.ts";
 import { formatDay } from "../../formats/times.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -23,7 +21,7 @@ import { unlockSecrets } from "./unlock-secrets.ts";
 
 /** One service's token: the window knows when it was stored, not what it is. */
 export function TokenRow({ service }: { service: TokenService }) {
-  const { id, name } = service;
+  const { id, name, maker, word, loss } = service;
   const [dialog, setDialog] = useState<"add" | "delete" | null>(null);
   const [finding, setFinding] = useState<string | null>(null);
   const { data: token, error } = useQuery({
@@ -32,9 +30,9 @@ export function TokenRow({ service }: { service: TokenService }) {
     queryFn: () =>
       askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service: id }),
   });
-  const check = useMutation({
-    mutationFn: () => verify(service),
-    onMutate: () => setFinding(`Asking ${name}`),
+  const checking = useMutation({
+    mutationFn: () => check(service),
+    onMutate: () => setFinding(`Asking ${maker}`),
     onSuccess: setFinding,
   });
   const close = () => {
@@ -45,24 +43,32 @@ export function TokenRow({ service }: { service: TokenService }) {
     <div>
       <SettingRow
         label={name}
-        hint={<span role="status">{(token && finding) || describe(token, error)}</span>}
+        hint={<span role="status">{(token && finding) || describe(word, token, error)}</span>}
       >
-        {token === null && <Button onClick={() => setDialog("add")}>Add token</Button>}
+        {token === null && (
+          <Button onClick={() => setDialog("add")} aria-label={`Add ${word} for ${maker}`}>
+            Add {word}
+          </Button>
+        )}
         {token && (
           <>
-            <Button busy={check.isPending} onClick={() => check.mutate()}>
-              Check
+            <Button
+              busy={checking.isPending}
+              onClick={() => checking.mutate()}
+              aria-label={`Test the ${word} for ${maker}`}
+            >
+              Test
             </Button>
             <Menu
               groups={[
                 [
-                  { label: "Show its end", onSelect: () => void showEnd(id).then(setFinding) },
-                  { label: "Replace", onSelect: () => setDialog("add") },
+                  { label: "Show its end", onSelect: () => void showEnd(service).then(setFinding) },
+                  { label: "Change", onSelect: () => setDialog("add") },
                 ],
                 [{ label: "Delete", danger: true, onSelect: () => setDialog("delete") }],
               ]}
             >
-              <IconButton icon={Ellipsis} label={`More about the ${name} token`} />
+              <IconButton icon={Ellipsis} label={`More about the ${word} for ${maker}`} />
             </Menu>
           </>
         )}
@@ -70,10 +76,10 @@ export function TokenRow({ service }: { service: TokenService }) {
       {dialog === "add" && <AddTokenDialog service={service} replaces={Boolean(token)} onClose={close} />}
       {dialog === "delete" && (
         <ConfirmDialog
-          title={`Delete the ${name} token?`}
-          consequence={`Kestrune can’t reach ${name} without it. What you have imported stays. The token itself stays valid until you revoke it at ${name}.`}
-          confirmLabel="Delete token"
-          failure="The token could not be deleted."
+          title={`Delete the ${word} for ${maker}?`}
+          consequence={`${loss} The ${word} itself stays valid until you revoke it at ${maker}.`}
+          confirmLabel={`Delete ${word}`}
+          failure={`The ${word} could not be deleted.`}
           onConfirm={() => askOlder(SettingsLegacyIpcChannel.DELETE_TOKEN, { service: id })}
           onClose={close}
         />
@@ -82,50 +88,31 @@ export function TokenRow({ service }: { service: TokenService }) {
   );
 }
 
-function describe(token: TokenMetadata | null | undefined, error: Error | null): string {
+function describe(word: string, token: TokenMetadata | null | undefined, error: Error | null): string {
   if (token) return `Stored on ${formatDay(token.updatedAt)}`;
-  if (token === null) return "No token is stored";
+  if (token === null) return `No ${word} is stored`;
   return error ? `It could not be looked for. ${explainBriefly(error)}` : "Looking for it";
 }
 
-async function verify({ id, name }: TokenService): Promise<string | null> {
-  const request = { service: id, userInitiated: true };
+async function check(service: TokenService): Promise<string | null> {
   try {
-    if (!(await unlockSecrets())) return null;
-    const { data } = await ask<{ data: TokenVerdict | null }>(
-      SettingsLegacyIpcChannel.VERIFY_REMOTE_TOKEN,
-      request,
-    );
-    if (data?.valid) return `${name} accepts this token.`;
-    return explainVerdict(name, data?.error ?? "");
+    return (await unlockSecrets()) ? await service.check() : null;
   } catch (error) {
-    return `It could not be checked. ${explainBriefly(error)}`;
+    return `It could not be tested. ${explainBriefly(error)}`;
   }
 }
 
-const VERDICTS: readonly (readonly [RegExp, (name: string) => string])[] = [
-  [/^Token is invalid/, (name) => `${name} doesn’t accept this token any more. Replace it.`],
-  [/^(Network error|Verification timed out)/, (name) => `${name} could not be reached. Try again later.`],
-  [/^No verification endpoint/, (name) => `Kestrune can’t ask ${name} about it.`],
-  [/^No token found/, () => "It can’t be decrypted any more. Replace it."],
-];
-
-function explainVerdict(name: string, error: string): string {
-  const explain = VERDICTS.find(([pattern]) => pattern.test(error))?.[1];
-  return explain?.(name) ?? "It could not be checked.";
-}
-
 /** Only its last characters ever reach the window, and nothing keeps them. */
-async function showEnd(service: string): Promise<string | null> {
+async function showEnd({ id, word }: TokenService): Promise<string | null> {
   try {
     if (!(await unlockSecrets())) return null;
     const { maskedToken } = await askOlder<{ maskedToken: string }>(
       SettingsLegacyIpcChannel.GET_SECURE_TOKEN,
-      { service, userInitiated: true },
+      { service: id, userInitiated: true },
     );
     return maskedToken;
   } catch (error) {
-    notify("error", `The token could not be read. ${explainBriefly(error)}`);
+    notify("error", `The ${word} could not be read. ${explainBriefly(error)}`);
     return null;
   }
 }

@@ -1,0 +1,36 @@
+import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
+import { findModelPricing } from "../../../../shared/models/price-request.ts";
+import { formatShortCount } from "../formats/numbers.ts";
+
+/** What the prices of `describeModel` are for. */
+export const PRICE_UNIT = "a million tokens, which are about 750,000 words";
+
+/** "Sees pictures · 1M tokens at once · $2 in, $12 out". Empty where nothing is known of the model. */
+export const describeModel = (model: CatalogModel): string =>
+  [...listAbilities(model), ...listPrices(model)].join(" · ");
+
+function listAbilities({ capabilities }: CatalogModel): readonly string[] {
+  if (!capabilities) return [];
+  const { imageInput, contextWindow } = capabilities;
+  return [imageInput ? "Sees pictures" : "Text only", `${formatShortCount(contextWindow)} tokens at once`];
+}
+
+/** Models on this computer cost nothing, and agent programs have prices of their own. */
+function listPrices({ runtime, providerModelId }: CatalogModel): readonly string[] {
+  if (runtime !== "internal-cloud") return [];
+  const pricing = findModelPricing(providerModelId);
+  if (!pricing) return ["Price not known here"];
+  const { prompt, completion, longContext } = pricing;
+  const price = `${pricePerMillion(prompt)} in, ${pricePerMillion(completion)} out`;
+  if (!longContext) return [price];
+  return [`${price}, more beyond ${formatShortCount(longContext.thresholdInputTokens)} tokens`];
+}
+
+function pricePerMillion(pricePerToken: number): string {
+  const price = Number((pricePerToken * 1e6).toPrecision(6));
+  return new Intl.NumberFormat(undefined, {
+    ...{ style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" },
+    minimumFractionDigits: Number.isInteger(price) ? 0 : 2,
+    maximumFractionDigits: 3,
+  }).format(price);
+}

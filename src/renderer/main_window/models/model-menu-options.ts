@@ -1,0 +1,43 @@
+import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
+import type { SelectOption } from "../primitives/select.tsx";
+import { describeModel } from "./describe-model.ts";
+
+/** Where models run, in the order in which menus show them. */
+const PLACES = [
+  { id: "local-gemma", name: "In Kestrune", isLocal: true },
+  { id: "local-server", name: "Model server on this computer", isLocal: true },
+  { id: "openai", name: "OpenAI", isLocal: false },
+  { id: "google", name: "Google Gemini", isLocal: false },
+  { id: "anthropic", name: "Anthropic", isLocal: false },
+  { id: "xai", name: "xAI", isLocal: false },
+  { id: "external-codex", name: "Codex", isLocal: false },
+  { id: "external-claude", name: "Claude Code", isLocal: false },
+] as const;
+
+export type ModelPlace = (typeof PLACES)[number];
+
+export interface ModelMenuGroup<Model extends CatalogModel = CatalogModel> {
+  readonly place: ModelPlace;
+  /** By the keys of the models. */
+  readonly options: readonly (SelectOption & { readonly model: Model })[];
+}
+
+/** The entries of a menu of models, in groups by where the models run. */
+export function modelMenuOptions<Model extends CatalogModel>(
+  models: readonly Model[],
+): readonly ModelMenuGroup<Model>[] {
+  const byPlace = Map.groupBy(models, placeIdOf);
+  return PLACES.flatMap((place) => {
+    const options = byPlace.get(place.id)?.map((model) => ({
+      ...{ value: model.key, label: model.displayName, hint: describeModel(model), model },
+    }));
+    return options ? { place, options } : [];
+  });
+}
+
+/** Agent programs bring their own models; all others are reached through a provider. */
+export function placeIdOf({ runtime, executionTargetId }: CatalogModel): string {
+  return runtime.startsWith("external-")
+    ? runtime
+    : executionTargetId.slice(0, executionTargetId.indexOf(":"));
+}

@@ -1,0 +1,26 @@
+import type {
+  AvailableCatalogModel,
+  ModelCatalogCuration,
+} from "../../../../shared/models/model-catalog-curation.ts";
+
+interface Catalog {
+  readonly models: readonly AvailableCatalogModel[];
+  readonly curation: ModelCatalogCuration;
+}
+
+/** The catalogue with one model on or off. Only what differs from the recommendation is written down. */
+export function switchModel(
+  { models, curation }: Catalog,
+  { key, recommended, source }: AvailableCatalogModel,
+  isEnabled: boolean,
+): Catalog {
+  const isOnByItself = recommended || source === "custom";
+  const without = (keys: readonly string[]) => keys.filter((other) => other !== key);
+  const [userEnabled, userDisabled] = [without(curation.userEnabled), without(curation.userDisabled)];
+  if (isEnabled && !isOnByItself) userEnabled.push(key);
+  if (!isEnabled && isOnByItself) userDisabled.push(key);
+  return {
+    models: models.map((model) => (model.key === key ? { ...model, enabled: isEnabled } : model)),
+    curation: { ...curation, userEnabled, userDisabled },
+  };
+}

@@ -1,0 +1,81 @@
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import type { ReactNode } from "react";
+import {
+  FilesystemIpcChannel,
+  type ModelFileAnswer,
+  type PathValidation,
+} from "../../../../../shared/channels/filesystem.ts";
+import { SettingsIpcChannel } from "../../../../../shared/channels/settings.ts";
+import type { UserSettingsInfo } from "../../../../main/database/storage/settings-storage.ts";
+import { ask } from "../../bridge/ask.ts";
+import { Button } from "../../primitives/button.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { useAccount } from "../../queries/account.ts";
+import { SettingRow } from "../setting-list.tsx";
+import { explainModelFile } from "./explain-model-file.ts";
+
+interface ModelFileProps {
+  /** What the file is for: "Gemma 4". */
+  readonly model: string;
+  /** Lets the user choose a file, and stores it once it has been checked. */
+  readonly channel: string;
+  /** Under which it is stored. */
+  readonly preference: string;
+  /** Which file is wanted, and where it comes from. */
+  readonly advice: ReactNode;
+}
+
+/** The file of a model that runs inside the application, or why the one just chosen can't be it. */
+export function ModelFile({ model, channel, preference, advice }: ModelFileProps) {
+  const { id: userId } = useAccount().user;
+  const queries = useQueryClient();
+  const queryKey = ["model-file", userId, preference];
+  const { data: file } = useQuery({ queryKey, queryFn: () => findFile(userId, preference) });
+  const choice = useMutation({
+    mutationFn: async () => {
+      const { ok, error } = await ask<ModelFileAnswer>(channel, { userId });
+      if (ok) await queries.invalidateQueries({ queryKey });
+      return error ? explainModelFile(error) : null;
+    },
+  });
+  const refusal = choice.error ? `No file could be chosen. ${explainBriefly(choice.error)}` : choice.data;
+  return (
+    <SettingRow
+      label="Model file"
+      hint={
+        <>
+          {file ? <span className="select-text">{file.path}</span> : advice}
+          {file?.isGone && !refusal && (
+            <Trouble>The file is not there any more. Put it back, or choose another one.</Trouble>
+          )}
+          {refusal && (
+            <Trouble>
+              {refusal} {file && !file.isGone && "The earlier one stays."}
+            </Trouble>
+          )}
+        </>
+      }
+    >
+      <Button busy={choice.isPending} onClick={() => choice.mutate()} aria-label={`Choose file for ${model}`}>
+        Choose file
+      </Button>
+    </SettingRow>
+  );
+}
+
+const Trouble = ({ children }: { children: ReactNode }) => (
+  <span role="alert" className="mt-1 block text-error-foreground">
+    {children}
+  </span>
+);
+
+async function findFile(userId: string, preference: string) {
+  const { settings } = await ask<{ settings: UserSettingsInfo | null }>(
+    SettingsIpcChannel.GET_USER_SETTINGS,
+    { userId },
+  );
+  const path = settings?.preferences[preference];
+  if (typeof path !== "string" || !path) return null;
+  const { validPath } = await ask<PathValidation>(FilesystemIpcChannel.VALIDATE_PATH, { path });
+  return { path, isGone: !validPath };
+}

@@ -1,0 +1,31 @@
+import { SettingGroup, SettingsPage } from "../setting-list.tsx";
+import { ConsentDialog } from "../tokens/consent-dialog.tsx";
+import { MODEL_SERVICES } from "../tokens/model-services.ts";
+import { TokenRow } from "../tokens/token-row.tsx";
+import { LocalGemma } from "./local-gemma.tsx";
+import { LocalServer } from "./local-server.tsx";
+import { LocalUtilityGgufPicker } from "./local-utility-gguf-picker.tsx";
+import { ModelList } from "./model-list.tsx";
+
+export const ModelSettings = () => (
+  <SettingsPage
+    title="Models"
+    description="Language models answer questions and do small text tasks. They run at a service for which you have a key, or on this computer."
+  >
+    <SettingGroup
+      title="On the internet"
+      description="Each service takes a key of your own. What you ask, and the texts that are read for it, go to the service whose model you use."
+    >
+      {MODEL_SERVICES.map((service) => (
+        <TokenRow key={service.id} service={service} />
+      ))}
+    </SettingGroup>
+    <SettingGroup title="On this computer" description="Nothing leaves it, and answers cost nothing.">
+      <LocalServer />
+      <LocalGemma />
+      <LocalUtilityGgufPicker />
+    </SettingGroup>
+    <ModelList />
+    <ConsentDialog />
+  </SettingsPage>
+);
