@@ -1,4 +1,5 @@
 import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
+import { LOCAL_GEMMA_CONTEXT_TOKENS } from "../../local-models/gemma/local-gemma-task.ts";
 import { toLocalServerModelInfo } from "../../local-models/server/to-local-server-model-info.ts";
 
 const NAMES: Readonly<Record<string, string>> = {
@@ -8,10 +9,10 @@ const NAMES: Readonly<Record<string, string>> = {
   "gemma-4-e2b-it": "Gemma 4 E2B",
 };
 
-/** It runs under the same conditions as a model of a local server. */
 export function describeLocalGemma(modelId: string): ModelInfo {
+  const contextWindow = LOCAL_GEMMA_CONTEXT_TOKENS;
   return {
-    ...toLocalServerModelInfo({ modelId, providerId: "local-gemma" }),
+    ...toLocalServerModelInfo({ modelId, providerId: "local-gemma", contextWindow }),
     provider: "local-gemma",
     displayName: NAMES[modelId] ?? modelId,
   };

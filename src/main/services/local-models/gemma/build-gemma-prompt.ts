@@ -13,10 +13,12 @@ export function buildGemmaPrompt(
   prompt: ModelCallOptions["prompt"],
   tools: ModelCallOptions["tools"],
   toolChoice: ModelCallOptions["toolChoice"],
+  responseFormat?: ModelCallOptions["responseFormat"],
 ): string {
   const systemTexts = prompt.flatMap((message) =>
     message.role === "system" ? breakMarkers(message.content) : [],
   );
+  if (responseFormat?.type === "json") systemTexts.push(askForJson(responseFormat.schema));
   const toolBlock = formatGemmaToolDeclarations(tools, toolChoice);
   if (toolBlock) systemTexts.push(toolBlock);
   return [
@@ -25,6 +27,11 @@ export function buildGemmaPrompt(
     ...prompt.flatMap((message) => (message.role === "system" ? [] : writeMessage(message))),
     "<|turn>model\n",
   ].join("\n");
+}
+
+function askForJson(schema: unknown): string {
+  const request = "Answer with one JSON object and nothing else.";
+  return schema ? `${request} It must fit this schema: ${breakMarkers(JSON.stringify(schema))}` : request;
 }
 
 function writeTurn(speaker: "system" | "user" | "model", text: string): string {

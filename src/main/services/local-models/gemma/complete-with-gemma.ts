@@ -21,9 +21,12 @@ const MOST_PORTION_TOKENS = 512;
 export async function completeWithGemma(
   { model, context }: LoadedChatModel,
   prompt: string,
-  { maxOutputTokens, temperature, topP, topK, seed, stopSequences }: LocalGemmaGenerateTask["params"],
+  { params, tools = [], responseFormat }: LocalGemmaGenerateTask,
   signal: AbortSignal,
 ): Promise<GemmaCompletion> {
+  const { maxOutputTokens, temperature, topP, topK, seed, stopSequences } = params;
+  // A model that has tools must stay free to call one instead.
+  const isJsonOnly = responseFormat?.type === "json" && tools.length === 0;
   const { LlamaCompletion } = await import("node-llama-cpp");
   const tokens = model.tokenize(prompt, true);
   const room = context.contextSize - tokens.length;
@@ -46,6 +49,7 @@ export async function completeWithGemma(
     ...(topP !== undefined && { topP }),
     ...(topK !== undefined && { topK }),
     ...(seed !== undefined && { seed }),
+    ...(isJsonOnly && { grammar: await model.llama.getGrammarFor("json") }),
     ...(stopSequences?.length && { customStopTriggers: stopSequences }),
     // Ids and quotes must come out as they are, however often they repeat.
     repeatPenalty: false,

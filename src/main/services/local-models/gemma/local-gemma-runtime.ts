@@ -48,11 +48,11 @@ export class LocalGemmaRuntime {
   }
 
   #describeTask(modelId: string, options: ModelCallOptions, stream: boolean): LocalGemmaGenerateTask {
-    const { prompt, tools, toolChoice } = options;
+    const { prompt, tools, toolChoice, responseFormat } = options;
     const { temperature, maxOutputTokens, topP, topK, stopSequences, seed } = options;
     return {
       ...{ kind: "generate", modelId, modelPath: this.modelPath },
-      ...{ prompt, tools, toolChoice, stream, gpuLayers: this.gpuLayers },
+      ...{ prompt, tools, toolChoice, responseFormat, stream, gpuLayers: this.gpuLayers },
       params: { temperature, maxOutputTokens, topP, topK, stopSequences, seed },
     };
   }

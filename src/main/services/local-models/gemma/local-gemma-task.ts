@@ -2,8 +2,15 @@ import type { CooperativeCancelSignal } from "../../../core/workers/cooperative-
 import type { ModelDisposal } from "../chat-models/chat-models.ts";
 import type { ModelCallOptions } from "../language-model.ts";
 
+/**
+ * What a conversation may take up, in tokens, unless memory is short. Each answer begins by reading all of it, which takes
+ * minutes without a graphics card.
+ */
+export const LOCAL_GEMMA_CONTEXT_TOKENS = 16_384;
+
 /** Has the model go on with a conversation. */
-export interface LocalGemmaGenerateTask extends Pick<ModelCallOptions, "prompt" | "tools" | "toolChoice"> {
+export interface LocalGemmaGenerateTask
+  extends Pick<ModelCallOptions, "prompt" | "tools" | "toolChoice" | "responseFormat"> {
   readonly kind: "generate";
   readonly modelId: string;
   readonly modelPath: string;

@@ -1,7 +1,7 @@
 import { truncateSync, writeFileSync } from "node:fs";
 import { totalmem } from "node:os";
 import { join } from "node:path";
-import { isStepCount, jsonSchema, streamText, tool } from "ai";
+import { generateText, isStepCount, jsonSchema, Output, streamText, tool } from "ai";
 import { expect, it, vi } from "vitest";
 import {
   type ChatModelOptions,
@@ -73,11 +73,23 @@ it("A model on this machine holds conversations with tools", async () => {
   );
 });
 
+it("A model on this machine answers in JSON where that is wanted", async () => {
+  const { open } = await setUp();
+  const model = open("a", { replies: [{ text: "In Paris." }, { cue: "schema", text: '{"city": "Paris"}' }] });
+  const schema = jsonSchema<{ city: string }>({
+    type: "object",
+    properties: { city: { type: "string" } },
+    required: ["city"],
+  });
+  const { output } = await generateText({ model, prompt: "Where?", output: Output.object({ schema }) });
+  expect(output).toEqual({ city: "Paris" });
+});
+
 it("A cancelled answer ends at once, wherever the model is, and leaves it ready for the next one", async () => {
   const { open } = await setUp();
   const model = open("a", { replies: [{ text: "On and on and on" }], endless: true });
   const prompt = [{ role: "user" as const, content: [{ type: "text" as const, text: "Say it" }] }];
-  for (const question of ["Say it", "Read all of this. ".repeat(1000)]) {
+  for (const question of ["Say it", "Read all of this. ".repeat(800)]) {
     const controller = new AbortController();
     const answer = ask(model, question, controller.signal);
     setTimeout(() => controller.abort(), 300);

@@ -5,16 +5,14 @@ import { ChatModels } from "../chat-models/chat-models.ts";
 import { validateGemmaModelPath } from "../validate-gemma-model-path.ts";
 import { buildGemmaPrompt } from "./build-gemma-prompt.ts";
 import { completeWithGemma } from "./complete-with-gemma.ts";
-import type {
-  LocalGemmaGenerateResult,
-  LocalGemmaGenerateTask,
-  LocalGemmaTask,
-  LocalGemmaTaskResult,
+import {
+  LOCAL_GEMMA_CONTEXT_TOKENS,
+  type LocalGemmaGenerateResult,
+  type LocalGemmaGenerateTask,
+  type LocalGemmaTask,
+  type LocalGemmaTaskResult,
 } from "./local-gemma-task.ts";
 import { parseGemmaToolCalls, stripGemmaToolMarkup } from "./parse-gemma-tool-calls.ts";
-
-/** As much as a conversation needs, or less where memory is short. */
-const CONTEXT_SIZE = { max: 32_768 };
 
 const CHARS_PER_TOKEN = 4;
 const DELTA_CHARS = 64;
@@ -47,16 +45,16 @@ async function generate(
   if (isCancelled(task.cancelSignal)) {
     throw new Error("LOCAL_GEMMA_ABORTED: generation cancelled before start");
   }
-  const prompt = buildGemmaPrompt(task.prompt, task.tools, task.toolChoice);
+  const prompt = buildGemmaPrompt(task.prompt, task.tools, task.toolChoice, task.responseFormat);
   using watch = new CancellationWatch(
     task.cancelSignal,
     new Error("LOCAL_GEMMA_ABORTED: generation cancelled"),
   );
   const { signal } = watch;
-  const request = { ...task, contextSize: CONTEXT_SIZE };
+  const request = { ...task, contextSize: { max: LOCAL_GEMMA_CONTEXT_TOKENS } };
   const { modelPath, completion } = await models.withModel(request, signal, logger, async (model) => ({
     modelPath: model.modelPath,
-    completion: await completeWithGemma(model, prompt, task.params, signal),
+    completion: await completeWithGemma(model, prompt, task, signal),
   }));
   const toolCalls = parseGemmaToolCalls(completion.text);
   const text = stripGemmaToolMarkup(completion.text);
