@@ -45,7 +45,7 @@ export function useSuggestions(): EntryGroup[] {
         (text): Entry => ({
           id: `search ${text}`,
           icon: <History aria-hidden className="size-4" />,
-          title: text,
+          title: <bdi>{text}</bdi>,
           run: () => goTo("/search", { q: text }),
           onForget: () => void forgetSearches(vaultId, { text }),
         }),

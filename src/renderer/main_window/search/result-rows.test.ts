@@ -33,3 +33,11 @@ it("shows a message and its first paragraph once", () => {
   expect(write([[message, paragraph, answer]])).toEqual(["*11", "13"]);
   expect(write([[paragraph, answer, message]])).toEqual(["*12", "13"]);
 });
+
+it("leaves out what was only found by the title above it", () => {
+  const title = [{ text: "Bread", isMatch: true }];
+  const document = { _id: 1, title };
+  const repeating = { document, properties: [{ key: "conversation", value: title }] };
+  const telling = { document, properties: [{ key: "sender", value: [{ text: "Ms Bread", isMatch: true }] }] };
+  expect(write([[hit(11, 1, repeating), hit(12, 1, repeating), hit(13, 1, telling)]])).toEqual(["*11", "13"]);
+});

@@ -1,4 +1,4 @@
-import { type Hit, withoutRepetitions } from "./hits.ts";
+import { type Hit, textOf, withoutRepetitions } from "./hits.ts";
 
 /** A line of the result list. */
 export type ResultRow =
@@ -28,8 +28,8 @@ export function toResultRows(
     ({ document }) => document._id,
   );
   return [...documents].flatMap(([documentId, hits]) => {
-    // The first row shows the title already.
-    const found = hits.filter(({ isTitle }, index) => index === 0 || !isTitle);
+    // The first row shows the title already, which many sources repeat with each text.
+    const found = hits.filter((hit, index) => index === 0 || !(hit.isTitle || isFoundByTitle(hit)));
     const isOpened = openedDocuments.has(documentId);
     const shown = found.filter(
       ({ _id }, index) =>
@@ -42,3 +42,6 @@ export function toResultRows(
     return count > 0 ? [...rows, { kind: "more", id: `more-${documentId}`, documentId, count }] : rows;
   });
 }
+
+const isFoundByTitle = ({ properties, document }: Hit): boolean =>
+  properties.length > 0 && properties.every(({ value }) => textOf(value) === textOf(document.title));

@@ -14,12 +14,14 @@ export function SearchFilters() {
     <>
       <SourceFilter params={params} />
       <TimeFilter params={params} />
-      <Segments
-        label="Order"
-        value={params.sort === "newest" ? "newest" : "best"}
-        options={ORDERS}
-        onChange={(order) => changeSearch(params, { sort: order === "newest" ? order : undefined })}
-      />
+      {!params.near && (
+        <Segments
+          label="Order"
+          value={params.sort === "newest" ? "newest" : "best"}
+          options={ORDERS}
+          onChange={(order) => changeSearch(params, { sort: order === "newest" ? order : undefined })}
+        />
+      )}
     </>
   );
 }

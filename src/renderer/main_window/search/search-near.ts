@@ -1,5 +1,6 @@
 import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { TreeRow } from "../../../../shared/data-grid/document-page.ts";
 import { ask } from "../bridge/ask.ts";
 import { takeExcerpt } from "./excerpt.ts";
 import { type Hit, textOf } from "./hits.ts";
@@ -23,10 +24,10 @@ export async function searchNear(
   });
   signal.throwIfAborted();
   // A message repeats its paragraphs, which are blocks as well.
-  const texts = blocks.map(({ content }) => content.trim()).filter(Boolean);
+  const texts = blocks.map(readText).filter(Boolean);
   const parts = texts.filter((text, index) => !texts.slice(0, index).some((above) => above.includes(text)));
   const text = parts.join("\n").slice(0, READ_CHARS);
-  const subject = textOf(takeExcerpt(text, ""));
+  const subject = textOf(takeExcerpt(parts[0] ?? "", ""));
   if (!text) return { hits: [], totalCount: 0, notes: [], subject };
 
   const own = new Set(blocks.map(({ _id }) => _id));
@@ -44,6 +45,10 @@ export async function searchNear(
   const others = byWord.hits.filter(({ _id }) => !own.has(_id));
   return { hits: others, totalCount: others.length, notes: [], subject, lack };
 }
+
+/** Without its formatting, where that is known. */
+const readText = ({ annotations_text: text, content }: TreeRow): string =>
+  (text || content).replaceAll("\uFFFC", " ").trim();
 
 /** It is the same for all of them. */
 const withoutReason = ({ isClose: _, ...hit }: Hit): Hit => hit;

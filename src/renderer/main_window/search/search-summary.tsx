@@ -35,6 +35,7 @@ export function SearchSummary({ page, rows, isComplete, lack, ...more }: SearchS
         )}
         {!onStop && lack && <MeaningLackNote lack={lack} />}
       </div>
+      {page?.isAnyWord && <p>Nothing holds all of these words. Here is what comes close.</p>}
       {page && page.notes.length > 0 && <p>{page.notes.join(" · ")}</p>}
     </div>
   );
@@ -45,9 +46,10 @@ const TextButton = (button: ComponentProps<"button">) => (
 );
 
 function describeCounts(page: HitPage, rows: readonly ResultRow[], isComplete: boolean): string[] {
-  if (page.subject !== undefined && !page.lack) return [`${page.totalCount} close in meaning`];
   const closeCount = rows.filter((row) => row.kind === "hit" && row.hit.isClose).length;
-  const known = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0) - closeCount;
+  const shownCount = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0);
+  if (page.subject !== undefined && !page.lack) return [`${shownCount} close in meaning`];
+  const known = shownCount - closeCount;
   const byWord = countOf(isComplete ? known : page.totalCount, "match", "matches");
   return [
     // Some blocks repeat others, which is only known of those that are there.

@@ -66,8 +66,7 @@ export async function searchVault(database: string, search: Search, page: Page):
   await pause(FINISHED_PAUSE_MS, signal);
   const { hits } = await findPage(database, { ...search, text: anyWordQuery }, page);
   if (hits.length === 0) return answer;
-  const note = "Nothing holds all of these words. Here is what holds some of them.";
-  return { hits, totalCount: hits.length, notes: [note], isAnyWord: true };
+  return { hits, totalCount: hits.length, notes: [], isAnyWord: true };
 }
 
 async function pause(durationMs: number, signal: AbortSignal): Promise<void> {
