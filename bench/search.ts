@@ -6,6 +6,8 @@ import { once } from "node:events";
 import { linkSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { Worker } from "node:worker_threads";
 import { connect, type Table } from "@lancedb/lancedb";
 import Database from "better-sqlite3";
@@ -82,12 +84,15 @@ try {
   await workerPool.initialize();
   const questions = listQuestions();
   const table = await embedBlocks();
+  // Else the main thread would sweep up after that during a search.
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
   const ask = createAsker(table);
   for (const { query } of questions.slice(0, 5)) await ask("first", query);
   await report("Nothing else goes on", questions, ask);
-  const embedding = startEmbedding();
+  await using embedding = startEmbedding();
   await report("Texts are being embedded", questions.slice(0, Math.ceil(QUESTIONS / 5)), ask);
-  console.log(`meanwhile, ${await embedding.stop()} texts were embedded`);
+  console.log(`meanwhile, ${embedding.countTexts()} texts were embedded`);
 } finally {
   await readers.shutdown();
   await workerPool.shutdown();
@@ -166,14 +171,20 @@ function createAsker(table: Table) {
       .toArray();
   return async (kind: string, query: string): Promise<Round> => {
     embedding = anyVector();
+    // Embedding jobs tidy up what the table consisted of before.
+    await table.checkoutLatest();
     const bareMs = await timeOf(findBare);
     const usedBefore = process.threadCpuUsage();
     const pagination = { limit: 50, offset: 0 };
     const byWord = { database: VAULT, query, pagination, sorts: [], snippetTokens: 1 };
-    const joined = { vaultId: VAULT, query, limit: LIMIT, semanticWeight: 0.5 };
+    const search = async () => {
+      const request = { vaultId: VAULT, query, limit: LIMIT, semanticWeight: 0.5 };
+      const { limitations } = (await service.search(userContext(VAULT), request)).meta;
+      if (limitations) throw new Error(`The answer lacks something: ${limitations.join(", ")}`);
+    };
     const [wordMs, joinedMs] = await Promise.all([
       timeOf(() => readers.readEncoded(databasePath, "search", byWord)),
-      timeOf(() => service.search(userContext(VAULT), joined)),
+      timeOf(search),
     ]);
     const { user, system } = process.threadCpuUsage(usedBefore);
     return { kind, wordMs, joinedMs, bareMs, mainMs: (user + system) / 1000 };
@@ -211,7 +222,7 @@ async function report(
 }
 
 /** Keeps as many threads at work as embedding jobs do. */
-function startEmbedding(): { stop(): Promise<number> } {
+function startEmbedding() {
   let isStopped = false;
   let count = 0;
   const embed = async (job: number) => {
@@ -245,10 +256,10 @@ function startEmbedding(): { stop(): Promise<number> } {
   };
   const jobs = Promise.all(Array.from({ length: JOBS }, (_, job) => embed(job)));
   return {
-    stop: async () => {
+    countTexts: () => count,
+    [Symbol.asyncDispose]: async () => {
       isStopped = true;
       await jobs;
-      return count;
     },
   };
 }
