@@ -13,6 +13,7 @@ import {
   type EventPackageMetadata,
   METADATA_SCHEMA_VERSION,
 } from "./event-package-metadata.ts";
+import { flushFiles } from "./flush-files.ts";
 import { makeFolderWithin } from "./make-folder-within.ts";
 import { removeMergedFiles } from "./restore-interrupted-merges.ts";
 
@@ -70,11 +71,25 @@ export class EventPackageManager {
   ): Promise<void> {
     const { datastoreGuid, sequence } = event.metadata;
     await this.writeMetadata(event.basePath, complete(event.metadata, options));
+    const names = await this.flushEventPackage(event);
     const committed = this.getCommittedEventDir(datastoreGuid, sequence);
     await makeFolderWithin(this.vaultPath, dirname(committed));
-    if (await pathExists(committed)) await this.#mergeInto(committed, event.basePath);
-    else await rename(event.basePath, committed);
+    if (await pathExists(committed)) {
+      await this.#mergeInto(committed, event.basePath);
+      await flushFiles(names.map((name) => join(committed, name)));
+    } else {
+      await rename(event.basePath, committed);
+    }
+    await flushFiles([committed, dirname(committed), dirname(dirname(committed))]);
     await this.#removeEmptyStaging(datastoreGuid);
+  }
+
+  /** After this, a staged package outlives a loss of power. Tells what it consists of. */
+  async flushEventPackage({ basePath }: EventPackage): Promise<string[]> {
+    const names = await readdir(basePath, { recursive: true });
+    const folders = [basePath, dirname(basePath), this.stagingRoot, this.vaultPath];
+    await flushFiles([...names.map((name) => join(basePath, name)), ...folders]);
+    return names;
   }
 
   /** Discards a staged package. */

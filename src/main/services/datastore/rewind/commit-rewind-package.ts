@@ -109,6 +109,7 @@ async function prepareRewind(commit: RewindCommit): Promise<PreparedRewind> {
   try {
     const isOlderOwed = await hasOutgrownNewestPackage(commit);
     await writePackageCsvs(context, event, { datastoreDir, isOlderOwed });
+    await manager.flushEventPackage(event);
     const resources = await deriveRewindResourceSet(commit);
     const captured = await captureRewindDerivedState({ ...commit, importId, reaugmentImportId });
     const plan = describeDerivedState(commit, { ...captured, reaugmentImportId });
