@@ -4,7 +4,10 @@ const REPLACEMENTS: readonly (readonly [RegExp, string])[] = [
   // frames of a stack trace
   [/\n\s+at .*/g, ""],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/gi, "$1 [secret]"],
-  [/\b((?:api[-_ ]?key|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',;&}]+/gi, "$1[secret]"],
+  [
+    /\b((?:api[-_ ]?key(?: provided)?|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',;&}]+/gi,
+    "$1[secret]",
+  ],
   [/\b(?:sk|pk|xai|ghp|gho|xox[a-z])[-_][\w*-]{8,}|\bAIza[\w*-]{8,}/g, "[secret]"],
   [/(:\/\/)[^\s/@]{1,256}@/g, "$1"],
   [/[a-z0-9._%+-]{1,64}@[a-z0-9-]+\.[a-z0-9.-]+/gi, "[address]"],

@@ -1,6 +1,7 @@
 import { jsonSchema, type ModelMessage, streamText, tool } from "ai";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { ProviderModel } from "../../local-models/language-model.ts";
+import { toLocalServerModelInfo } from "../../local-models/server/to-local-server-model-info.ts";
 import { explainModelFailure } from "../errors/model-call-error.ts";
 import { createTestProviders } from "../testing/create-test-providers.ts";
 import { ModelServices } from "../testing/model-services.ts";
@@ -95,6 +96,19 @@ describe.each(MODELS)("$name", ({ modelId, options }) => {
     const failure = await converse(providers.getProvider(modelId, options)).catch((error: unknown) => error);
     expect(failure).not.toHaveProperty("text");
     expect(explainModelFailure(failure, { providerId: "openai", modelId })).toMatchObject(expected);
+  });
+});
+
+it("A local server that has gone is not taken for a dead network", async () => {
+  const gone = createTestProviders(services, { keys: {} });
+  const modelId = "qwen3-8b";
+  const models = [toLocalServerModelInfo({ modelId, providerId: "lm-studio" })];
+  const server = { id: "lm-studio", type: "local-server", baseUrl: "http://127.0.0.1:9/v1", models } as const;
+  await gone.register("local-server", server);
+  const failure = await converse(gone.getProvider(modelId)).catch((error: unknown) => error);
+  expect(explainModelFailure(failure, { providerId: "local-server", modelId })).toMatchObject({
+    kind: "no-connection",
+    userMessage: "The local model server doesn't answer. Start it, then send the request again.",
   });
 });
 

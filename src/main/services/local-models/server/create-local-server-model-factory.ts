@@ -1,5 +1,6 @@
 import { deriveModel } from "../derive-model.ts";
 import type { ModelCallOptions, ModelFactory, ProviderModel } from "../language-model.ts";
+import { fetchPatiently } from "./fetch-patiently.ts";
 import type { LocalServerRequestPriority } from "./local-server-request.ts";
 import type { LocalServerRequestScheduler } from "./local-server-request-scheduler.ts";
 import { wrapModelWithSchedulerLease } from "./wrap-model-with-scheduler-lease.ts";
@@ -30,6 +31,7 @@ export async function createLocalServerModelFactory({
     name: providerId,
     baseURL: baseUrl,
     includeUsage: true,
+    fetch: fetchPatiently,
     // LM Studio refuses the older form, which has no schema.
     supportsStructuredOutputs: true,
     ...(apiKey && { apiKey }),
