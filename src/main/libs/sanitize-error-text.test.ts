@@ -4,7 +4,7 @@ import { sanitizeErrorText } from "./sanitize-error-text.ts";
 it.each([
   ["Model not found: gpt-4o (404)", "Model not found: gpt-4o (404)"],
   ["Incorrect API key provided: sk-proj-abc***wxyz.", "Incorrect API key provided: [secret]."],
-  ["Incorrect API key provided: my-own-key.", "Incorrect API key provided: [secret]"],
+  ["Incorrect API key provided: my-own-key.", "Incorrect API key provided: [secret]."],
   ["401 for Authorization: Bearer eyJhbGciOi.J9", "401 for Authorization: Bearer [secret]"],
   ['{"api_key":"hidden","model":"small"}', '{"api_key":"[secret]","model":"small"}'],
   ["GET https://ada:pass@example.org/x failed", "GET https://example.org/x failed"],

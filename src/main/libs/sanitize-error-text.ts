@@ -5,7 +5,7 @@ const REPLACEMENTS: readonly (readonly [RegExp, string])[] = [
   [/\n\s+at .*/g, ""],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/gi, "$1 [secret]"],
   [
-    /\b((?:api[-_ ]?key(?: provided)?|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',;&}]+/gi,
+    /\b((?:api[-_ ]?key(?: provided)?|token|secret|password)["']?\s*[:=]\s*["']?)[^\s"',;&}]*[^\s"',;&}.]/gi,
     "$1[secret]",
   ],
   [/\b(?:sk|pk|xai|ghp|gho|xox[a-z])[-_][\w*-]{8,}|\bAIza[\w*-]{8,}/g, "[secret]"],
