@@ -1,18 +1,17 @@
-// Writes ready-made vectors of blocks batch by batch as the workers do, and by bare writes; then searches them.
-//   npm run bench embeddings [BLOCKS WRITTEN] [BLOCKS SEARCHED] [BLOCKS PER WRITE]
+// Leads blocks from their import to the vector store, and searches among many vectors.
+//   npm run bench embeddings [BLOCKS WRITTEN] [BLOCKS SEARCHED]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { connect, type Table } from "@lancedb/lancedb";
 import { collectionSchema } from "../src/main/services/vectors/lancedb/collection-rows.ts";
-import { lanceQuery, lanceUpsertRecords } from "../src/main/services/vectors/workers/lance-operations.ts";
+import { lanceQuery } from "../src/main/services/vectors/workers/lance-operations.ts";
+import { measureRoad } from "./support/embedding-road.ts";
 
 const WRITTEN = Number(process.argv[2] ?? 100_000);
 const SEARCHED = Number(process.argv[3] ?? 1_000_000);
 const DIMENSION = 768;
-const BATCH = Number(process.argv[4] ?? 1_000);
 const BARE_SLICE = 1_000;
-const STAGES = 5;
 const SEARCHES = 9;
 const VAULT = "550e8400-e29b-41d4-a716-446655440000";
 const COLLECTION = `v-${VAULT}-blocks`;
@@ -22,38 +21,12 @@ const vectors = Array.from({ length: BARE_SLICE }, randomVector);
 
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 try {
-  await compareWrites();
+  await measureRoad(folder, WRITTEN);
   await compareSearches();
 } finally {
   rmSync(folder, { recursive: true });
 }
-
-async function compareWrites(): Promise<void> {
-  const rootPath = join(folder, "road");
-  const connection = await connect(join(folder, "bare"));
-  const bare = await connection.createEmptyTable("blocks", collectionSchema(DIMENSION));
-  const stages: { roadMs: number; bareMs: number }[] = [];
-  for (let stage = 0; stage < STAGES; stage += 1) {
-    const ids = Array.from({ length: WRITTEN / STAGES }, () => crypto.randomUUID());
-    const bareMs = await timeOf(() => addBare(bare, ids));
-    const roadMs = await timeOf(async () => {
-      for (let start = 0; start < ids.length; start += BATCH) {
-        const records = ids.slice(start, start + BATCH).map(toRecord);
-        await lanceUpsertRecords({
-          ...{ rootPath, collectionName: COLLECTION, vaultId: VAULT, datastoreId: "mail" },
-          ...{ records, modelKey: "openai:small", logger },
-        });
-      }
-    });
-    stages.push({ roadMs, bareMs });
-    console.log(`${(stage + 1) * ids.length} blocks: ${roadMs.toFixed(0)} ms, bare ${bareMs.toFixed(0)} ms`);
-  }
-  connection.close();
-  const sum = (pick: (stage: (typeof stages)[number]) => number) =>
-    stages.reduce((total, stage) => total + pick(stage), 0);
-  const ratio = sum(({ roadMs }) => roadMs) / sum(({ bareMs }) => bareMs);
-  console.log(`writing: ratio ${ratio.toFixed(2)} (at most 2)`);
-}
+process.exit();
 
 async function compareSearches(): Promise<void> {
   const rootPath = join(folder, "searched");
@@ -96,18 +69,6 @@ async function addBare(table: Table, ids: readonly string[], slice = BARE_SLICE)
       })),
     );
   }
-}
-
-function toRecord(id: string, index: number) {
-  return {
-    itemGuid: id,
-    canonicalGuid: `block ${id}`,
-    canonicalTable: "blocks",
-    collectionKey: `blocks.text.${DIMENSION}`,
-    representation: "composed",
-    contentText: textOf(id),
-    embedding: vectors[index]!,
-  };
 }
 
 function textOf(id: string): string {
