@@ -10,6 +10,7 @@ import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-fol
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import { type OwedPackage, settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
 import type { RehydrateResult } from "../../../features/import-v2/pipeline/rehydration/rehydrate-task.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
@@ -96,7 +97,11 @@ export class NewVaultDatabase {
   }
 
   /** All of it or nothing: a datastore that counts as failed must not be active. */
-  activate({ datastoreId, eventId }: DatastoreRecords, result: RehydrateResult): void {
+  activate(
+    { datastoreId, eventId }: DatastoreRecords,
+    result: RehydrateResult,
+    { isOlderOwed }: Pick<OwedPackage, "isOlderOwed">,
+  ): void {
     const { datastoreGuid, blockCount, rootBlockCount, wordCount, charCount } = result;
     this.#write((vault) => {
       vault.run("UPDATE datastore SET status = 'active' WHERE _id = ? AND status = 'pending'", datastoreId);
@@ -106,6 +111,7 @@ export class NewVaultDatabase {
          VALUES (?, ?, ?, ?, ?, ?, ?, 1)`,
         ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount],
       );
+      settleOwedPackage(vault, datastoreId, { isOlderOwed });
     });
   }
 

@@ -1,12 +1,15 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
+import { reconstructBlockState } from "../../../features/import-v2/packages/history/reconstruct-block-state.ts";
 import {
   createTestVault,
   importInThread,
@@ -111,6 +114,33 @@ it("rebuilds a source that was taken back to an earlier state as it was then, un
   expect(again.statistics.activity).toMatchObject(UNCHANGED);
 });
 
+it.each(["metadata.json", "blocks.csv"])(
+  "falls back to an older package when the newest one's %s is damaged, and the history stays true",
+  async (name) => {
+    const { vault, notes, notesGuid } = await importSources();
+    const before = contentsOf(vault.client.db, notesGuid);
+    for (const text of ["Second", "Third"]) {
+      writeFiles(notes, { "Home.md": text, [`${text}.md`]: text });
+      await importInThread(vault, "markdown", notes, notesGuid);
+    }
+    const damaged = join(packageOf(vault, notesGuid, 3), name);
+    if (name === "blocks.csv") rmSync(damaged);
+    else writeFileSync(damaged, "{");
+
+    await rehydrate(vault);
+    const rebuilt = await openRebuilt(vault);
+    writeFiles(notes, { "Home.md": "Fourth" });
+    await importInThread(rebuilt, "markdown", notes, notesGuid);
+    const state = await reconstructBlockState({
+      ...{ datastoreGuid: notesGuid, datastoreId: 1, targetSequence: 1, vaultDb: rebuilt.client.db },
+      datastoreDir: join(vault.folder, "datastores", notesGuid),
+      tempDbManager: new TempDbManager({ tempDir: tempFolder() }),
+    });
+    onTestFinished(() => state.close());
+    expect(state.all("SELECT source_uid, content FROM new_state ORDER BY source_uid")).toEqual(before);
+  },
+);
+
 it("brings back what can be read, and says what can't", async () => {
   const { vault, notesGuid, papersGuid } = await importSources();
   writeFileSync(join(packageOf(vault, papersGuid, 1), "blocks.csv"), 'sourceUid,content\n1,"never closed');
@@ -200,6 +230,12 @@ it.each<[string, object]>([
   changeMetadata(join(events, "12"), change);
   expect(await find()).toEqual([7]);
 });
+
+function contentsOf(vault: QueryConnection, datastoreGuid: string): unknown[] {
+  const sql = `SELECT source_uid, content FROM block
+    WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) ORDER BY source_uid`;
+  return vault.all(sql, datastoreGuid);
+}
 
 function changeMetadata(folder: string, change: object): void {
   const path = join(folder, "metadata.json");

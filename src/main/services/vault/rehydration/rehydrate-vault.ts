@@ -5,10 +5,14 @@ import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
+import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
+import { hasNewestPackage } from "../../../features/import-v2/packages/newest-package.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { readSourceNotes } from "../manifest/source-notes.ts";
+import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import { findRehydratableDatastores, type RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
 import {
@@ -139,7 +143,8 @@ class Rehydration {
     try {
       const result = await this.#runWorker(datastore, records, (percent) => tell("loading", percent));
       if (!result.success) throw new Error(result.error?.message ?? "Unknown worker error");
-      this.#database.activate(records, result);
+      const isOlderOwed = !(await this.#isFromNewestEvent(datastore));
+      this.#database.activate(records, result, { isOlderOwed });
       this.#totalBlocks += result.blockCount;
       this.#succeeded += 1;
       tell("completed", 100);
@@ -149,6 +154,15 @@ class Rehydration {
       this.#errors.push({ datastoreGuid: guid, error: messageOf(error) });
       logger.warn("Datastore rehydration failed", { guid, error: messageOf(error) });
     }
+  }
+
+  /** Otherwise the changes of the next package can't simply be counted from what the datastore holds now. */
+  async #isFromNewestEvent({ guid, latestSequence }: RehydratableDatastore): Promise<boolean> {
+    const datastoreDir = join(this.#dataFolder, VAULT_DATA_ENTRIES.datastores, guid);
+    for (const sequence of await listEventSequences(datastoreDir)) {
+      if (sequence > latestSequence && (await isCommittedEvent(datastoreDir, sequence))) return false;
+    }
+    return hasNewestPackage(datastoreDir, latestSequence);
   }
 
   async #runWorker(
