@@ -118,7 +118,7 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
   /** Without it, these events reach everybody but the history. */
   registerPersistableEvents(): void {
     const registry = findService(ServiceTokens.PersistableEventRegistry);
-    if (!registry) return;
+    if (!registry || this.#persistableEventsRegistered) return;
     try {
       registry.register(HYBRID_SEARCH_PERSISTABLE_EVENTS, "embedding-subsystem");
       this.#persistableEventsRegistered = true;

@@ -1,4 +1,5 @@
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -171,6 +172,8 @@ async function shutdownSubsystemEnvironment(): Promise<void> {
 // Each subsystem that starts later registers its events, and finds nowhere to do so if this comes after it.
 async function recordEvents(): Promise<void> {
   eventRecorder ??= await startEventStore(container);
+  // It starts with the databases, before there is a history.
+  findService(ServiceTokens.EmbeddingSubsystem)?.registerPersistableEvents();
   const recorder = eventRecorder;
   if (recorder) getRuntimeShutdownBarrier().stopLast("event-store", () => recorder.stop());
 }

@@ -8,13 +8,18 @@ import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 /** What a search found, without the texts that aren't shown. */
 export interface Hit {
   readonly _id: number;
+  readonly sourceUid: string;
   readonly rootId: number | null;
   readonly container: number | null;
   readonly datastoreId: number;
   readonly datasourceName: string;
   readonly sourceName: string;
   /** The conversation, note or file that it belongs to. */
-  readonly document: { readonly _id: number; readonly title: readonly Piece[] };
+  readonly document: {
+    readonly _id: number;
+    readonly sourceUid: string;
+    readonly title: readonly Piece[];
+  };
   /** Found in the document's title rather than in its text. */
   readonly isTitle: boolean;
   readonly excerpt: readonly Piece[];
@@ -45,13 +50,16 @@ export function toHits(
     const excerpt = takeExcerpt(readableText(row, search), search);
     const speaker = path.map(speakerOf).findLast(Boolean);
     return {
-      _id: row._id,
+      ...{ _id: row._id, sourceUid: row.sourceUid },
       rootId: row.rootId,
       container: row.container,
       datastoreId: row.datastoreId,
       datasourceName: row.datasourceName,
       sourceName: row.datastoreName,
-      document: { _id: document._id, title: markMatches(titleOf(document), search) },
+      document: {
+        ...{ _id: document._id, sourceUid: document.sourceUid },
+        title: markMatches(titleOf(document), search),
+      },
       isTitle: document === row,
       excerpt,
       speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,

@@ -1,10 +1,18 @@
 import { expect, it } from "vitest";
 import type { Hit } from "./hits.ts";
-import { toResultRows } from "./result-rows.ts";
+import { toResultRows, toSingleRows } from "./result-rows.ts";
 
 const hit = (_id: number, documentId: number, more: Partial<Hit> = {}): Hit => ({
-  ...{ _id, rootId: documentId, container: documentId, datastoreId: 1, datasourceName: "", sourceName: "" },
-  ...{ document: { _id: documentId, title: [] }, isTitle: _id === documentId, properties: [] },
+  ...{
+    _id,
+    sourceUid: `${_id}`,
+    rootId: documentId,
+    container: documentId,
+    datastoreId: 1,
+    datasourceName: "",
+    sourceName: "",
+  },
+  ...{ document: { _id: documentId, sourceUid: "", title: [] }, isTitle: _id === documentId, properties: [] },
   excerpt: [{ text: `${_id}`, isMatch: false }],
   ...more,
 });
@@ -36,8 +44,13 @@ it("shows a message and its first paragraph once", () => {
 
 it("leaves out what was only found by the title above it", () => {
   const title = [{ text: "Bread", isMatch: true }];
-  const document = { _id: 1, title };
+  const document = { _id: 1, sourceUid: "", title };
   const repeating = { document, properties: [{ key: "conversation", value: title }] };
   const telling = { document, properties: [{ key: "sender", value: [{ text: "Ms Bread", isMatch: true }] }] };
   expect(write([[hit(11, 1, repeating), hit(12, 1, repeating), hit(13, 1, telling)]])).toEqual(["*11", "13"]);
+});
+
+it("lists the finds one by one in their order, whatever they belong to", () => {
+  const rows = toSingleRows([{ hits: [hit(11, 1), hit(21, 2)] }, { hits: [hit(12, 1)] }]);
+  expect(rows.map(({ id }) => id)).toEqual(["hit-11", "hit-21", "hit-12"]);
 });

@@ -10,9 +10,22 @@ export type ResultRow =
       readonly isFirst: boolean;
     }
   /** Further finds in the document above. */
-  | { readonly kind: "more"; readonly id: string; readonly documentId: number; readonly count: number };
+  | {
+      readonly kind: "more";
+      readonly id: string;
+      readonly documentId: number;
+      readonly count: number;
+      /** How many of them were found by what they mean. */
+      readonly closeCount: number;
+    };
 
 const SHOWN_OF_DOCUMENT = 3;
+
+/** Each for itself. */
+export const toSingleRows = (pages: readonly { readonly hits: readonly Hit[] }[]): ResultRow[] =>
+  withoutRepetitions(pages.flatMap(({ hits }) => hits)).map((hit) => ({
+    ...{ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: true },
+  }));
 
 /**
  * Puts together what was found in the same document. Later pages add to documents that are listed already, but only
@@ -38,8 +51,10 @@ export function toResultRows(
     const rows = shown.map(
       (hit, index): ResultRow => ({ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: index === 0 }),
     );
-    const count = found.length - shown.length;
-    return count > 0 ? [...rows, { kind: "more", id: `more-${documentId}`, documentId, count }] : rows;
+    const hidden = found.filter((hit) => !shown.includes(hit));
+    if (hidden.length === 0) return rows;
+    const counts = { count: hidden.length, closeCount: hidden.filter(({ isClose }) => isClose).length };
+    return [...rows, { kind: "more", id: `more-${documentId}`, documentId, ...counts }];
   });
 }
 

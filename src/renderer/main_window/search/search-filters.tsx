@@ -1,4 +1,9 @@
+import { Layers } from "lucide-react";
+import { useStore } from "../bridge/store.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
 import { Segments } from "../primitives/segments.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { changeGrouping, isGrouped } from "./grouping.ts";
 import { changeSearch, useSearchParams } from "./search-route.ts";
 import { SourceFilter } from "./source-filter.tsx";
 import { TimeFilter } from "./time-filter.tsx";
@@ -9,11 +14,19 @@ const ORDERS = [
 ] as const;
 
 export function SearchFilters() {
+  const { id: vaultId } = useVault();
   const params = useSearchParams();
+  const groups = useStore(isGrouped);
   return (
     <>
       <SourceFilter params={params} />
       <TimeFilter params={params} />
+      <IconButton
+        icon={Layers}
+        label="Gather the matches in a document"
+        aria-pressed={groups}
+        onClick={() => changeGrouping(vaultId, !groups)}
+      />
       {!params.near && (
         <Segments
           label="Order"

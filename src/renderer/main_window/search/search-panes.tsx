@@ -1,17 +1,19 @@
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useStore } from "../bridge/store.ts";
 import { useSize } from "../dashboard/use-size.ts";
 import { useSettled } from "../imports/use-settled.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { rememberSearch } from "./earlier-searches.ts";
+import { isGrouped, noteOpenedGroup, noteOpenedHit } from "./grouping.ts";
 import type { Hit } from "./hits.ts";
 import { joinAnswers } from "./join-answers.ts";
 import { NearSubject } from "./near-subject.tsx";
 import { NothingFound } from "./nothing-found.tsx";
 import { Preview } from "./preview.tsx";
 import { ResultList } from "./result-list.tsx";
-import { type ResultRow, toResultRows } from "./result-rows.ts";
+import { type ResultRow, toResultRows, toSingleRows } from "./result-rows.ts";
 import { SearchField } from "./search-field.tsx";
 import { changeSearch, readSearch, useSearchParams } from "./search-route.ts";
 import { SearchStart } from "./search-start.tsx";
@@ -67,9 +69,10 @@ export function SearchPanes() {
   // The joined order of the search before stays as well until the new results are there.
   const hits = isEarlier ? shown : found;
   if (hits !== shown) setShown(hits);
+  const groups = useStore(isGrouped);
   const rows = useMemo(
-    () => (isSearch && !isStopped ? toResultRows(hits, openedDocuments) : []),
-    [hits, openedDocuments, isSearch, isStopped],
+    () => (isSearch && !isStopped ? (groups ? toResultRows(hits, openedDocuments) : toSingleRows(hits)) : []),
+    [hits, openedDocuments, isSearch, isStopped, groups],
   );
   const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
   const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
@@ -111,9 +114,12 @@ export function SearchPanes() {
       // Who comes back finds it chosen.
       select({ chosenId: row.id, previewedId: row.id });
       noteSearch(row.hit._id);
+      if (groups && !row.hit.isTitle) noteOpenedHit(vaultId, row.hit);
       window.location.assign(placeOfBlock(row.hit, row.hit.isClose ? undefined : text));
       return;
     }
+    const above = rows[rows.indexOf(row) - 1];
+    if (above?.kind === "hit") noteOpenedGroup(vaultId, above.hit);
     const opened = new Set(openedDocuments).add(row.documentId);
     // The first of the new rows stands where "more" stood.
     const { id } = toResultRows(hits, opened)[rows.indexOf(row)]!;

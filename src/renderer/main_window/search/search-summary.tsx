@@ -46,7 +46,10 @@ const TextButton = (button: ComponentProps<"button">) => (
 );
 
 function describeCounts(page: HitPage, rows: readonly ResultRow[], isComplete: boolean): string[] {
-  const closeCount = rows.filter((row) => row.kind === "hit" && row.hit.isClose).length;
+  const closeCount = rows.reduce(
+    (sum, row) => sum + (row.kind === "more" ? row.closeCount : Number(row.hit.isClose ?? 0)),
+    0,
+  );
   const shownCount = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0);
   if (page.subject !== undefined && !page.lack) return [`${shownCount} close in meaning`];
   const known = shownCount - closeCount;
