@@ -82,7 +82,7 @@ function NobodyRow({ isNow }: { isNow: boolean }) {
       {isAsking && (
         <ConfirmDialog
           title="Switch off the search by meaning?"
-          consequence="No more texts are read. What is done stays on this computer, so that you can switch it on again without waiting. A source that is being read now would begin anew."
+          consequence="No more texts are read. What is done stays on this computer, so that you can switch it on again without waiting."
           danger={false}
           confirmLabel="Switch off"
           failure="It could not be switched off."

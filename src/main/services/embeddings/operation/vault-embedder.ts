@@ -27,7 +27,7 @@ import {
   isCloudModel,
 } from "./embedding-model-choice.ts";
 import type { TroubleMemory } from "./embedding-trouble.ts";
-import { findForgettableDatastores } from "./find-forgettable-datastores.ts";
+import { findEmbeddedDatastores } from "./find-embedded-datastores.ts";
 import type { LeftOutDatastores } from "./left-out-datastores.ts";
 import { findOwedDatastore } from "./read-datastore-coverage.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
@@ -56,6 +56,8 @@ export interface VaultEmbedderParts {
 /** Changes come in groups. */
 const SETTLE_MS = 200;
 const RETRY_MS = 60_000;
+/** A busy database is free again soon. Each further failure has the next attempt wait longer. */
+const FIRST_RETRY_MS = 1000;
 /** A job that has just ended is still to be recorded as such. */
 const AFTER_JOB_MS = 1000;
 
@@ -73,6 +75,8 @@ export class VaultEmbedder {
   readonly #reconciled = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #wakesAt = 0;
+  /** In a row. */
+  #failureCount = 0;
   #isStopped = false;
 
   constructor(parts: VaultEmbedderParts) {
@@ -82,6 +86,7 @@ export class VaultEmbedder {
   /** To be called when the user has changed something, or has opened a vault. */
   begin(): void {
     this.#attempted.clear();
+    this.#failureCount = 0;
     this.#parts.trouble.forget();
     this.#wakeIn(SETTLE_MS);
   }
@@ -122,14 +127,16 @@ export class VaultEmbedder {
       const model = await this.#parts.choice.find();
       if (model) await this.#adoptModel(vaultId, model);
       await this.#endUnwantedJobs(vaultId, model);
-      await this.#forgetUnwantedDatastores(vaultId, model);
+      await this.#forgetLeftOutDatastores(vaultId);
       if (!model) return;
       await this.#resumeWithKey(vaultId, model);
       await this.#embedNextDatastore(vaultId, model);
+      this.#failureCount = 0;
     } catch (error) {
       const details = { vaultId, error: messageOf(error) };
       this.#logger.warn("A vault could not be brought up to date with its embedding model", details);
-      this.#wakeIn(RETRY_MS);
+      this.#wakeIn(Math.min(RETRY_MS, FIRST_RETRY_MS * 4 ** this.#failureCount));
+      this.#failureCount += 1;
     }
   }
 
@@ -192,18 +199,22 @@ export class VaultEmbedder {
       if (!isWanted) unwanted.push(job);
     }
     await this.#cancel(unwanted);
+    // They may not have come to it.
+    for (const { datastoreGuid } of unwanted) await this.#forgetDeleted(vaultId, datastoreGuid);
   }
 
-  /**
-   * What a job that was cut off has not come to delete is deleted here, and all that there is of a datastore that the user
-   * has left out.
-   */
-  async #forgetUnwantedDatastores(vaultId: string, model: ChosenEmbeddingModel | undefined): Promise<void> {
+  async #forgetDeleted(vaultId: string, datastoreGuid: string): Promise<void> {
+    const { vectors } = this.#parts;
+    if ((await vectors.findModelKey(vaultId)) !== undefined)
+      await vectors.deleteMissing(vaultId, datastoreGuid);
+  }
+
+  async #forgetLeftOutDatastores(vaultId: string): Promise<void> {
     const { jobs, leftOut, vectors } = this.#parts;
-    if ((await vectors.findModelKey(vaultId)) === undefined) return;
-    const found = findForgettableDatastores(this.#connect(vaultId), [...(await leftOut.list())]);
+    const guids = [...(await leftOut.list())];
+    if (guids.length === 0 || (await vectors.findModelKey(vaultId)) === undefined) return;
+    const found = findEmbeddedDatastores(this.#connect(vaultId), guids);
     for (const { datastoreId: wholeDatastore, datastoreGuid } of found) {
-      if (await this.#mayEmbed(model, { vaultId, datastoreGuid })) continue;
       await jobs.create({ vaultId, isWhole: true, source: { datastoreGuid, wholeDatastore } });
     }
   }
