@@ -12,7 +12,7 @@ export interface AgentService extends ProviderManagerOwner {
   readonly engine?: ThreadMetadataSource & ProviderManagerOwner;
   /** Lets the assistant find its models anew, where it has any. Never fails. */
   refreshProviders?(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
-  /** Has the assistant's models found, unless that has been tried, and announces them. Never fails. */
+  /** Has the assistant's models found, unless that is done, and announces them. Never fails. */
   wakeProviders?(): Promise<void>;
   /** Releases the assistant's databases. */
   cleanup(): Promise<void>;

@@ -2,8 +2,12 @@ import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import { findModelPricing } from "../../../../shared/models/price-request.ts";
 import { formatShortCount } from "../formats/numbers.ts";
 
+const DOLLARS = { style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" } as const;
+const wholeDollars = new Intl.NumberFormat(undefined, { ...DOLLARS, maximumFractionDigits: 0 });
+const dollarsAndCents = new Intl.NumberFormat(undefined, { ...DOLLARS, maximumFractionDigits: 3 });
+
 /** What the prices of `describeModel` are for. */
-export const PRICE_UNIT = "a million tokens, which are about 750,000 words";
+export const PRICE_UNIT = "a million tokens (about 750,000 words) that go in, and that come out";
 
 /** "Sees pictures · 1M tokens at once · $2 in, $12 out". Empty where nothing is known of the model. */
 export const describeModel = (model: CatalogModel): string =>
@@ -28,9 +32,5 @@ function listPrices({ runtime, providerModelId }: CatalogModel): readonly string
 
 function pricePerMillion(pricePerToken: number): string {
   const price = Number((pricePerToken * 1e6).toPrecision(6));
-  return new Intl.NumberFormat(undefined, {
-    ...{ style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" },
-    minimumFractionDigits: Number.isInteger(price) ? 0 : 2,
-    maximumFractionDigits: 3,
-  }).format(price);
+  return (Number.isInteger(price) ? wholeDollars : dollarsAndCents).format(price);
 }

@@ -26,8 +26,8 @@ interface SettingGroupProps {
 export const SettingGroup = ({ title, description, actions, children }: SettingGroupProps) => (
   <section aria-label={title}>
     {title && (
-      <header className="mb-1 flex items-end justify-between gap-4">
-        <div>
+      <header className="mb-1 flex flex-wrap items-end justify-between gap-x-4 gap-y-2">
+        <div className="min-w-0 flex-[1_1_16rem]">
           <h3 className="text-base font-semibold">{title}</h3>
           {description && <div className="mt-0.5 text-text-secondary">{description}</div>}
         </div>

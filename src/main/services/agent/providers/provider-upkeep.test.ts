@@ -81,8 +81,12 @@ describe("The providers", () => {
     expect(createHost).not.toHaveBeenCalled();
   });
 
-  it("are set up once for all who want models, and anew when the model inside the application is switched", async () => {
-    await Promise.all([upkeep.wakeProviders(), upkeep.wakeProviders()]);
+  it("are set up for whoever wants models, and anew when the model inside the application is switched", async () => {
+    createHost.mockRejectedValueOnce(new Error("broken"));
+    await upkeep.wakeProviders();
+    keys["api-token:xai"] = "xai-1";
+    await upkeep.wakeProviders();
+    expect(upkeep.getProviderManager()?.hasProvider("xai")).toBe(true);
     await upkeep.followFlag("embedding-enabled");
     expect(announceStatus).toHaveBeenCalledTimes(1);
     await upkeep.followFlag("local-gemma-enabled");

@@ -49,20 +49,28 @@ export class ProviderUpkeep {
     return this.#host?.getProviderManager();
   }
 
-  /** Has the providers set up, unless that has been tried, and announces them. Never fails. */
+  /** Has the providers set up, unless that is done, and announces them. Never fails. */
   async wakeProviders(): Promise<void> {
-    if (!this.#areSetUp) await this.refreshProviders("models-wanted");
+    if (this.#areSetUp) return;
+    this.#areSetUp = true;
+    try {
+      await (await this.#load()).reinitialize(true);
+      this.#announceStatus();
+    } catch (error) {
+      this.#areSetUp = false;
+      this.#logger.error("The providers could not be set up", { error });
+    }
   }
 
   /** Reads keys and settings anew. Whether the assistant has a provider then. */
   async refreshProviders(reason: string, details: Readonly<Record<string, unknown>> = {}): Promise<boolean> {
-    this.#areSetUp = true;
     try {
       const host = await this.#load();
       const wasDegraded = host.isDegraded();
       this.#logger.info("Agent provider configuration changed, reinitializing", {
         ...{ reason, details, wasDegraded },
       });
+      this.#areSetUp = true;
       const success = await host.reinitialize(true);
       this.#logger.info("Reinitialization result", { reason, success, isDegraded: host.isDegraded() });
       if (!success) {
@@ -72,7 +80,6 @@ export class ProviderUpkeep {
       return success;
     } catch (error) {
       this.#logger.error("Error during provider reinitialization", { reason, error });
-      this.#areSetUp = false;
       return false;
     }
   }

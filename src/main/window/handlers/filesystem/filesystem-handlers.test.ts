@@ -9,6 +9,7 @@ import {
   type PathValidation,
 } from "../../../../../shared/channels/filesystem.ts";
 import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
+import { writeChatModel } from "../../../../../tests/support/tiny-models/write-chat-model.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
@@ -221,7 +222,8 @@ describe("local model files", () => {
   }
 
   it("are stored by the place to which their links lead", async () => {
-    const path = write("gemma-4-E4B-it-Q4_K_M.GGUF", model());
+    const path = join(folder, "gemma-4-E4B-it-Q4_K_M.GGUF");
+    writeChatModel(path, { replies: [{ text: "Hello." }] });
     symlinkSync(path, join(folder, "link.gguf"));
     const refreshProviders = vi.fn();
     desktop.bind(ServiceTokens.AgentService, { refreshProviders });
@@ -239,6 +241,7 @@ describe("local model files", () => {
     ["a.gguf", 512, "file too small to be a GGUF model"],
     ["a.bin", 2048, "extension must be .gguf"],
     ["gemma-4-e4b.gguf", 2048, "file name does not tell a Gemma 4 instruct model"],
+    ["gemma-4-e4b-it.gguf", 2048, "This model file can't be used: unsupported GGUF version 0"],
   ])("are refused without a trace: %s of %d bytes", async (name, size, error) => {
     const answer = await choose(write(name, model(size)), Channel.SELECT_AND_SAVE_GEMMA_MODEL);
     expect(answer).toEqual({ ok: false, error });

@@ -37,7 +37,7 @@ const EMBEDDING: ModelRuntime = {
 const GEMMA: ModelRuntime = {
   preference: "local-gemma-model-path",
   dialogTitle: "Select Gemma 4 GGUF Model",
-  check: validateGemmaModelPath,
+  check: checkGemmaModel,
   logs: {
     dialog: "Failed to open Gemma GGUF dialog",
     rejection: "Rejected Gemma GGUF path during select-and-save",
@@ -195,6 +195,15 @@ async function checkEmbeddingModel(path: string): Promise<ModelCheck> {
     "../../../services/embeddings/check-embedding-model-file.ts"
   );
   return checkEmbeddingModelFile(path, workerPool);
+}
+
+/** Its name says which model a file is, and nothing of whether all of it is there. */
+async function checkGemmaModel(path: string): Promise<ModelCheck> {
+  const check = await validateGemmaModelPath(path);
+  if (!check.ok) return check;
+  const { findModelFileFault } = await import("../../../services/local-models/gguf/find-model-file-fault.ts");
+  const fault = await findModelFileFault(check.realpath);
+  return fault ? { ok: false, error: `This model file can't be used: ${fault}` } : check;
 }
 
 async function inspectUtilityModel(path: string): Promise<ModelCheck> {

@@ -46,7 +46,7 @@ export function ModelFile({ model, channel, preference, advice }: ModelFileProps
         <>
           {file ? <span className="select-text">{file.path}</span> : advice}
           {file?.isGone && !refusal && (
-            <Trouble>The file is not there any more. Put it back, or choose another one.</Trouble>
+            <Trouble>The file is not there any more. Choose it anew, or another one.</Trouble>
           )}
           {refusal && (
             <Trouble>

@@ -12,21 +12,21 @@ import { Switch } from "../../primitives/switch.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { describeLocalServer } from "./describe-local-server.ts";
 
-const QUERY_KEY = ["local-server"];
+export const LOCAL_SERVER_KEY = ["local-server"];
 
 /** A server for models that the user runs beside Kestrune. Whoever opens the page learns whether it is there now. */
 export function LocalServer() {
   const queries = useQueryClient();
   const { data, error, isFetching, refetch } = useQuery({
-    queryKey: QUERY_KEY,
+    queryKey: LOCAL_SERVER_KEY,
     queryFn: lookForServer,
     staleTime: 0,
   });
   const change = useMutation({
     mutationFn: (enabled: boolean) =>
       ask<LocalServerConfigState>(AgentIpcChannel.SET_LOCAL_SERVER_CONFIG, { enabled }),
-    onMutate: () => queries.cancelQueries({ queryKey: QUERY_KEY }),
-    onSuccess: (state) => queries.setQueryData(QUERY_KEY, state),
+    onMutate: () => queries.cancelQueries({ queryKey: LOCAL_SERVER_KEY }),
+    onSuccess: (state) => queries.setQueryData(LOCAL_SERVER_KEY, state),
     onError: (failure) => notify("error", `The setting could not be changed. ${explainBriefly(failure)}`),
   });
   const isOn = change.isPending ? change.variables : (data?.enabled ?? true);

@@ -1,3 +1,4 @@
+import { type QueryClient, useQueryClient } from "@tanstack/react-query";
 import { Plus, RotateCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
@@ -14,12 +15,15 @@ import { Switch } from "../../primitives/switch.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { SettingGroup } from "../setting-list.tsx";
+import { unlockSecrets } from "../tokens/unlock-secrets.ts";
 import { AddModelDialog } from "./add-model-dialog.tsx";
+import { LOCAL_SERVER_KEY } from "./local-server.tsx";
 
 const SEARCHED_FROM = 12;
 
 /** Every model that can be had, and which of them menus offer. */
 export function ModelList() {
+  const queries = useQueryClient();
   const catalog = useModelCatalog();
   const { data, error, refetch } = catalog;
   const [search, setSearch] = useState("");
@@ -29,11 +33,15 @@ export function ModelList() {
   return (
     <SettingGroup
       title="Models to choose from"
-      description={`Menus offer those that are switched on. Prices are for ${PRICE_UNIT}: what the model reads, and what it writes.`}
+      description={`Menus offer those that are switched on. Prices are for ${PRICE_UNIT}.`}
       actions={
         models.length > 0 && (
           <div className="flex shrink-0 gap-1">
-            <IconButton icon={RotateCw} label="Look for new models" onClick={() => void lookAnew(catalog)} />
+            <IconButton
+              icon={RotateCw}
+              label="Look for new models"
+              onClick={() => void lookAnew(catalog, queries)}
+            />
             <Button size="small" icon={Plus} onClick={() => setAdding(true)}>
               Add model
             </Button>
@@ -48,8 +56,18 @@ export function ModelList() {
           There are none yet. Add a key, start a model server, or choose a model’s file above.
         </p>
       )}
+      {models.length > 0 && !models.some(({ enabled }) => enabled) && (
+        <p className="text-warning-foreground">None is switched on, so menus have nothing to offer.</p>
+      )}
       {models.length > SEARCHED_FROM && (
-        <SearchField label="Search models" placeholder="Search models" value={search} onChange={setSearch} />
+        <div>
+          <SearchField
+            label="Search models"
+            placeholder="Search models"
+            value={search}
+            onChange={setSearch}
+          />
+        </div>
       )}
       {search && groups.length === 0 && <p className="text-text-secondary">No model is called that.</p>}
       {groups.map((group) => (
@@ -114,15 +132,18 @@ function PlaceModels({ group: { place, options }, catalog, isSearched }: PlaceMo
 const isUsual = ({ enabled, lifecycle, source }: AvailableCatalogModel): boolean =>
   enabled || source === "custom" || lifecycle !== "legacy";
 
-const isNamed = ({ displayName, providerModelId }: AvailableCatalogModel, search: string): boolean =>
-  `${displayName} ${providerModelId}`.toLowerCase().includes(search.trim().toLowerCase());
+/** By its name, its id, or who offers it. */
+const isNamed = ({ displayName, executionTargetId }: AvailableCatalogModel, search: string): boolean =>
+  `${displayName} ${executionTargetId}`.toLowerCase().includes(search.trim().toLowerCase());
 
-async function lookAnew({ refresh }: ModelCatalogAccess): Promise<void> {
+/** Services tell it only to whoever has their key. */
+async function lookAnew({ data, refresh }: ModelCatalogAccess, queries: QueryClient): Promise<void> {
   try {
-    await refresh();
-    notify("info", "Every service is asked for its models anew.");
+    if (data?.models.some(({ runtime }) => runtime === "internal-cloud")) await unlockSecrets();
+    await Promise.all([refresh(), queries.invalidateQueries({ queryKey: LOCAL_SERVER_KEY })]);
+    notify("info", "New models are listed as soon as they are found.");
   } catch (error) {
-    notify("error", `Nobody could be asked. ${explainBriefly(error)}`);
+    notify("error", `New models could not be looked for. ${explainBriefly(error)}`);
   }
 }
 

@@ -45,32 +45,28 @@ export function TokenRow({ service }: { service: TokenService }) {
         label={name}
         hint={<span role="status">{(token && finding) || describe(word, token, error)}</span>}
       >
-        {token === null && (
-          <Button onClick={() => setDialog("add")} aria-label={`Add ${word} for ${maker}`}>
-            Add {word}
+        {token !== undefined && (
+          // The same button before and after: whoever has just added a token still stands on it.
+          <Button
+            busy={checking.isPending}
+            onClick={() => (token ? checking.mutate() : setDialog("add"))}
+            aria-label={token ? `Test the ${word} for ${maker}` : `Add ${word} for ${maker}`}
+          >
+            {token ? "Test" : `Add ${word}`}
           </Button>
         )}
         {token && (
-          <>
-            <Button
-              busy={checking.isPending}
-              onClick={() => checking.mutate()}
-              aria-label={`Test the ${word} for ${maker}`}
-            >
-              Test
-            </Button>
-            <Menu
-              groups={[
-                [
-                  { label: "Show its end", onSelect: () => void showEnd(service).then(setFinding) },
-                  { label: "Change", onSelect: () => setDialog("add") },
-                ],
-                [{ label: "Delete", danger: true, onSelect: () => setDialog("delete") }],
-              ]}
-            >
-              <IconButton icon={Ellipsis} label={`More about the ${word} for ${maker}`} />
-            </Menu>
-          </>
+          <Menu
+            groups={[
+              [
+                { label: "Show its end", onSelect: () => void showEnd(service).then(setFinding) },
+                { label: "Change", onSelect: () => setDialog("add") },
+              ],
+              [{ label: "Delete", danger: true, onSelect: () => setDialog("delete") }],
+            ]}
+          >
+            <IconButton icon={Ellipsis} label={`More about the ${word} for ${maker}`} />
+          </Menu>
         )}
       </SettingRow>
       {dialog === "add" && <AddTokenDialog service={service} replaces={Boolean(token)} onClose={close} />}
