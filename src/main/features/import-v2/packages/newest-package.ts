@@ -1,4 +1,6 @@
+import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { eventPackageDir, listEventSequences } from "./event-folders.ts";
 import { BLOCKS_CSV_FILENAME, BLOCKS_DIFF_CSV_FILENAME } from "./event-package.ts";
@@ -6,10 +8,16 @@ import { isCommittedEvent } from "./is-committed-event.ts";
 
 /** The folder of a datastore's last committed event. One that has lost its blocks is as good as none. */
 export async function findNewestPackage(datastoreDir: string): Promise<string | undefined> {
-  for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
-    if (await isWholePackage(datastoreDir, sequence)) return eventPackageDir(datastoreDir, sequence);
-  }
+  for await (const sequence of listWholePackages(datastoreDir))
+    return eventPackageDir(datastoreDir, sequence);
   return undefined;
+}
+
+/** The numbers of the events whose packages are there, the newest first. */
+export async function* listWholePackages(datastoreDir: string): AsyncGenerator<number> {
+  for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
+    if (await isWholePackage(datastoreDir, sequence)) yield sequence;
+  }
 }
 
 /**
@@ -25,7 +33,19 @@ export async function isWholePackage(datastoreDir: string, eventSequence: number
   const folder = eventPackageDir(datastoreDir, eventSequence);
   return (
     (await isCommittedEvent(datastoreDir, eventSequence)) &&
-    (await pathExists(join(folder, BLOCKS_CSV_FILENAME))) &&
+    (await hasSnapshot(datastoreDir, eventSequence)) &&
     (await pathExists(join(folder, BLOCKS_DIFF_CSV_FILENAME)))
+  );
+}
+
+/** Whether there is still a file with the blocks that the event left. One without any text is none. */
+export async function hasSnapshot(datastoreDir: string, eventSequence: number): Promise<boolean> {
+  const path = join(eventPackageDir(datastoreDir, eventSequence), BLOCKS_CSV_FILENAME);
+  return stat(path).then(
+    ({ size }) => size > 0,
+    (error) => {
+      if (hasErrorCode(error, "ENOENT", "ENOTDIR")) return false;
+      throw error;
+    },
   );
 }

@@ -1,10 +1,12 @@
-import { basename, join } from "node:path";
+import { join } from "node:path";
+import { CsvError } from "csv-parse";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { DiffType } from "../framework/write-block-row.ts";
+import { eventPackageDir } from "../packages/event-folders.ts";
 import { BLOCKS_CSV_FILENAME, type EventPackage } from "../packages/event-package.ts";
 import { type EventPackageCsvs, streamEventPackageCsvs } from "../packages/event-package-csvs.ts";
-import { findNewestPackage } from "../packages/newest-package.ts";
+import { listWholePackages } from "../packages/newest-package.ts";
 import { withChangesSincePackage } from "../packages/with-changes-since-package.ts";
 
 type Activity = Partial<ImportStatistics["activity"]>;
@@ -32,12 +34,21 @@ export async function writePackageCsvs(
   const write = (predecessor?: number) =>
     streamEventPackageCsvs(csvPath, diffCsvPath, context, expectedBlocks, false, predecessor);
   if (!isOlderOwed) return write();
-  const newest = await findNewestPackage(datastoreDir);
-  const blocksCsvPath = newest && join(newest, BLOCKS_CSV_FILENAME);
-  return withChangesSincePackage(blocksCsvPath, context, async () => ({
-    ...(await write(newest === undefined ? 0 : Number(basename(newest)))),
-    activity: countChanges(context),
-  }));
+  const writeSince = (predecessor: number, blocksCsvPath?: string) =>
+    withChangesSincePackage(blocksCsvPath, context, async () => ({
+      ...(await write(predecessor)),
+      activity: countChanges(context),
+    }));
+  for await (const sequence of listWholePackages(datastoreDir)) {
+    try {
+      return await writeSince(sequence, join(eventPackageDir(datastoreDir, sequence), BLOCKS_CSV_FILENAME));
+    } catch (error) {
+      if (!(error instanceof CsvError)) throw error;
+      const message = "An event package is damaged; changes are counted from an older one";
+      context.logger.warn(message, { datastoreDir, sequence, error: error.message });
+    }
+  }
+  return writeSince(0);
 }
 
 function countChanges({ tempDb }: PipelineContext): Activity {

@@ -91,6 +91,8 @@ export class NewVaultDatabase {
           now,
         });
         const eventId = addEvent(vault, randomUUID(), "import", now);
+        // Should its blocks not come back, the next import begins anew, but not its history.
+        settleOwedPackage(vault, datastoreId, { isOlderOwed: true });
         return { datastoreId, datasourceId, datasourceName, eventId };
       }),
     );

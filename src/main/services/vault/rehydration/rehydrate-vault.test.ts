@@ -142,7 +142,7 @@ it.each(["metadata.json", "blocks.csv"])(
 );
 
 it("brings back what can be read, and says what can't", async () => {
-  const { vault, notesGuid, papersGuid } = await importSources();
+  const { vault, notesGuid, papers, papersGuid } = await importSources();
   writeFileSync(join(packageOf(vault, papersGuid, 1), "blocks.csv"), 'sourceUid,content\n1,"never closed');
   mkdirSync(join(vault.folder, "datastores", "without-events"));
   const result = await rehydrate(vault);
@@ -150,7 +150,7 @@ it("brings back what can be read, and says what can't", async () => {
     ...{ datastoresSucceeded: 1, datastoresFailed: 1 },
     errors: [{ datastoreGuid: papersGuid, error: expect.stringMatching(/^CSV parse error: /) }],
   });
-  const { client } = await openRebuilt(vault);
+  const { client, dbPath } = await openRebuilt(vault);
   const states = client.db.all("SELECT guid, status FROM datastore ORDER BY status");
   expect(states).toEqual([
     { guid: notesGuid, status: "active" },
@@ -163,6 +163,8 @@ it("brings back what can be read, and says what can't", async () => {
   expect(client.db.all("SELECT datastore_guid, added_blocks, no_package FROM event_import")).toEqual([
     { datastore_guid: notesGuid, added_blocks: result.totalBlocks, no_package: 1 },
   ]);
+  await importInThread({ ...vault, client, dbPath }, "filesystem", papers, papersGuid);
+  expect(contentsOf(client.db, papersGuid)).toEqual(contentsOf(vault.client.db, papersGuid));
 });
 
 describe("the database that the vault has", () => {

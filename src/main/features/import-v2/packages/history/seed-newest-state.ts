@@ -1,13 +1,12 @@
 import { basename, join } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import { pathExists } from "../../../../libs/path-exists.ts";
 import { regionScopeWhere } from "../../blocks/region-scope-where.ts";
 import type { StructureType } from "../../framework/structure-type.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
-import { findNewestPackage } from "../newest-package.ts";
+import { findNewestPackage, hasSnapshot } from "../newest-package.ts";
 import { readOwedPackage } from "../owed-package.ts";
 import { completeFlags } from "./complete-flags.ts";
 import { loadBlocksCsv } from "./load-blocks-csv.ts";
@@ -72,7 +71,7 @@ async function findNewestSnapshot(
   tip: number,
   { datastoreDir, targetSequence }: ReconstructionOptions,
 ): Promise<number | undefined> {
-  if (await pathExists(snapshotPath(datastoreDir, tip))) return tip;
+  if (await hasSnapshot(datastoreDir, tip)) return tip;
   const newest = Number(basename((await findNewestPackage(datastoreDir)) ?? "0"));
   return newest >= targetSequence ? newest : undefined;
 }
