@@ -1,4 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import { useEffect, useEffectEvent } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatDay } from "../formats/times.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -8,13 +9,14 @@ import { rememberSearch } from "../search/earlier-searches.ts";
 import { type Hit, textOf, withoutRepetitions } from "../search/hits.ts";
 import { MarkedText } from "../search/marked-text.tsx";
 import { hasFindableWord } from "../search/search-text.ts";
-import { searchVault } from "../search/search-vault.ts";
+import { searchVault, stopSearch } from "../search/search-vault.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { commandStore, listCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
 import { scoreMatch } from "./score-match.ts";
 import { toEntry } from "./use-suggestions.tsx";
 
+const VIEW = "palette";
 const SHOWN_COMMANDS = 5;
 const SHOWN_HITS = 7;
 /** Some repeat others. */
@@ -49,10 +51,12 @@ export function useFinds(text: string): Finds {
   } = useQuery({
     queryKey: [QueryFamily.CONTENT, database, "palette", text.trim()],
     queryFn: ({ signal }) =>
-      searchVault(database, { text }, { view: "palette", limit: ASKED_HITS, offset: 0, signal }),
+      searchVault(database, { text }, { view: VIEW, limit: ASKED_HITS, offset: 0, signal }),
     placeholderData: keepPreviousData,
     enabled: isFindable,
   });
+  const leave = useEffectEvent(() => isSearching && stopSearch(database, VIEW));
+  useEffect(() => () => void leave(), []);
   const found = isFindable && data ? withoutRepetitions(data.hits) : [];
   const hits = found.toSorted((one, other) => closenessOf(other, text) - closenessOf(one, text));
   const toFind = (hit: Hit): Entry => ({

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { useStore } from "../bridge/store.ts";
 import { useSize } from "../dashboard/use-size.ts";
 import { useSettled } from "../imports/use-settled.ts";
@@ -104,6 +112,9 @@ export function SearchPanes() {
     void joined.stop();
   };
 
+  const leave = useEffectEvent(() => isWorking && stop());
+  useEffect(() => () => void leave(), []);
+
   const noteSearch = (openedId?: number) => {
     void rememberSearch(vaultId, text, params, openedId);
     // The address may not have followed yet, and back leads to it.
@@ -174,7 +185,11 @@ export function SearchPanes() {
             />
           </div>
         )}
-        {isStopped && <SearchStopped onResume={thenType(results.refetch)} />}
+        {isStopped && (
+          <div className="min-h-0 flex-1 overflow-y-auto">
+            <SearchStopped onResume={thenType(results.refetch)} />
+          </div>
+        )}
         {isSearch && !isStopped && !error && (
           <SearchSummary
             page={data?.pages[0]}
@@ -203,7 +218,12 @@ export function SearchPanes() {
               onPoint={(row) => select({ previewedId: row.id })}
             />
           ) : (
-            !isEarlier && !joined.isFetching && <NothingFound search={search} params={params} />
+            !isEarlier &&
+            !joined.isFetching && (
+              <div className="min-h-0 flex-1 overflow-y-auto">
+                <NothingFound search={search} params={params} />
+              </div>
+            )
           ))}
       </section>
       {width >= LEAST_PREVIEWED_WIDTH && (

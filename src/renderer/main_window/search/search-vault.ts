@@ -1,6 +1,7 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { FtsSearchRequest, FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../bridge/ask.ts";
+import { writeLog } from "../bridge/write-log.ts";
 import { explainSearch } from "./explain-search.ts";
 import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
@@ -101,10 +102,14 @@ export async function findPage(database: string, search: Search, page: Page): Pr
   };
 }
 
-/** Ends the search that a view still waits for. */
+/** Ends the search that a view still waits for. Everything else that is read of the vault would wait for it. */
 export async function stopSearch(database: string, view: string): Promise<void> {
   const request: FtsSearchRequest = {
     ...{ database, view, query: "", sorts: [], pagination: { limit: 1, offset: 0 } },
   };
-  await ask(DataGridIpcChannel.FTS_SEARCH, request);
+  try {
+    await ask(DataGridIpcChannel.FTS_SEARCH, request);
+  } catch (error) {
+    writeLog("info", "A search was not stopped, or a newer one has done that", { error });
+  }
 }

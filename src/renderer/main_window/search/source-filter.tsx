@@ -28,7 +28,7 @@ export function SourceFilter({ params }: { params: SearchParams }) {
       label="Sources"
       className="w-72"
       trigger={
-        <Button icon={Database} className="max-w-48">
+        <Button icon={Database} className="max-w-[min(12rem,60vw)]">
           <span className="truncate">{label}</span>
           <ChevronDown aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
         </Button>
