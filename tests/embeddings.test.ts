@@ -99,4 +99,11 @@ it("Texts go to a service once its key is known to work, and wait when it is ref
   await ada.press("Enter");
   await ada.read("Can be found by meaning");
   expect(services.requests.flatMap(({ texts }) => texts).join()).toContain("midnight");
+
+  await ada.read("On this computer");
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/search?q=landing";
+  });
+  await ada.read("Texts go to OpenAI");
+  expect(services.requests.at(-1)!.texts).toEqual(["landing"]);
 });

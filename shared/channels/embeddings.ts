@@ -17,6 +17,8 @@ export const EmbeddingEventType = {
   SERVICE_INITIALIZED: "embedding:service-initialized",
   /** The user wants another service or model, or none. */
   MODEL_CHOSEN: "embedding:model-chosen",
+  /** A search goes to a service on the internet. The window hears of it under the same name. */
+  SEARCH_SENT: "embedding:search-sent",
 } as const;
 
 /** What happens to searches, under the names by which it is stored. The window sends the last three. */

@@ -57,6 +57,12 @@ export const embeddingChannelConfig = buildChannelConfig((channels) =>
       description: "The user has chosen what texts are embedded with",
       schema: z.object({ timestamp: z.number() }),
     })
+    .withEventChannel(EmbeddingEventType.SEARCH_SENT, {
+      rendererChannel: EmbeddingEventType.SEARCH_SENT,
+      priority: "medium",
+      description: "A search goes to a service on the internet",
+      schema: z.object({ provider: z.string() }),
+    })
     .withDirectResponseChannel(EmbeddingIpcChannel.GET_STATUS, {
       responseSchema: EmbeddingStatusSchema,
       description: "Whether texts are being embedded",

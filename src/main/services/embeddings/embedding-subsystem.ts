@@ -129,6 +129,11 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
     }
   }
 
+  /** So that the user always knows what leaves this computer. */
+  announceSending(provider: string): void {
+    this.publish(EmbeddingEventType.SEARCH_SENT, { provider });
+  }
+
   getStatus(): EmbeddingStatus {
     const augmentation = findService(ServiceTokens.AugmentationSubsystem);
     if (!augmentation) {

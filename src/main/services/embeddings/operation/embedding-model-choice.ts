@@ -29,7 +29,8 @@ export interface EmbeddingChoiceParts {
     | Pick<SettingsStorage, "getUserSettings" | "updateUserSettings">
     | undefined;
   readonly flags: Pick<FlagCache, "isEnabled" | "getCurrentUserId">;
-  readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
+  /** Only to measure models on this computer. */
+  readonly workerPool?: Pick<WorkerPoolSubsystem, "runTask"> | undefined;
 }
 
 const SERVICE_PREFERENCE = "embedding-service";

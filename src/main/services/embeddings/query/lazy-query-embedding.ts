@@ -1,3 +1,5 @@
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
@@ -52,18 +54,29 @@ export class LazyQueryEmbedding implements QueryEmbeddings {
 
   async #create(): Promise<QueryEmbeddingService> {
     const { settingsStorage, ...parts } = this.#parts;
-    const [{ QueryEmbeddingService }, { RetryHandler }, { embeddingSecretAccess }, local] = await Promise.all(
-      [
+    const [{ QueryEmbeddingService }, { RetryHandler }, { embeddingSecretAccess }, choices, local] =
+      await Promise.all([
         import("./query-embedding-service.ts"),
         import("../../../core/errors/retry-handler.ts"),
         import("./embedding-secret-access.ts"),
+        import("../operation/embedding-model-choice.ts"),
         import("../operation/resolve-local-embedding-model-path.ts"),
-      ],
-    );
+      ]);
+    const choice = new choices.EmbeddingModelChoice({
+      getSettingsStorage: () => settingsStorage,
+      flags: getFlagCache(),
+    });
     return new QueryEmbeddingService({
       ...parts,
       ...embeddingSecretAccess(),
       retryHandler: new RetryHandler(RETRIES, OTelLoggerFactory.getLogger("kestrune.startup")),
+      maySend: async (modelKey) => {
+        const isWanted = await choice.isWanted(modelKey);
+        if (isWanted) {
+          findService(ServiceTokens.EmbeddingSubsystem)?.announceSending(modelKey.split(":")[0]!);
+        }
+        return isWanted;
+      },
       resolveLocalLlamaModelPath: () =>
         local.resolveLocalEmbeddingModelPath(settingsStorage, getFlagCache().getCurrentUserId()),
     });

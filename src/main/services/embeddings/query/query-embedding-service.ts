@@ -11,6 +11,7 @@ import {
   type SemanticCollection,
 } from "../../vectors/semantic/semantic-collection.ts";
 import type { VectorCollectionInfo } from "../../vectors/vector-collection.ts";
+import { isCloudModel } from "../operation/embedding-model-choice.ts";
 import { createEmbeddingProvider } from "../providers/create-embedding-provider.ts";
 import type { EmbeddingProvider } from "../providers/embedding-provider.ts";
 import { l2Normalize } from "../providers/l2-normalize.ts";
@@ -38,6 +39,8 @@ export interface QueryEmbeddingServices extends EmbeddingSecretAccess {
   readonly workerPool?: Pick<WorkerPoolSubsystem, "runTask"> | undefined;
   readonly migrationManager?: Pick<MigrationManager, "migrate"> | undefined;
   readonly resolveLocalLlamaModelPath?: (() => MaybePromise<string | undefined>) | undefined;
+  /** Is asked before a search goes to a service on the internet, with "provider:model". */
+  readonly maySend?: ((modelKey: string) => Promise<boolean>) | undefined;
 }
 
 export interface CollectionModelInfo {
@@ -83,6 +86,10 @@ export class QueryEmbeddingService {
     const info = await this.resolveCollectionInfo(vaultId, collectionKey);
     const { model_key: modelKey, embedding_dim: dimensions } = info;
     const model = parseEmbeddingModelKey(modelKey);
+    // The vault may still have the vectors of a service that the user has given up.
+    if (isCloudModel(model) && (await this.#services.maySend?.(modelKey)) === false) {
+      throw new Error(`Searches are not to be sent to '${model.provider}' any more`);
+    }
     const apiKey = resolveEmbeddingApiKey(model.provider, this.#services);
     const provider = await this.#getOrCreateProvider(model, apiKey, dimensions);
     this.#logger.debug("Embedding query", { vaultId, modelKey, dimensions, queryLength: query.length });
