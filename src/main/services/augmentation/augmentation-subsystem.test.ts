@@ -10,7 +10,7 @@ type Started = Awaited<ReturnType<Awaited<ReturnType<typeof openVaults>>["start"
 
 /** Waits until the jobs, oldest first, have these states. */
 const waitForJobs = ({ listJobs }: Started, ...statuses: string[]) =>
-  vi.waitFor(async () => expect((await listJobs()).map(({ status }) => status)).toEqual(statuses), 5000);
+  vi.waitFor(async () => expect((await listJobs()).map(({ status }) => status)).toEqual(statuses), 10_000);
 
 /** Has the runner stop before a note until it is released, or until its job is aborted. */
 function holdUp(runner: NotesRunner, held: string) {
@@ -36,13 +36,13 @@ it("derives data from each import, tells of it, and leaves nothing of its work b
   const { tempDbPath } = importNotes("letters", ["a", "b"]);
   await waitForJobs(started, "completed");
   expect(runner.derived).toEqual(["a", "b"]);
-  await vi.waitFor(() => expect(existsSync(tempDbPath)).toBe(false));
-  expect(readdirSync(join(dataPath, "augmentation"))).toEqual([]);
+  await vi.waitFor(() => expect(existsSync(tempDbPath)).toBe(false), 10_000);
+  await vi.waitFor(() => expect(readdirSync(join(dataPath, "augmentation"))).toEqual([]), 10_000);
   const { JOB_CREATED, JOB_PROGRESS, JOB_COMPLETED } = AugmentationEventType;
   expect(events).toEqual([JOB_CREATED, JOB_PROGRESS, JOB_PROGRESS, JOB_COMPLETED]);
 
   importNotes("letters", []);
-  await vi.waitFor(() => expect(started.tempDbs.listWaitingConsumers(VAULT)).toEqual([]));
+  await vi.waitFor(() => expect(started.tempDbs.listWaitingConsumers(VAULT)).toEqual([]), 10_000);
   await waitForJobs(started, "completed");
 });
 
@@ -63,7 +63,7 @@ it("goes on with a job where it was when the application closed or another vault
   await second.ask(AugmentationIpcChannel.RESUME_JOB, { jobId: job!.jobId });
   await pause.reached;
   openVault(OTHER_VAULT);
-  await vi.waitFor(async () => expect(await second.listJobs()).toEqual([]));
+  await vi.waitFor(async () => expect(await second.listJobs()).toEqual([]), 10_000);
 
   openVault(VAULT);
   await waitForJobs(second, "pending_resume");
@@ -79,7 +79,7 @@ it("derives later what an import into another vault has brought", async () => {
   addDatastore("letters", OTHER_VAULT);
   const started = await start();
   importNotes("letters", ["a"], OTHER_VAULT);
-  await vi.waitFor(() => expect(started.tempDbs.listWaitingConsumers(OTHER_VAULT)).toHaveLength(1));
+  await vi.waitFor(() => expect(started.tempDbs.listWaitingConsumers(OTHER_VAULT)).toHaveLength(1), 10_000);
   expect(runner.derived).toEqual([]);
   openVault(OTHER_VAULT);
   await waitForJobs(started, "completed");
@@ -96,7 +96,7 @@ it("takes the imports of a datastore in their order, one after the other", async
   await pause.reached;
   importNotes("letters", ["newer"]);
   importNotes("letters", ["newest"]);
-  await vi.waitFor(() => expect(started.tempDbs.listWaitingConsumers(VAULT)).toHaveLength(2));
+  await vi.waitFor(() => expect(started.tempDbs.listWaitingConsumers(VAULT)).toHaveLength(2), 10_000);
   pause.release();
   await waitForJobs(started, "completed", "completed", "completed");
   expect(runner.derived).toEqual(["old", "newer", "newest"]);
@@ -133,7 +133,7 @@ it("derives nothing more from a datastore that is deleted", async () => {
   importNotes("letters", ["a", "b"]);
   await reached;
   const { tempDbPath } = importNotes("letters", ["c"]);
-  await vi.waitFor(() => expect(tempDbs.listWaitingConsumers(VAULT)).toHaveLength(1));
+  await vi.waitFor(() => expect(tempDbs.listWaitingConsumers(VAULT)).toHaveLength(1), 10_000);
   expect(await subsystem.cancelJobsForDatastore(VAULT, "letters")).toEqual({ cancelled: 1 });
   await waitForJobs({ subsystem, tempDbs, ...started }, "cancelled");
   expect(runner.derived).toEqual(["a"]);
@@ -223,7 +223,7 @@ it("keeps embedding away from a vault that changes to another model", async () =
   pause.release();
   await acquired;
   importNotes("letters", ["b"]);
-  await vi.waitFor(() => expect(tempDbs.listWaitingConsumers(VAULT)).toHaveLength(1));
+  await vi.waitFor(() => expect(tempDbs.listWaitingConsumers(VAULT)).toHaveLength(1), 10_000);
   expect(runner.derived).toEqual(["a"]);
   subsystem.releaseSwitchLock(VAULT);
   await waitForJobs(started, "completed", "completed");

@@ -10,6 +10,7 @@ export type PauseCallback = (reason: AugmentationPauseReason, resumeAfter?: numb
 
 /** Tasks with so many records are not split any further. */
 const REDUCE_BATCH_FLOOR = 1;
+const HALF = 0.5;
 
 /** Does to the task and its job what was advised. Answers whether the job is now paused. */
 export async function applyRecoveryAction(
@@ -23,7 +24,10 @@ export async function applyRecoveryAction(
   switch (action.type) {
     case "retry":
     case "retry_with_backoff":
-      jobDb.requeueTask(taskId);
+      // A single record that is always refused must not take the others along.
+      if (task.attempts + 1 >= task.maxAttempts && countRecords(task) > REDUCE_BATCH_FLOOR) {
+        reduceBatch(context, task, HALF);
+      } else jobDb.requeueTask(taskId);
       return false;
     case "reduce_batch":
       reduceBatch(context, task, action.factor);

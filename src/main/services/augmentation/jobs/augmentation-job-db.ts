@@ -39,6 +39,7 @@ export type TaskCounts = Readonly<Record<AugmentationTaskStatus, number>>;
 const { PENDING, RUNNING, COMPLETED, FAILED, SKIPPED, CANCELLED } = AugmentationTaskStatus;
 
 const DEFAULT_MAX_ATTEMPTS = 3;
+const SPLIT = "split by reduce_batch";
 
 const COLUMNS = `
   task_id AS taskId, status, sequence, payload_json AS payloadJson, result_json AS resultJson, attempts,
@@ -149,12 +150,17 @@ export class AugmentationJobDb {
     });
   }
 
-  /** Puts others in the place of a task, so that none of its work is lost or done twice. */
-  replaceTask(taskId: string, reason: string, parts: readonly NewTask[]): void {
+  /** Puts others in the place of a task, so that none of its work is lost or done twice. It counts as failed. */
+  splitTask(taskId: string, parts: readonly NewTask[]): void {
     this.#opened().transaction(() => {
-      this.markTaskFailed(taskId, reason);
+      this.markTaskFailed(taskId, SPLIT);
       this.insertTasks(parts);
     });
+  }
+
+  countSplitTasks(): number {
+    const sql = "SELECT count(*) AS count FROM tasks WHERE status = ? AND error_message = ?";
+    return this.#opened().get<{ count: number }>(sql, FAILED, SPLIT)!.count;
   }
 
   getTaskCounts(): TaskCounts {

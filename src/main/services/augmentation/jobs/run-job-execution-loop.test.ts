@@ -143,6 +143,23 @@ it("cuts what is too large for a service until it fits", async () => {
   expect(filled.jobDb.getTaskCounts()).toMatchObject({ skipped: 1, pending: 0 });
 });
 
+it("gives up one record that is always refused, and none of the others", async () => {
+  const jobs = tempJobs();
+  const records = Array.from({ length: 20 }, (_, index) => `record ${index}`);
+  const filled = await jobs.createFilled([{ records }]);
+  const accepted: string[] = [];
+  const execute = ({ payloadJson }: AugmentationTask) => {
+    const payload: { readonly records: string[] } = JSON.parse(payloadJson);
+    if (payload.records.includes("record 7")) throw new NetworkError("Bad request");
+    accepted.push(...payload.records);
+    return COMPLETED;
+  };
+  let outcome = "paused";
+  while (outcome === "paused") outcome = await run(jobs, filled, execute);
+  expect(accepted.sort()).toEqual(records.filter((record) => record !== "record 7").sort());
+  expect(jobs.registry.getJob(filled.job.jobId)).toMatchObject({ failedTasks: 1 });
+});
+
 it.each([
   ["goes on later when it is stopped", new JobStopped(), "paused", { pending: 2, completed: 1 }],
   ["gives up the rest when it is cancelled", undefined, "cancelled", { cancelled: 2, completed: 1 }],

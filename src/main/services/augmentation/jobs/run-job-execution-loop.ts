@@ -160,9 +160,9 @@ class JobLoop {
       return false;
     }
     if (await applyRecoveryAction(this.#context, task, recovery, onPause)) return true;
+    // Others may have taken the task's place.
+    this.#recount();
     const { type } = recovery.action;
-    if (type === "abort") this.#failed += 1;
-    if (type === "skip") this.#done += 1;
     // What is too large says nothing about the service.
     if (type === "skip" || type === "reduce_batch") return false;
     return (await this.#breakCircuit(recovery)) || (await this.#backOff(recovery, task));
@@ -200,9 +200,11 @@ class JobLoop {
   #recount(): void {
     const { jobDb } = this.#context;
     const { completed, skipped, failed } = jobDb.getTaskCounts();
+    // Their parts stand for them.
+    const split = failed > 0 ? jobDb.countSplitTasks() : 0;
     this.#done = completed + skipped;
-    this.#failed = failed;
-    this.#total = jobDb.getTotalTasks();
+    this.#failed = failed - split;
+    this.#total = jobDb.getTotalTasks() - split;
   }
 
   #reportProgress(): void {

@@ -50,7 +50,7 @@ export function splitTask(
           },
         ],
   );
-  jobDb.replaceTask(taskId, "split by reduce_batch", parts);
+  jobDb.splitTask(taskId, parts);
 }
 
 function readPayload(payloadJson: string): SplittablePayload | undefined {

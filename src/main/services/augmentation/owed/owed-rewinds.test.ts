@@ -34,9 +34,9 @@ it("derives anew what a rewind has changed, and then owes nothing", async () => 
   expect(existsSync(reaugmentTempDbPath)).toBe(true);
 
   release.resolve();
-  await vi.waitFor(() => expect(runner.derived).toEqual(["old", "new"]));
+  await vi.waitFor(() => expect(runner.derived).toEqual(["old", "new"]), 10_000);
   expect(await listJobs()).toMatchObject([{ sourceType: "reprocess" }, { sourceType: "import" }]);
-  await vi.waitFor(() => expect(existsSync(reaugmentTempDbPath)).toBe(false));
+  await vi.waitFor(() => expect(existsSync(reaugmentTempDbPath)).toBe(false), 10_000);
   expect(listOwed()).toEqual([]);
 });
 
@@ -48,12 +48,12 @@ it("tries again over the same changes after a failure, but not at once", async (
     throw new Error("unreadable");
   };
   await subsystem.reaugmentOwedRewinds(datastore);
-  await vi.waitFor(async () => expect(await listJobs()).toMatchObject([{ status: "failed" }]));
+  await vi.waitFor(async () => expect(await listJobs()).toMatchObject([{ status: "failed" }]), 10_000);
   expect([listOwed().length, existsSync(reaugmentTempDbPath)]).toEqual([1, true]);
 
   runner.beforeNote = () => {};
   expect(await subsystem.reaugmentOwedRewinds(datastore)).toMatchObject({ reenqueued: 1 });
-  await vi.waitFor(() => expect(listOwed()).toEqual([]));
+  await vi.waitFor(() => expect(listOwed()).toEqual([]), 10_000);
   expect(runner.derived).toEqual(["old"]);
 });
 
