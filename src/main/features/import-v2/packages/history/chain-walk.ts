@@ -67,6 +67,9 @@ export class ChainWalk {
   readonly #tip: number;
   readonly #diffs = new DiffStream();
   readonly #diffHashes = new Map<number, DiffHash>();
+  /** What leads back from the newest event to `#listedTo`, the latest first. */
+  readonly #events: number[] = [];
+  #listedTo: number;
   /** The events whose snapshots tell what the newest state leads back to. */
   readonly #proven: Set<number>;
   #state: RebuiltState | undefined;
@@ -78,22 +81,22 @@ export class ChainWalk {
   constructor(chain: ChainOfDatastore, tip: number) {
     this.#chain = chain;
     this.#tip = tip;
+    this.#listedTo = tip;
     this.#position = tip;
     this.#proven = new Set([tip]);
   }
 
   /** Stamps the event unless its snapshot differs from the rebuilt state. Of several events, the latest comes first. */
   async verify(sequence: number): Promise<LinkVerification> {
-    const { datastoreDir, datastoreGuid, pageSize = DEFAULT_PAGE_ROWS, vaultDb } = this.#chain;
+    const { datastoreGuid, pageSize = DEFAULT_PAGE_ROWS, vaultDb } = this.#chain;
     const verifiedAt = Date.now();
-    const events = await listEventsBetween({ ...this.#chain, after: sequence, last: this.#position });
-    for (const event of events) this.#isLegacy ||= await hasLegacyDiff(datastoreDir, event);
+    const events = await this.#listEventsAfter(sequence);
     const kind = this.#isLegacy ? "legacy" : "v2";
     log.info("Verifying link", { datastoreGuid, sequence, tip: this.#tip, kind, pageSize });
     const csvPath = await this.#findSnapshot(sequence);
     const found = this.#isLegacy
       ? await this.#readLegacy(sequence, csvPath)
-      : ((await this.#extendProof(sequence)) ?? (await this.#compare(sequence, csvPath, events)));
+      : ((await this.#extendProof(sequence, events)) ?? (await this.#compare(sequence, csvPath, events)));
     const verification = { ...found, verifiedAt, verifierVersion: VERIFIER_VERSION };
     if (!found.match) return verification;
     this.#proven.add(sequence);
@@ -106,15 +109,25 @@ export class ChainWalk {
     if (this.#state) await this.#discard(this.#state.tempDb);
   }
 
+  async #listEventsAfter(sequence: number): Promise<readonly number[]> {
+    if (sequence < this.#listedTo) {
+      const events = await listEventsBetween({ ...this.#chain, after: sequence, last: this.#listedTo });
+      for (const event of events) this.#isLegacy ||= await hasLegacyDiff(this.#chain.datastoreDir, event);
+      this.#events.push(...events);
+      this.#listedTo = sequence;
+    }
+    return this.#events.filter((event) => event > sequence);
+  }
+
   /**
    * An event that was once proven from a later one needs no other proof than that of the later one, as long as nobody has
    * touched the files. So a datastore that is synchronised every day is not read whole every day.
    */
-  async #extendProof(sequence: number): Promise<Finding | undefined> {
+  async #extendProof(sequence: number, events: readonly number[]): Promise<Finding | undefined> {
     const earlier = await this.#readEarlierProof(sequence);
     const base = earlier?.verifiedDiffHashes.at(-1)?.sequence;
     if (!earlier || base === undefined || !this.#proven.has(base)) return undefined;
-    const verifiedDiffHashes = await this.#hashSpan(sequence);
+    const verifiedDiffHashes = await this.#hashDiffs(events);
     const known = verifiedDiffHashes.filter((diff) => diff.sequence <= base);
     if (!isDeepStrictEqual(known, [...earlier.verifiedDiffHashes])) return undefined;
     for (const snapshot of [sequence, base]) {
@@ -161,7 +174,7 @@ export class ChainWalk {
       verdict: "v2-invertibility",
       snapshotHash: stored.hash,
       blockCount: stored.blockCount,
-      verifiedDiffHashes: await this.#hashSpan(sequence),
+      verifiedDiffHashes: await this.#hashDiffs(events),
       match,
     };
   }
@@ -179,7 +192,7 @@ export class ChainWalk {
     if (this.#failure) throw this.#failure;
     try {
       this.#state ??= await this.#rebuildNewest();
-      for (const event of events) await this.#undo(event, this.#state);
+      for (const event of events) if (event <= this.#position) await this.#undo(event, this.#state);
       this.#position = sequence;
       return this.#state;
     } catch (error) {
@@ -210,15 +223,15 @@ export class ChainWalk {
     });
   }
 
-  /** What leads from an event to the newest one, the oldest first. */
-  async #hashSpan(after: number): Promise<DiffHash[]> {
+  /** The oldest comes first. */
+  async #hashDiffs(events: readonly number[]): Promise<DiffHash[]> {
     const hashes: DiffHash[] = [];
-    for (const event of await listEventsBetween({ ...this.#chain, after, last: this.#tip })) {
+    for (const event of events) {
       const hash = this.#diffHashes.get(event) ?? (await hashDiff(this.#chain.datastoreDir, event));
       this.#diffHashes.set(event, hash);
-      hashes.unshift(hash);
+      hashes.push(hash);
     }
-    return hashes;
+    return hashes.reverse();
   }
 
   #snapshotPath(sequence: number): string {
