@@ -5,6 +5,7 @@ import type { GgufScalar } from "./gguf-value-type.ts";
 import { readCount, readGgufEntries, readGgufHeader } from "./read-gguf-entries.ts";
 
 const MAX_LAYERS = 512;
+const MAX_HEADS = 4096;
 const MAX_EXPERTS = 1024;
 const MAX_DIMENSIONS = 4;
 const TENSOR_TYPE_AND_OFFSET_BYTES = 12;
@@ -68,6 +69,8 @@ function findLayerFault(traitOf: (name: string) => Trait): string | undefined {
   const optional = ["attention.head_count_kv", "attention.key_length", "attention.value_length"];
   const empty = needed.find((name) => !traitOf(name)) ?? optional.find((name) => traitOf(name) === 0);
   if (empty) return `its ${empty} is zero`;
+  const heads = traitOf("attention.head_count");
+  if (heads !== "list" && !isWithin(heads, 1, MAX_HEADS)) return `it has ${heads} heads`;
   const headSize = Number(
     traitOf("attention.key_length") ??
       Math.floor(Number(traitOf("embedding_length")) / Number(traitOf("attention.head_count"))),

@@ -97,6 +97,7 @@ it.each<[fault: string | undefined, change: Change]>([
   [undefined, () => {}],
   ["it has 0 layers", (bytes, at) => bytes.writeUInt32LE(0, at("block_count") + 4)],
   ["its attention.head_count is zero", (bytes, at) => bytes.writeUInt32LE(0, at("head_count") + 4)],
+  ["it has 2147483648 heads", (bytes, at) => bytes.writeUInt32LE(2 ** 31, at("head_count") + 4)],
   ["its rope has an impossible size", (bytes, at) => bytes.writeUInt32LE(63, at("dimension_count") + 4)],
   ["its norm is no number", (bytes, at) => bytes.writeFloatLE(Number.NaN, at("epsilon") + 4)],
   ["its vocabulary holds a token twice", (bytes, at) => bytes.write("1", at("<0x"))],
