@@ -1,3 +1,5 @@
+import { KEY_PAGES } from "../settings/tokens/key-pages.ts";
+
 /** A service on the internet that can read texts for the search by meaning. */
 export interface CloudService {
   /** As the main part knows it. */
@@ -10,11 +12,8 @@ export interface CloudService {
 }
 
 export const CLOUD_SERVICES: readonly CloudService[] = [
-  {
-    ...{ id: "gemini", name: "Google Gemini", maker: "Google" },
-    keyPage: "https://aistudio.google.com/apikey",
-  },
-  { id: "openai", name: "OpenAI", maker: "OpenAI", keyPage: "https://platform.openai.com/api-keys" },
+  { id: "gemini", name: "Google Gemini", maker: "Google", keyPage: KEY_PAGES.gemini },
+  { id: "openai", name: "OpenAI", maker: "OpenAI", keyPage: KEY_PAGES.openai },
 ];
 
 /** Nothing for a model on this computer. */

@@ -36,7 +36,7 @@ export function modelMenuOptions<Model extends CatalogModel>(
 }
 
 /** Agent programs bring their own models; all others are reached through a provider. */
-export function placeIdOf({ runtime, executionTargetId }: CatalogModel): string {
+function placeIdOf({ runtime, executionTargetId }: CatalogModel): string {
   return runtime.startsWith("external-")
     ? runtime
     : executionTargetId.slice(0, executionTargetId.indexOf(":"));

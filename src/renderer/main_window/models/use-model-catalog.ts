@@ -43,6 +43,8 @@ export function useModelCatalog(): ModelCatalogAccess {
   const { data, error, refetch } = useQuery({
     queryKey,
     queryFn: () => ask<ModelCatalog>(ModelCatalogIpcChannel.GET_AVAILABLE, { userId }),
+    // Nobody has heard of changes while no models were shown.
+    staleTime: 0,
   });
   const change = useMutation({
     mutationKey: queryKey,

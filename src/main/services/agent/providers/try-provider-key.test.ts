@@ -14,15 +14,17 @@ afterAll(() => services.close());
 
 describe.each(PROVIDERS)("A key of %s", (type) => {
   it.each([
-    ["accepted", undefined],
-    // Its account only lacks the model that was asked.
-    ["accepted", "unknown-model"],
-    ["wrong-key", "wrong-key"],
-    ["empty-account", "empty-account"],
-    ["rate-limit", "rate-limit"],
-    ["provider-down", "provider-down"],
-  ] as const)("is %s when the answer is %s", async (verdict, refusal) => {
-    services.reply = () => (refusal ? { refusal } : { text: "Yes." });
+    ["accepted", { text: "Yes." }],
+    // All that it may say has gone into its thoughts.
+    ["accepted", { reasoning: "Shall I?" }],
+    // The account only lacks the model that was asked.
+    ["accepted", { refusal: "unknown-model" }],
+    ["wrong-key", { refusal: "wrong-key" }],
+    ["empty-account", { refusal: "empty-account" }],
+    ["rate-limit", { refusal: "rate-limit" }],
+    ["provider-down", { refusal: "provider-down" }],
+  ] as const)("is %s when the reply is %j", async (verdict, reply) => {
+    services.reply = () => reply;
     expect(await tryProviderKey(type, "key-1", services.baseUrls[type])).toBe(verdict);
   });
 

@@ -8,7 +8,7 @@ import { explainModelFailure, ModelCallError, type ModelFailureKind } from "../e
 import { askToKeepNothing } from "./ask-to-keep-nothing.ts";
 import { connectToCloudProvider } from "./provider-instance.ts";
 
-const TIMEOUT_MS = 20_000;
+const TIMEOUT_MS = 15_000;
 /** The fewest that every provider takes. */
 const MAX_OUTPUT_TOKENS = 16;
 

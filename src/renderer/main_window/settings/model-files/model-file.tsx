@@ -14,7 +14,7 @@ import { useAccount } from "../../queries/account.ts";
 import { SettingRow } from "../setting-list.tsx";
 import { explainModelFile } from "./explain-model-file.ts";
 
-interface ModelFileProps {
+export interface ModelFileProps {
   /** What the file is for: "Gemma 4". */
   readonly model: string;
   /** Lets the user choose a file, and stores it once it has been checked. */

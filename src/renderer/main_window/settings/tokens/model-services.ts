@@ -1,19 +1,20 @@
 import { SettingsLegacyIpcChannel } from "../../../../../shared/channels/settings-legacy.ts";
 import type { KeyVerdict } from "../../../../../shared/models/key-verdict.ts";
 import { askOlder } from "../../bridge/ask-older.ts";
+import { KEY_PAGES } from "./key-pages.ts";
 import type { TokenService, TokenTrial } from "./token-services.ts";
 
 /** The services on the internet whose models work with the user's own key. */
 export const MODEL_SERVICES: readonly TokenService[] = [
-  modelService("openai", "OpenAI", "https://platform.openai.com/api-keys"),
-  modelService("gemini", "Google", "https://aistudio.google.com/apikey", "Google Gemini"),
-  modelService("anthropic", "Anthropic", "https://console.anthropic.com/settings/keys"),
-  modelService("xai", "xAI", "https://console.x.ai"),
+  modelService("openai", "OpenAI"),
+  modelService("gemini", "Google", "Google Gemini"),
+  modelService("anthropic", "Anthropic"),
+  modelService("xai", "xAI"),
 ];
 
-function modelService(id: string, maker: string, tokenPage: string, name = maker): TokenService {
+function modelService(id: keyof typeof KEY_PAGES, maker: string, name = maker): TokenService {
   return {
-    ...{ id, name, maker, word: "key", tokenPage },
+    ...{ id, name, maker, word: "key", tokenPage: KEY_PAGES[id] },
     purpose: `You pay ${maker} for what you use. The test is one short question, which costs far less than a cent.`,
     loss: `Whatever uses models of ${maker} stops working until there is another one.`,
     check: async () => explainVerdict(maker, await tryKey(id)),
