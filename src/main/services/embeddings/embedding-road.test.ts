@@ -88,6 +88,10 @@ it("forgets deleted texts while embedding is switched off, and catches up afterw
   await vault.choose(ON);
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(vault.blocks()));
   expect((await vault.readVectors()).text).toContain("midnight");
+
+  await vault.choose({ "embedding-enabled": false });
+  vault.deleteNotes();
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual([]));
 });
 
 it("forgets deleted texts at once while an earlier job waits for a key", async () => {

@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
@@ -35,6 +36,8 @@ const OCCASIONS = [
   DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
 ];
 
+const DeletedDatastoreSchema = z.object({ vaultId: z.string(), datastoreGuid: z.string() });
+
 /**
  * Puts together all that embeds a vault's texts. From then on the open vault is kept up to date with the user's choice of a
  * model, until `stopAtEnd` has what it is given done.
@@ -67,6 +70,12 @@ export async function loadEmbeddingOperation(
 
   const eventBus = container.resolve(ServiceTokens.CentralEventBus);
   const subscriptions = OCCASIONS.map((type) => eventBus.subscribe(type, () => embedder.begin()));
+  subscriptions.push(
+    eventBus.subscribe(DatastoreEventType.DELETE_COMPLETED, ({ data }) => {
+      const { vaultId, datastoreGuid } = DeletedDatastoreSchema.parse(data);
+      void embedder.onDatastoreDeleted(vaultId, datastoreGuid);
+    }),
+  );
   stopAtEnd(async () => {
     for (const unsubscribe of subscriptions) unsubscribe();
     embedder.stop();

@@ -115,6 +115,11 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
       publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, completion);
     },
+    deleteNotes(): void {
+      client.db.run("DELETE FROM block");
+      client.db.run("UPDATE datastore SET status = 'deleted'");
+      publish(DatastoreEventType.DELETE_COMPLETED, { vaultId: VAULT_ID, datastoreGuid: datastoreId });
+    },
     /** Takes the notes back to the state after an earlier import. Without notice, as when the application ends then. */
     async rewind(targetSequence: number, isNoticed = true): Promise<void> {
       const threads = new PackageWorker(logger);
