@@ -36,7 +36,7 @@ const OCCASIONS = [
   DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
 ];
 
-const DeletedDatastoreSchema = z.object({ vaultId: z.string(), datastoreGuid: z.string() });
+const DeletedDatastoreSchema = z.object({ datastoreGuid: z.string() });
 
 /**
  * Puts together all that embeds a vault's texts. From then on the open vault is kept up to date with the user's choice of a
@@ -72,8 +72,8 @@ export async function loadEmbeddingOperation(
   const subscriptions = OCCASIONS.map((type) => eventBus.subscribe(type, () => embedder.begin()));
   subscriptions.push(
     eventBus.subscribe(DatastoreEventType.DELETE_COMPLETED, ({ data }) => {
-      const { vaultId, datastoreGuid } = DeletedDatastoreSchema.parse(data);
-      void embedder.onDatastoreDeleted(vaultId, datastoreGuid);
+      const deleted = DeletedDatastoreSchema.safeParse(data);
+      if (deleted.success) void embedder.onDatastoreDeleted(deleted.data.datastoreGuid);
     }),
   );
   stopAtEnd(async () => {

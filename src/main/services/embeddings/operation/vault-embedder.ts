@@ -99,9 +99,10 @@ export class VaultEmbedder {
   }
 
   /** While embedding is switched off, nobody else takes out the vectors of a datastore that goes. */
-  async onDatastoreDeleted(vaultId: string, datastoreGuid: string): Promise<void> {
+  async onDatastoreDeleted(datastoreGuid: string): Promise<void> {
+    const vaultId = this.#parts.getActiveVaultId();
     try {
-      await this.#forgetDeleted(vaultId, datastoreGuid);
+      if (vaultId) await this.#forgetDeleted(vaultId, datastoreGuid);
     } catch (error) {
       // Maintenance finds them later.
       const details = { vaultId, datastoreGuid, error: messageOf(error) };

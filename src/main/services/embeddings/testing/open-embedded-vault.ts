@@ -118,7 +118,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
     deleteNotes(): void {
       client.db.run("DELETE FROM block");
       client.db.run("UPDATE datastore SET status = 'deleted'");
-      publish(DatastoreEventType.DELETE_COMPLETED, { vaultId: VAULT_ID, datastoreGuid: datastoreId });
+      publish(DatastoreEventType.DELETE_COMPLETED, { datastoreGuid: datastoreId });
     },
     /** Takes the notes back to the state after an earlier import. Without notice, as when the application ends then. */
     async rewind(targetSequence: number, isNoticed = true): Promise<void> {
