@@ -1,4 +1,4 @@
-import { symlinkSync, truncateSync } from "node:fs";
+import { statSync, symlinkSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
@@ -73,7 +73,7 @@ it("Files that hold no model are refused, and another one can be loaded after th
   const workerPool = await startWorkerPool();
   const folder = tempFolder();
   const short = modelFile(folder, "short.gguf");
-  truncateSync(short, 1_000_000);
+  truncateSync(short, statSync(short).size - 100);
   const open = (modelPath: string) => createEmbeddingProvider("local-llama", { modelPath, workerPool });
   await expect(open(join(folder, "gone.gguf")).embedQuery("a")).rejects.toThrow(
     "LOCAL_LLAMA_LOAD_ERROR: LOCAL_LLAMA_INVALID_MODEL: path does not resolve (gone.gguf)",

@@ -1,4 +1,4 @@
-import { truncateSync, writeFileSync } from "node:fs";
+import { statSync, truncateSync, writeFileSync } from "node:fs";
 import { totalmem } from "node:os";
 import { join } from "node:path";
 import { generateText, isStepCount, jsonSchema, Output, streamText, tool } from "ai";
@@ -119,13 +119,9 @@ it("Files that can't be used are refused, and the model beside them goes on", as
   const { open, pathOf } = await setUp();
   const options = { replies: [{ text: "Hello there." }] };
   const good = open("good", options);
-  for (const [name, size] of [
-    ["damaged", 50_000],
-    ["huge", totalmem() * 4],
-  ] as const) {
-    open(name, options);
-    truncateSync(pathOf(name), size);
-  }
+  for (const name of ["damaged", "huge"]) open(name, options);
+  truncateSync(pathOf("damaged"), statSync(pathOf("damaged")).size - 100);
+  truncateSync(pathOf("huge"), totalmem() * 4);
   writeFileSync(pathOf("junk"), "GGUF".padEnd(5000, "?"));
   const refusals = [
     ["missing", "LOCAL_GEMMA_INVALID_MODEL: path does not resolve"],

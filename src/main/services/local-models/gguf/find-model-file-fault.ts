@@ -8,7 +8,7 @@ const MAX_LAYERS = 512;
 const MAX_HEADS = 4096;
 const MAX_EXPERTS = 1024;
 const MAX_DIMENSIONS = 4;
-const TENSOR_TYPE_AND_OFFSET_BYTES = 12;
+const TENSOR_TYPE_BYTES = 4;
 const TOKENS = "tokenizer.ggml.tokens";
 const TOKENIZERS: readonly unknown[] = ["llama", "gpt2", "gemma4", "t5", "bert"];
 const ROPE_SCALINGS: readonly unknown[] = [undefined, "none", "linear", "yarn", "longrope"];
@@ -50,14 +50,25 @@ export async function findModelFileFault(path: string): Promise<string | undefin
   );
 }
 
-/** The binding takes these numbers for granted, and would go on reading for ever. */
+/**
+ * The binding takes the dimensions for granted, and would go on reading for ever. Where the file ends before its weights
+ * do, a download was broken off.
+ */
 async function checkTensors(reader: GgufFileReader, tensorCount: bigint): Promise<void> {
+  let leastBytes = 0;
   for (let index = 0n; index < tensorCount; index += 1n) {
     await reader.skip(await readCount(reader, "tensor name"));
     const dimensions = (await reader.read(4)).readUInt32LE();
     if (dimensions > MAX_DIMENSIONS) throw new Error(`a tensor has ${dimensions} dimensions`);
-    await reader.skip(8 * dimensions + TENSOR_TYPE_AND_OFFSET_BYTES);
+    const shape = await reader.read(8 * dimensions);
+    let weights = 1;
+    for (let at = 0; at < shape.length; at += 8) weights *= Number(shape.readBigUInt64LE(at));
+    await reader.skip(TENSOR_TYPE_BYTES);
+    const offset = Number((await reader.read(8)).readBigUInt64LE());
+    // No form of weights takes less than a bit for each.
+    leastBytes = Math.max(leastBytes, offset + Math.floor(weights / 8));
   }
+  await reader.skip(leastBytes);
 }
 
 function findLayerFault(traitOf: (name: string) => Trait): string | undefined {

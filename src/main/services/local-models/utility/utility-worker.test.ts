@@ -1,4 +1,4 @@
-import { readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import {
@@ -52,7 +52,7 @@ it("A damaged file fails its own tasks only, and not the application", async () 
   const pool = await startWorkerPool();
   const replies = [{ text: "All is well." }];
   const [sound, short, contradictory] = [1, 2, 3].map(() => writeModel({ family: "qwen3", replies }));
-  truncateSync(short!, 100_000);
+  truncateSync(short!, statSync(short!).size - 100);
   const bytes = readFileSync(contradictory!);
   bytes.write("<0x01>", bytes.indexOf("<0x00>"));
   writeFileSync(contradictory!, bytes);
