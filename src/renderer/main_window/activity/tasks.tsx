@@ -17,10 +17,9 @@ import { usePushed } from "../bridge/use-pushed.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
 import { toRun } from "../imports/earlier-imports.ts";
-import { isActive } from "../imports/import-run.ts";
 import { runStore } from "../imports/import-runs.ts";
+import { listActive } from "../imports/list-runs.ts";
 import type { ImportRuns } from "../imports/reduce-runs.ts";
-import { describeProgress } from "../imports/run-progress.ts";
 import { Badge, type Tone } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -120,7 +119,9 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     const operations = new Map(
       tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
     );
-    const told = [...operations.values()].map((operation) => {
+    const isAbove = ({ _id }: UiOperation) => listActive(runs).some(({ importId }) => importId === _id);
+    const done = [...operations.values()].filter((operation) => !isAbove(operation));
+    const told = done.map((operation) => {
       const happening = toHappening(operation, runs, scheduledNames);
       if (operation.vaultId === vaultId) return happening;
       const vault = vaults?.find(({ id }) => id === operation.vaultId);
@@ -148,7 +149,10 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     );
   }
   if (!tasks.data) return <TimelineSkeleton />;
-  if (happenings.length === 0) return <NoTasks isFiltered={filters.state !== undefined} />;
+  if (happenings.length === 0) {
+    const isBusy = listActive(runs).length > 0 || jobs?.some(isActiveJob);
+    return isBusy ? null : <NoTasks isFiltered={filters.state !== undefined} />;
+  }
   return (
     <Timeline
       key={place}
@@ -173,7 +177,6 @@ function toHappening(
   const isImport = IMPORT_TYPES.includes(operationType);
   const hasFailed = state === "failed" || state === "interrupted";
   const run = isImport ? runs.find(({ importId }) => importId === _id) : undefined;
-  const active = run && state === "running" && isActive(run) ? run : undefined;
   const mishap = isImport && hasFailed ? explainMishap(run ?? toRun(operation)) : undefined;
   const told = mishap
     ? []
@@ -185,9 +188,7 @@ function toHappening(
     subject: datastoreName ?? name,
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
     ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
-    ...(active?.progress !== undefined && { progress: active.progress }),
     note: [
-      active && describeProgress(active),
       // Not every message of the main part ends as a sentence.
       mishap?.reason.replace(/[^.?]$/, "$&.") ??
         (state === "interrupted" && "Kestrune was closed before it was done."),

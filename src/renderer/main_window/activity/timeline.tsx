@@ -5,7 +5,6 @@ import { formatClock } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { Moment } from "../primitives/moment.tsx";
-import { Progress } from "../primitives/progress.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { nameDay } from "./name-day.ts";
@@ -21,8 +20,6 @@ export interface Happening {
   readonly badge?: ReactNode;
   /** A second line, such as why it failed. */
   readonly note?: string;
-  /** How much of it is done, in per cent. */
-  readonly progress?: number;
   readonly href?: string;
 }
 
@@ -115,7 +112,7 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
 }
 
 function Row({ happening, focus }: { happening: Happening; focus: object }) {
-  const { icon: Icon, subject, text, badge, note, progress, time, href } = happening;
+  const { icon: Icon, subject, text, badge, note, time, href } = happening;
   const Element = href ? "a" : "div";
   return (
     <Element
@@ -133,7 +130,6 @@ function Row({ happening, focus }: { happening: Happening; focus: object }) {
           <span className="min-w-0 truncate text-text-secondary">{text}</span>
           {badge}
         </div>
-        {progress !== undefined && <Progress label={subject} value={progress} className="mt-2 mb-1.5" />}
         {note && <p className="mt-0.5 text-text-secondary">{note}</p>}
       </div>
       <Moment at={time} className="shrink-0 text-text-tertiary tabular-nums">

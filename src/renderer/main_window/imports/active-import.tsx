@@ -1,5 +1,6 @@
 import { formatShare } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
 import { Progress } from "../primitives/progress.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -8,14 +9,14 @@ import type { ImportRun } from "./import-run.ts";
 import { describeProgress } from "./run-progress.ts";
 
 /** An import that runs or waits. */
-export function ActiveImport({ run }: { run: ImportRun }) {
+export function ActiveImport({ run, className }: { run: ImportRun; className?: string }) {
   const { importId, datastoreName, datasourceName, state, progress = 0, isStopping } = run;
   const { icon: Icon, name: kind } = kindOf(datasourceName);
   const vault = useVault();
   const name = datastoreName || kind;
   const isRunning = state === "running";
   return (
-    <li className="flex items-start gap-3">
+    <li className={cx("flex items-start gap-3", className)}>
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline justify-between gap-4">

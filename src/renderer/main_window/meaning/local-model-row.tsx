@@ -44,8 +44,10 @@ interface LocalModelDialogProps {
   readonly onClose: () => void;
 }
 
-function LocalModelDialog({ path, isInUse, onClose }: LocalModelDialogProps) {
+function LocalModelDialog({ path, onClose, ...dialog }: LocalModelDialogProps) {
   const { id: userId } = useAccount().user;
+  // While the model is tried, it counts as the one in use.
+  const [isInUse] = useState(dialog.isInUse);
   const [wantsOther, setWantsOther] = useState(isInUse || path === null);
   const use = async () => {
     const chosen = wantsOther ? await chooseModelFile(userId) : path;

@@ -80,8 +80,8 @@ function SourceRow({ datastore, state, progress, maker }: SourceRowProps) {
   });
   const hints: Readonly<Record<EmbeddedSourceState, string>> = {
     embedded: "Can be found by meaning",
-    "in-progress": progress ?? "Comes next",
-    "to-do": "Comes next",
+    "in-progress": progress ?? "Waits for its turn",
+    "to-do": "Waits for its turn",
     failed: "Some of it could not be read.",
     "left-out": "Left out. Found by its words only.",
     "kept-from-ai": `Kept from the assistant, so it isn’t sent to ${maker} either.`,

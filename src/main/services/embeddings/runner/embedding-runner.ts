@@ -72,7 +72,9 @@ export class EmbeddingRunner implements AugmentationRunner {
       if (result.status === "completed" && payload.records.length > 0) trouble?.forget();
       return result;
     } catch (error) {
-      if (!context.abortController.signal.aborted) trouble?.note(error);
+      const isObstacle =
+        !context.abortController.signal.aborted && (await this.#services.isWanted(payload.modelKey));
+      if (isObstacle) trouble?.note(error);
       throw error;
     }
   }

@@ -1,3 +1,7 @@
+import { useStore } from "../../bridge/store.ts";
+import { ActiveImport } from "../../imports/active-import.tsx";
+import { runStore } from "../../imports/import-runs.ts";
+import { listActive } from "../../imports/list-runs.ts";
 import { useCoverage } from "../../meaning/use-coverage.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
@@ -5,13 +9,14 @@ import { isActiveJob } from "./job.ts";
 import { JobRow } from "./job-row.tsx";
 import { useJobs } from "./use-jobs.ts";
 
-/** All that is being worked on, the oldest first. Nothing while nothing is. */
+/** All that is being worked on: imports, then what follows from them. Nothing while nothing is. */
 export function ActiveJobs() {
   const { data: jobs = [] } = useJobs();
   const { data: datastores = [] } = useDatastores();
   const active = jobs.filter(isActiveJob).toReversed();
   const { data: coverage } = useCoverage({ enabled: active.length > 0 });
-  if (active.length === 0) return null;
+  const imports = listActive(useStore(runStore));
+  if (active.length + imports.length === 0) return null;
   return (
     <section
       aria-label="In progress"
@@ -19,6 +24,9 @@ export function ActiveJobs() {
     >
       <h2 className="font-semibold">In progress</h2>
       <ul className="-mx-2 max-w-4xl">
+        {imports.map((run) => (
+          <ActiveImport key={run.importId} run={run} className="px-2 py-2" />
+        ))}
         {active.map((job) => (
           <JobRow
             key={job.jobId}

@@ -10,7 +10,7 @@ const JOB = {
 
 it.each([
   [{ status: "running" }, null, "Being read, 75%", undefined],
-  [{ status: "pending_resume" }, null, "Comes next", undefined],
+  [{ status: "pending_resume" }, null, "Waits for its turn", undefined],
   [{ pauseReason: "user_pause" }, "key-refused", "Paused, 75%", "resume"],
   [
     { pauseReason: "credentials_expired" },

@@ -37,7 +37,7 @@ export function describeJob(
     return { badge: ["Running", "info"], summary: `Being read${progress}` };
   }
   const pause = explainPause(job, coverage);
-  if (!pause) return { badge: ["Waiting", "neutral"], summary: "Comes next" };
+  if (!pause) return { badge: ["Waiting", "neutral"], summary: "Waits for its turn" };
   const { label, ...why } = pause;
   const summary = `${label}${progress}${why.reason ? `. ${why.reason}` : ""}`;
   return { ...why, badge: [label, why.remedy === "resume" ? "neutral" : "warning"], summary };
