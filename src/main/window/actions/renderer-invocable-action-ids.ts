@@ -2,6 +2,8 @@
 export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
   "agent.context.compact",
   "block.previewAiMetadata",
+  "block.resolveFile",
+  "block.resolveFilePath",
   "navigation.blockDetails",
   "navigation.blockHierarchy",
   "navigation.getBlockContext",

@@ -31,7 +31,7 @@ async function saveCopy(path: string, defaultName: string): Promise<void> {
   else if (!answer.canceled) throw new Error(answer.message);
 }
 
-function attempt(done: string, work: Promise<unknown>): void {
+export function attempt(done: string, work: Promise<unknown>): void {
   work.catch((error: unknown) =>
     notify("error", `The file could not be ${done}. ${explainProblem(error).reason}`),
   );

@@ -17,7 +17,9 @@ const ICONS: Readonly<Record<MediaKind, LucideIcon>> = {
   file: File,
 };
 
-const SHOW_LABELS: Partial<Record<MediaKind, string>> = { picture: "Show", video: "Show", sound: "Listen" };
+const SHOW_LABELS: Partial<Record<MediaKind, string>> = {
+  ...{ picture: "Show", video: "Show", sound: "Listen", pdf: "Read" },
+};
 
 interface FileCardProps {
   readonly file: MediaFile;
@@ -51,7 +53,7 @@ export function FileCard({ file, address, actions = [], isMissing, onShow, onSho
       </div>
       {!isMissing && (
         <>
-          {file.kind === "pdf" ? (
+          {file.kind === "pdf" && !onShow ? (
             <Button size="small" disabled={!address} onClick={() => setReading(true)}>
               Read
             </Button>

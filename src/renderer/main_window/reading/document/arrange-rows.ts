@@ -149,7 +149,11 @@ class Arranger implements Arrangement {
       isQuiet: row.aside !== null || parent?.isQuiet === true,
       // A conversation often bears the name of its first message, which was said all the same.
       repeatsTitle:
-        index === 1 && parent !== null && !parent.row.speaker && !row.speaker && isSameText(row, parent.row),
+        this.#isFirstText(index) &&
+        parent !== null &&
+        !parent.row.speaker &&
+        !row.speaker &&
+        isSameText(row, parent.row),
       isOpen: this.#folds.chosen.get(row.id) ?? (!row.aside || isWithin(parent)),
       newPage: row.page !== null && row.page > (this.#rows[index - 1]?.page ?? 1) ? row.page : null,
       hasSpeaker: false,
@@ -160,6 +164,10 @@ class Arranger implements Arrangement {
       asides: null,
       hiddenBy: parent?.hiddenBy ?? hiddenByParent,
     };
+  }
+
+  #isFirstText(index: number): boolean {
+    return index === 1 || (index === 2 && this.#rows[1]?.textType === "frontmatter");
   }
 
   /** Asides that follow each other open and close as one. */

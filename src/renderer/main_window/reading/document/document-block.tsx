@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { CitedPagesContext } from "../../content/links/citation.tsx";
 import { Attachments } from "../../content/media/attachments.tsx";
+import { FileInPlace } from "../../content/media/file-in-place.tsx";
 import { formatCount } from "../../formats/numbers.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
@@ -22,7 +23,7 @@ interface DocumentBlockProps {
 export function DocumentBlock(props: DocumentBlockProps) {
   const { place, highlight, isMarked, onToggle, onChangeBranch } = props;
   const { row, asides, turn, isOpen } = place;
-  if (row.depth === 0 && place.hasChildren) return <Title place={place} />;
+  if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
   const isShown = !row.aside || isOpen;
@@ -122,6 +123,11 @@ function Title({ place: { row } }: { place: PlacedRow }) {
       {row.attachments.length > 0 && (
         <div className="pt-4 pb-1">
           <Attachments files={row.attachments} />
+        </div>
+      )}
+      {row.fileInPlace && (
+        <div className="pt-4 pb-1">
+          <FileInPlace blockId={row.id} {...row.fileInPlace} />
         </div>
       )}
     </header>

@@ -1,5 +1,6 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
+import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { toLocalDay } from "../to-local-day.ts";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { showProperties } from "./note-properties.ts";
@@ -18,6 +19,8 @@ export interface DocumentRow {
   readonly hasText: boolean;
   /** Files that belong to it but stand nowhere in its text. */
   readonly attachments: readonly Fields[];
+  /** It stands for a file that the import has left in its place. */
+  readonly fileInPlace: Omit<FileInPlaceProps, "blockId"> | null;
   /** Of a document that has pages: the one on which it begins. */
   readonly page: number | null;
   /** The web pages on which it rests. */
@@ -128,6 +131,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
       !isNameOf(attachments[0], block.content) &&
       (withoutMarkers(content.text) !== "" || hasObject(content)),
     attachments,
+    fileInPlace: readFileInPlace(entity, recordOf(metadata.processed_data)),
     page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
@@ -146,6 +150,12 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isEntry: block.is_entry === 1,
     message: isTurn ? readMessage(original, shape) : null,
   };
+}
+
+function readFileInPlace({ type, properties }: Fields, { previewRenderers }: Fields) {
+  const { location, ...file } = recordOf(properties);
+  if (type !== "File" || recordOf(location).scheme !== "system") return null;
+  return { properties: file, isText: listOf(previewRenderers).includes("text") };
 }
 
 /** Such as "Audio: Sync.mp3", which the file says as well. */

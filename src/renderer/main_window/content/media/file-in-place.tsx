@@ -1,0 +1,166 @@
+import { useQuery } from "@tanstack/react-query";
+import { ExternalLink, FolderOpen } from "lucide-react";
+import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
+import { decodeText } from "../../../../../shared/decode-text.ts";
+import { askToDo } from "../../bridge/ask.ts";
+import { runAction } from "../../bridge/run-action.ts";
+import type { MenuItem } from "../../primitives/menu.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { useAccount } from "../../queries/account.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useContentScope } from "../content-scope.ts";
+import { attempt } from "./file-actions.ts";
+import { FileCard } from "./file-card.tsx";
+import { Lightbox } from "./lightbox.tsx";
+import { type MediaFile, readMediaFile } from "./media-file.ts";
+import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
+import { Picture } from "./picture.tsx";
+import { Sound, Video } from "./players.tsx";
+import "../content.css";
+
+const PdfViewer = lazy(() => import("../../pdf/pdf-viewer.tsx"));
+
+const SHOWN = { picture: Picture, video: Video, sound: Sound };
+
+/** So much of a text is shown; its own program shows the rest. */
+const MOST_TEXT_BYTES = 1_000_000;
+/** The main part hands out no more at once. */
+const MOST_BYTES = 100 * 1024 ** 2;
+
+export interface FileInPlaceProps {
+  /** The block that stands for the file. */
+  readonly blockId: number;
+  readonly properties: Readonly<Record<string, unknown>>;
+  /** It holds text that can be read as it is. */
+  readonly isText: boolean;
+}
+
+/** A file that an import has left where it lies on this computer. It is read when somebody wants to see it. */
+export function FileInPlace({ blockId, properties, isText }: FileInPlaceProps) {
+  const file = readMediaFile(properties);
+  const vaultId = useContentScope()?.vaultId ?? "";
+  const rendering = useAccount().settings.datasourceMediaRendering as MediaRendering | undefined;
+  const { sizeBytes = 0 } = file;
+  const isShort = isText && file.kind === "file" && sizeBytes <= MOST_TEXT_BYTES;
+  const canShow =
+    (file.kind !== "file" || isShort) && sizeBytes <= MOST_BYTES && properties.readable !== false;
+  const [isWanted, setWanted] = useState(
+    canShow && (isShort || (file.kind !== "pdf" && isShownAtOnce(rendering, "filesystem", file))),
+  );
+  const actions = fileActionsInPlace(vaultId, blockId);
+  const card = (
+    <FileCard
+      file={file}
+      actions={[actions]}
+      onShow={canShow && !isShort ? () => setWanted(true) : undefined}
+    />
+  );
+  if (!isWanted) return card;
+  return (
+    <Content {...{ blockId, vaultId, file, isText: isShort, actions }} onClose={() => setWanted(false)}>
+      {card}
+    </Content>
+  );
+}
+
+interface ContentProps {
+  readonly blockId: number;
+  readonly vaultId: string;
+  readonly file: MediaFile;
+  readonly isText: boolean;
+  readonly actions: readonly MenuItem[];
+  readonly onClose: () => void;
+  /** Stands for the file as long as it can't be shown. */
+  readonly children: ReactNode;
+}
+
+function Content({ blockId, vaultId, file, isText, actions, onClose, children }: ContentProps) {
+  const {
+    data: bytes,
+    error,
+    refetch,
+  } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "file-in-place", blockId],
+    queryFn: async () =>
+      (
+        await runAction<{ bytes: Uint8Array<ArrayBuffer> }>("block.resolveFile", {
+          vaultId,
+          blockId: `${blockId}`,
+        })
+      ).bytes,
+    gcTime: 0,
+    retry: false,
+  });
+  const address = useAddress(bytes, file.mimeType);
+  if (error) {
+    return (
+      <>
+        {children}
+        <Problem
+          what="The file could not be read. It may have been moved or deleted."
+          error={error}
+          onRetry={refetch}
+        />
+      </>
+    );
+  }
+  if (!bytes || !address) return children;
+  if (isText) {
+    return (
+      <>
+        {children}
+        <pre className="mt-5 font-sans text-base whitespace-pre-wrap break-words">{decodeText(bytes)}</pre>
+      </>
+    );
+  }
+  if (file.kind === "pdf") {
+    return (
+      <>
+        {children}
+        <Lightbox name={file.name} actions={[actions]} onClose={onClose}>
+          <Suspense>
+            <PdfViewer address={address} />
+          </Suspense>
+        </Lightbox>
+      </>
+    );
+  }
+  if (file.kind === "file") return children;
+  const Shown = SHOWN[file.kind];
+  return <Shown file={file} address={address} actions={[actions]} onUnreadable={onClose} />;
+}
+
+/** Under which the page finds the bytes as long as they are shown. */
+function useAddress(bytes: Uint8Array<ArrayBuffer> | undefined, type: string): string | undefined {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    if (!bytes) return;
+    const made = URL.createObjectURL(new Blob([bytes], { type }));
+    setAddress(made);
+    return () => URL.revokeObjectURL(made);
+  }, [bytes, type]);
+  return address;
+}
+
+function fileActionsInPlace(vaultId: string, blockId: number): MenuItem[] {
+  const hand = async (channel: string) => {
+    const { absolutePath: path } = await runAction<{ absolutePath: string }>("block.resolveFilePath", {
+      vaultId,
+      blockId: `${blockId}`,
+    });
+    await askToDo(channel, { target: { type: "physical", path } });
+  };
+  return [
+    {
+      label: "Open in its program",
+      icon: ExternalLink,
+      onSelect: () => attempt("opened", hand(ShellIpcChannel.OPEN_FILE)),
+    },
+    {
+      label: "Show in folder",
+      icon: FolderOpen,
+      onSelect: () => attempt("shown", hand(ShellIpcChannel.REVEAL)),
+    },
+  ];
+}
