@@ -102,12 +102,15 @@ it("takes in a text of any length and encoding", async () => {
   const { blocks, find } = await importFolder({
     "log.md": `# Log\n\n${`${line}\n\n`.repeat(450)}`,
     "utf-16.md": Buffer.from("\uFEFFGrüße", "utf16le"),
+    "old.md": Buffer.from("Köln", "latin1"),
+    "footnote.md": "Rye[^1]\n\n[^1]: A kind of grass",
   });
   expect(blocks.filter(({ content }) => content === line)).toHaveLength(450);
   const { processed_data, entity } = find("log.md")!.metadata;
   expect(processed_data).toMatchObject({ wordCount: 900_002, headingCount: 1 });
   expect(entity.properties.file_size).toBe(processed_data.fileSize);
-  expect(blocks.some(({ content }) => content === "Grüße")).toBe(true);
+  const texts = blocks.map(({ content }) => content);
+  expect(texts).toEqual(expect.arrayContaining(["Grüße", "Köln", "[^1]: A kind of grass"]));
 });
 
 it("names chosen notes by what the archive calls them", async () => {

@@ -104,6 +104,7 @@ function blockifyText(
   return blockifyMarkdown(text, title, relativePath, {
     flavor: "gfm",
     includeFileRoot,
+    includeDefinitions: true,
     stableIdContext: {
       ...{ noteId: relativePath, noteTitle: title, notePath: relativePath },
       ...{ noteCreated: time.toISOString(), noteModified: time.toISOString() },

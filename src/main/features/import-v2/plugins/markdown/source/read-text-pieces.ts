@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { decodeText, encodingOf } from "../../../../../../../shared/decode-text.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 
 type FileReader = Pick<PluginContext["fsApi"], "createReadStream" | "validateReadable" | "toPhysicalPath">;
@@ -11,8 +12,7 @@ export const WHOLE_TEXT_BYTES = 4_000_000;
 /** At once: to wait for each of thousands of small files would take longer than to read them. */
 export function readWholeText(path: string, files: FileReader): string {
   files.validateReadable(path);
-  const bytes = readFileSync(files.toPhysicalPath(path));
-  return withUnixLines(new TextDecoder(encodingOf(bytes)).decode(bytes));
+  return withUnixLines(decodeText(readFileSync(files.toPhysicalPath(path))));
 }
 
 /** Gives a huge text piece by piece. Each ends between two paragraphs, where there are some. */
@@ -29,12 +29,6 @@ export async function* readTextPieces(path: string, files: FileReader): AsyncGen
     }
   }
   yield withUnixLines(text + (decoder?.decode() ?? ""));
-}
-
-/** Some editors write UTF-16, and say so in the first bytes. */
-function encodingOf(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
-  return bytes[0] === 0xfe && bytes[1] === 0xff ? "utf-16be" : "utf-8";
 }
 
 /** Programs that synchronise folders change the ends of lines, which must not change the notes. */

@@ -1,3 +1,4 @@
+import { decodeText } from "../../../../../../../shared/decode-text.ts";
 import { type CsvRecord, parseCsvSync } from "../../csv.ts";
 import { DocumentShapes } from "../../vocabulary/shapes.ts";
 import type { BlockifierInput, BlockifierResult } from "./inline-blockifier.ts";
@@ -10,7 +11,7 @@ const NOTHING: BlockifierResult = { blocks: [], resources: [] };
 /** Each row becomes a block that names its columns. */
 export async function blockifyCsvFile(input: BlockifierInput): Promise<BlockifierResult> {
   const { absolutePath, parentSourceUid, ctime, mtime, caps } = input;
-  const text = new TextDecoder().decode(await caps.readBytes(absolutePath));
+  const text = decodeText(await caps.readBytes(absolutePath));
   const rows = text.trim() === "" ? [] : readRows(text);
   if (!rows) return { ...NOTHING, stats: { parseError: 1 } };
   const rowCount = rows.length;

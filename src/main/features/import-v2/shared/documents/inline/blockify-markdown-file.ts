@@ -1,15 +1,22 @@
 import { basename } from "node:path";
+import { decodeText } from "../../../../../../../shared/decode-text.ts";
 import { getExtension } from "../../../../../filesystem/paths/mime-types.ts";
 import { blockifyMarkdown } from "../../markdown/blockify-markdown.ts";
 import { type BlockifierInput, type BlockifierResult, withParser } from "./inline-blockifier.ts";
 
 export async function blockifyMarkdownFile(input: BlockifierInput): Promise<BlockifierResult> {
   const { absolutePath, parentSourceUid, ctime, mtime, caps } = input;
-  const text = new TextDecoder().decode(await caps.readBytes(absolutePath));
+  const text = decodeText(await caps.readBytes(absolutePath));
   const name = basename(absolutePath);
   const title = name.slice(0, name.length - getExtension(name).length);
   const { blocks, stats } = await blockifyMarkdown(text, title, absolutePath, {
-    ...{ flavor: "gfm", includeFileRoot: false, defaultCtime: ctime, defaultMtime: mtime },
+    ...{
+      flavor: "gfm",
+      includeFileRoot: false,
+      includeDefinitions: true,
+      defaultCtime: ctime,
+      defaultMtime: mtime,
+    },
     stableIdContext: {
       ...{ noteId: parentSourceUid, noteTitle: title, notePath: absolutePath },
       ...{ noteCreated: ctime.toISOString(), noteModified: mtime.toISOString() },
