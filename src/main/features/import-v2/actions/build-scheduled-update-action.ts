@@ -55,6 +55,12 @@ export function connectScheduledUpdates(imports: ImportHandlers): ScheduledUpdat
       const sql = "SELECT 1 FROM datastore WHERE guid = ? AND status NOT IN ('deleting', 'deleted')";
       return vault.connect().get(sql, datastoreGuid) !== undefined;
     },
+    async findFolder(vaultId, datastoreGuid) {
+      const vault = await openImportVault(vaultId);
+      const sql =
+        "SELECT source_uri AS folder FROM datastore WHERE guid = ? AND source_domain = 'filesystem'";
+      return vault.connect().get<{ folder: string | null }>(sql, datastoreGuid)?.folder || undefined;
+    },
     resolveRoamDiscoveryService: async () => (await imports.sources.loadDiscovery()).roamDiscoveryService,
     getEventBus: () => findService(ServiceTokens.CentralEventBus),
   };

@@ -33,13 +33,17 @@ export async function recordPackagedEvent(
   }
 }
 
-/** The files of an imported folder are opened where they lay at the last import. */
+const FOLDERS_IN_USE: readonly string[] = ["filesystem", "markdown"];
+
+/** A folder in use is read again, and its files are opened, where it lay at the last import. */
 async function followMovedFolder(vault: WorkerDbClient, { input, refs }: TypedEventContext): Promise<void> {
-  if (input.datasourceName !== "filesystem") return;
+  // What is read anew lies in a copy.
+  if (!FOLDERS_IN_USE.includes(input.datasourceName) || input.metadata?.originalSourceUri !== undefined)
+    return;
   const folder = deriveDatastoreSourceUri(input.source as ImportSource);
   if (folder === "") return;
-  const sql = "UPDATE datastore SET source_uri = ? WHERE _id = ? AND source_domain = 'filesystem'";
-  await vault.execute(sql, [folder, refs.datastoreId]);
+  const sql = "UPDATE datastore SET source_uri = ? WHERE _id = ? AND source_domain = ?";
+  await vault.execute(sql, [folder, refs.datastoreId, input.datasourceName]);
 }
 
 export async function activateDatastore(vault: WorkerDbClient, datastoreId: number): Promise<void> {

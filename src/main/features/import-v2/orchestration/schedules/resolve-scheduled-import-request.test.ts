@@ -22,7 +22,10 @@ function resolve(datasourceName: string, details: Details) {
     datastoreConfig: { name: "Mine" },
     ...details,
   };
-  return resolveScheduledImportRequest(record, { resolveRoamDiscoveryService: async () => discovery });
+  return resolveScheduledImportRequest(record, {
+    resolveRoamDiscoveryService: async () => discovery,
+    findFolder: async (_, guid) => (guid === "moved" ? "/b/notes" : undefined),
+  });
 }
 
 const roamFile = (path: string) => ({
@@ -56,6 +59,11 @@ it.each<[string, Details, object]>([
     "filesystem",
     { source: folder, pluginConfig: { includeHidden: true }, regionScope: { rootId: 7 } },
     { source: notes, pluginConfig: { includeHidden: true }, regionScope: { rootId: 7 } },
+  ],
+  [
+    "filesystem",
+    { source: folder, datastoreId: "moved" },
+    { source: { ...notes, path: "/b/notes" }, datastoreId: "moved" },
   ],
   ["codex-local", { source: folder, regionScope: { rootId: 7 } }, { source: notes }],
   [

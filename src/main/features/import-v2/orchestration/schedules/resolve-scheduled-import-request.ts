@@ -6,6 +6,7 @@ import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
 import type { ScheduledUpdateCallbacks } from "./scheduled-update-callbacks.ts";
 
 type Discovery = Pick<RoamDiscoveryService, "getLatestBackupFile" | "getGraphByName">;
+type Callbacks = Pick<ScheduledUpdateCallbacks, "resolveRoamDiscoveryService" | "findFolder">;
 type WhatToImport = Pick<ImportInput, "source" | "pluginConfig" | "regionScope">;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.schedules");
@@ -13,7 +14,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.import-v2.schedule
 /** What to import now. Fails when there is nothing that could be imported. */
 export async function resolveScheduledImportRequest(
   record: BaseDatastoreImportSchedule,
-  callbacks: Pick<ScheduledUpdateCallbacks, "resolveRoamDiscoveryService">,
+  callbacks: Callbacks,
 ): Promise<ImportInput> {
   const { vaultId, datasourceName, datastoreId, datastoreConfig, _taskId: scheduleTaskId } = record;
   return {
@@ -30,9 +31,9 @@ export async function resolveScheduledImportRequest(
 
 async function findWhatToImport(
   record: BaseDatastoreImportSchedule,
-  { resolveRoamDiscoveryService }: Pick<ScheduledUpdateCallbacks, "resolveRoamDiscoveryService">,
+  { resolveRoamDiscoveryService, findFolder }: Callbacks,
 ): Promise<WhatToImport> {
-  const { source, pluginConfig, regionScope } = record;
+  const { source, pluginConfig, regionScope, vaultId, datastoreId } = record;
   const databasePath = source.type === "system-path" ? source.location : undefined;
   switch (record.datasourceName) {
     case "roam-research":
@@ -49,12 +50,14 @@ async function findWhatToImport(
         source: { type: "data", data: { mode: "default-database" } },
         ...(databasePath && { pluginConfig: { databasePath } }),
       };
-    case "filesystem":
+    case "filesystem": {
+      const folder = datastoreId && !regionScope ? await findFolder(vaultId, datastoreId) : undefined;
       return {
-        source: toFolderSource(source),
+        source: toFolderSource(folder ? { type: "directory", path: folder } : source),
         ...(pluginConfig && { pluginConfig }),
         ...(regionScope && { regionScope }),
       };
+    }
     case "codex-local":
     case "claude-code-local":
       return { source: toFolderSource(source), ...(pluginConfig && { pluginConfig }) };

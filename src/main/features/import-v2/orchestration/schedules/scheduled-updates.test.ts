@@ -46,6 +46,7 @@ beforeEach(() => {
     ...{ handleStartImport: start, updateActionInput, unregisterTask },
     getTask: () => task,
     hasDatastore: async (_: string, guid: string) => datastores.includes(guid),
+    findFolder: async () => undefined,
     resolveRoamDiscoveryService: async () => undefined,
     getEventBus: () => bus,
   };
