@@ -23,13 +23,15 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
 
   await ada.click("link", /^Papers/, "right");
   await ada.click("menuitem", "Details");
-  writeFileSync(join(folder, "new.txt"), "");
+  writeFileSync(join(folder, "new.txt"), "The rye is ripe.");
   await ada.click("button", "Run Update of “Papers” now");
   await ada.read("4 files");
   await ada.click("button", "Read");
   await ada.click("treeitem", /^letters/);
   await ada.click("treeitem", /^dear.md/);
   await ada.read("The boat is yours.");
+  await ada.click("treeitem", /^new.txt/);
+  await ada.read("The rye is ripe.");
 
   const moved = `${folder} of Ada`;
   renameSync(folder, moved);

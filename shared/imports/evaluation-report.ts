@@ -69,6 +69,8 @@ export const ImporterWarningSchema = z.object({
   /** For the person whose source it is. */
   message: z.string(),
   count: z.number(),
+  /** What stood in the way, where the message doesn't say it. */
+  cause: z.string().optional(),
 });
 export type ImporterWarning = z.infer<typeof ImporterWarningSchema>;
 
@@ -91,6 +93,8 @@ export const EvaluationReportSchema = z.object({
   pluginEvaluation: z.record(z.string(), AnyRecord).nullable(),
   /** Older reports have none. */
   importerWarnings: z.array(ImporterWarningSchema).optional(),
+  /** How many files of the source the vault lacks, or their text. */
+  leftOutFiles: z.number().optional(),
   collectionWarnings: z.array(CollectionWarningSchema),
 });
 export type EvaluationReport = z.infer<typeof EvaluationReportSchema>;

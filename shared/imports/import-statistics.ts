@@ -43,10 +43,14 @@ export interface ImportStatistics {
   resources?: {
     total: number;
     copied: number;
+    /** Those that the source didn't have before. */
+    added?: number;
     deduplicated: number;
     totalBytes: number;
     deduplicatedBytes: number;
   };
+  /** How many files of the source the vault lacks, or their text. */
+  leftOutFiles?: number;
 }
 
 export function emptyImportStatistics(): ImportStatistics {

@@ -12,6 +12,7 @@ const ReadwiseEvalWidgets = lazyPart(() => import("./readwise-eval-widgets.tsx")
 const MboxEvalWidgets = lazyPart(() => import("./mbox-eval-widgets.tsx"));
 const MarkdownEvalWidgets = lazyPart(() => import("./markdown-eval-widgets.tsx"));
 const WordEvalWidgets = lazyPart(() => import("./word-eval-widgets.tsx"));
+const PdfEvalWidgets = lazyPart(() => import("./pdf-eval-widgets.tsx"));
 const CsvEvalWidgets = lazyPart(() => import("./csv-eval-widgets.tsx"));
 const OtterEvalWidgets = lazyPart(() => import("./otter-eval-widgets.tsx"));
 const LocalAiEvalWidgets = lazyPart(() => import("./local-ai-eval-widgets.tsx"));
@@ -32,6 +33,7 @@ const WIDGETS = new Map<string, LazyPart<object>>(
     mbox: MboxEvalWidgets,
     markdown: MarkdownEvalWidgets,
     word: WordEvalWidgets,
+    pdf: PdfEvalWidgets,
     csv: CsvEvalWidgets,
     otter: OtterEvalWidgets,
     "otter-docx": OtterEvalWidgets,

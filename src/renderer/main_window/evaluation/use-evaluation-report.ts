@@ -16,15 +16,29 @@ export function useEvaluationReport(datastoreGuid: string, importId: string) {
     queryKey: [QueryFamily.CONTENT, vaultId, "evaluation", datastoreGuid, importId],
     queryFn: async () => {
       const eventSequence = await findEventSequence(importId);
-      const { report } = await ask<{ report: EvaluationReport | null }>(
-        DatastoreIpcChannel.GET_EVALUATION_REPORT,
-        { vaultId, datastoreGuid, eventSequence, isBrief: true } satisfies GetEvaluationReportRequest,
-      );
+      const report = await fetchReport({ vaultId, datastoreGuid, eventSequence });
       if (report?.importId !== importId) return null;
       await fetchWidgets(report.datasourceName);
       return report;
     },
   });
+}
+
+/** What the latest import that changed a source has written about itself. */
+export function useLatestReport(datastoreGuid: string) {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "evaluation", datastoreGuid],
+    queryFn: () => fetchReport({ vaultId, datastoreGuid }),
+  });
+}
+
+async function fetchReport(request: GetEvaluationReportRequest): Promise<EvaluationReport | null> {
+  const { report } = await ask<{ report: EvaluationReport | null }>(
+    DatastoreIpcChannel.GET_EVALUATION_REPORT,
+    { ...request, isBrief: true },
+  );
+  return report;
 }
 
 /** Reports are asked for by their place in the source's history. Without one it may still be the latest. */

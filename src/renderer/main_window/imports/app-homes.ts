@@ -1,6 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
+import { MARKDOWN } from "../../../../shared/datasources/sources/markdown.ts";
 import { LOCAL_AI_PLUGIN_IDS, type LocalAiAppHomeDiscovery } from "../../../../shared/imports/local-ai.ts";
 import { ask } from "../bridge/ask.ts";
 import { changeDraft, draftStore } from "./import-draft.ts";
@@ -33,7 +35,7 @@ async function findAppHomes(): Promise<readonly AppHome[]> {
 /** Nobody has to look for a folder that is known. A source that is updated has its own. */
 export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {
   const home = useAppHomes().find((each) => each.kind === kind);
-  const isFolderInUse = home !== undefined || kind === "filesystem";
+  const isFolderInUse = home !== undefined || kind === FILESYSTEM.id || kind === MARKDOWN.id;
   const path = (isFolderInUse && sourceUri) || home?.path;
   useEffect(() => {
     if (path !== undefined && draftStore.value.paths.length === 0) changeDraft({ paths: [path] });

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { describeOutcome, explainMishap } from "./describe-end.ts";
+import { describeEnd, describeOutcome, explainMishap } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
 
 const run = (fields: Partial<ImportRun>): ImportRun => ({
@@ -17,6 +17,20 @@ it.each([
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 0 } }, "Nothing had changed"],
   [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Brought up to date"],
 ] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
+
+it.each([
+  ["pdf", "Added 1 block. Left out: 2 files"],
+  ["filesystem", "Added 1 block. Left out: the text of 2 files"],
+])("tells what an import from %s could not bring", (datasourceName, text) => {
+  expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
+});
+
+it("says of a document what is wrong with it when there is no other", () => {
+  const error = { message: "PDF import failed before text extraction. a.pdf: No password given" };
+  expect(explainMishap(run({ state: "failed", error })).reason).toMatch(
+    /^“a.pdf” is protected by a password\./,
+  );
+});
 
 it("gives the reason of a failure without saying twice that it failed", () => {
   const error = { message: "Failed to parse the file a.json: It breaks off." };

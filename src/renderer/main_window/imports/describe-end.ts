@@ -1,5 +1,7 @@
+import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
+import { recogniseDocumentTrouble } from "../problems/explain-document-trouble.ts";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
@@ -32,9 +34,19 @@ function describeChanges(
   return told.charAt(0).toUpperCase() + told.slice(1);
 }
 
+/** "Left out: 7 files". Of a folder every file is listed, but its text may be missing. */
+export function describeLeftOut(count: number | undefined, datasourceName: string): string | undefined {
+  if (!count) return undefined;
+  const files = countOf(count, "file");
+  return `Left out: ${datasourceName === FILESYSTEM.id ? `the text of ${files}` : files}`;
+}
+
 /** How an import ended, in one line. */
 export function describeEnd(run: ImportRun): string {
-  if (run.state === "completed") return describeOutcome(run);
+  if (run.state === "completed") {
+    const leftOut = describeLeftOut(run.outcome?.leftOutFiles, run.datasourceName);
+    return [describeOutcome(run), leftOut].filter(Boolean).join(". ");
+  }
   const { label, reason } = explainMishap(run);
   return `${label}. ${reason}`;
 }
@@ -83,10 +95,18 @@ export function explainMishap(run: ImportRun): Mishap {
     default: {
       // It says already that something failed.
       const message = error?.message.replace(/^Failed to [^:]+: /, "") ?? "";
-      const reason = REASONS[code] ?? (inPlainWords(message) || explainCode(code));
+      const reason =
+        REASONS[code] ?? (explainDocument(message) || inPlainWords(message) || explainCode(code));
       return { label: "Failed", reason, remains, needsOtherFile };
     }
   }
+}
+
+/** For documents of which none could be imported. The message names the first. */
+function explainDocument(message: string): string | undefined {
+  const [told, name] = /^(?:PDF import failed|No selected PDFs)[^.]*\. (.+?\.pdf)\b/s.exec(message) ?? [];
+  const trouble = told && recogniseDocumentTrouble(message.slice(told.length));
+  return trouble ? `“${name}” ${trouble.one}. ${trouble.remedy}` : undefined;
 }
 
 /** For older failures, of which no words are kept that could quote something private. */

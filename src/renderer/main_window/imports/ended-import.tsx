@@ -6,7 +6,7 @@ import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
-import { describeOutcome } from "./describe-end.ts";
+import { describeLeftOut, describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
 
@@ -15,13 +15,15 @@ const NEWS_MS = 3_600_000;
 
 /** One line for what went well; for what didn't, the reason and the ways on. */
 export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }) {
-  const { importId, datastoreName, datasourceName, state, endedAt = 0 } = run;
+  const { importId, datastoreName, datasourceName, state, outcome, endedAt = 0 } = run;
+  const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
+  const leftOut = describeLeftOut(outcome?.leftOutFiles, datasourceName);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const entryCount = useEntryCounts()?.get(datastore?._id ?? -1);
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
   const isDone = state === "completed";
   // As long as nothing else has changed the source, all its entries came with this import.
-  const isAllOfIt = datastore?.blockCount === run.outcome?.added;
+  const isAllOfIt = datastore?.blockCount === outcome?.added;
   const entries = datastore && entryCount && isAllOfIt ? describeEntries(datastore, entryCount) : undefined;
   return (
     <li className="relative flex items-start gap-3 rounded-lg px-3 py-2.5 transition-colors hover:bg-surface-1 dark:hover:bg-surface-2">
@@ -29,7 +31,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline gap-2.5">
           <a
-            href={hrefTo(`/imports/${encodeURIComponent(importId)}`)}
+            href={report}
             className="truncate font-medium outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-focus"
           >
             {datastoreName || kind}
@@ -37,7 +39,20 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
           <Moment at={endedAt} className="relative shrink-0 text-text-tertiary" />
         </p>
         {isDone ? (
-          <p className="text-text-secondary">{describeOutcome(run, entries)}</p>
+          <p className="text-text-secondary">
+            {describeOutcome(run, entries)}
+            {leftOut && (
+              <>
+                {". "}
+                <a
+                  href={report}
+                  className="relative rounded text-warning-foreground underline underline-offset-2"
+                >
+                  {leftOut}
+                </a>
+              </>
+            )}
+          </p>
         ) : (
           <Mishap run={run} isOpen={isOpen} />
         )}

@@ -1,4 +1,5 @@
 import { AudioLines, FileCheck, FileText, Folder, FolderCheck, Image, type LucideIcon } from "lucide-react";
+import { listNames } from "../formats/list-names.ts";
 import { countOf, formatBytes } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -42,14 +43,6 @@ function describe({ name, guide }: Importer, isCertain: boolean, fileCount: numb
   // Without a main file, the kind of a file is all there is to know it by. What lies in use here is no export.
   if (!guide.mainFile || guide.mainFile.folderOf) return name;
   return isCertain ? `${name} export` : `This may be an export of ${name}`;
-}
-
-const SHOWN_NAMES = 3;
-
-function listNames(names: readonly string[]): string {
-  const shown = names.slice(0, SHOWN_NAMES).map((name) => `“${name}”`);
-  const more = names.length - shown.length;
-  return new Intl.ListFormat().format(more > 0 ? [...shown, `${more} more`] : shown);
 }
 
 function Contents({

@@ -32,7 +32,7 @@ import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
-import { cleanPath, isWholePath } from "./recognise-export.ts";
+import { cleanPath, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useSettled } from "./use-settled.ts";
@@ -69,7 +69,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const hasChoice = updatable.length > 0 && !found?.folderContents;
   const targetGuid = (updated ?? follower)?.guid ?? (hasChoice ? ownChoice : null);
   const target = updatable.find(({ guid }) => guid === targetGuid);
-  const name = draft.name ?? suggestName(found?.folderContents ? found : importer, datastores);
+  const name = draft.name ?? suggestName(nameOfSource(found, importer), datastores);
   const nameError = useNameError(name);
 
   const choice = useMutation({

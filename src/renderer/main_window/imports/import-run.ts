@@ -7,6 +7,8 @@ export interface ImportOutcome {
   readonly removed?: number;
   /** Pictures and other files that came with it. */
   readonly files?: number;
+  /** Files of the source that are not in the vault, or not their text. The import's report says why. */
+  readonly leftOutFiles?: number;
   readonly durationMs?: number;
 }
 

@@ -6,7 +6,6 @@ import { TextField } from "../primitives/field.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { changeDraft } from "./import-draft.ts";
-import type { Importer } from "./importers.ts";
 import { useSettled } from "./use-settled.ts";
 
 interface NewSourceFieldsProps {
@@ -32,8 +31,8 @@ export const NewSourceFields = ({ name, nameError, description }: NewSourceField
   </div>
 );
 
-/** The name of the kind, with a number if there is one like it. */
-export function suggestName({ name }: Pick<Importer, "name">, datastores: readonly UiDatastore[]): string {
+/** The name, with a number if there is one like it. */
+export function suggestName(name: string, datastores: readonly UiDatastore[]): string {
   const taken = new Set(datastores.map((datastore) => datastore.name.toLowerCase()));
   let suggestion = name;
   for (let number = 2; taken.has(suggestion.toLowerCase()); number++) suggestion = `${name} ${number}`;

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { PathNode } from "../../../../shared/channels/filesystem.ts";
-import { cleanPath, recogniseExport } from "./recognise-export.ts";
+import { cleanPath, nameOfSource, recogniseExport } from "./recognise-export.ts";
 
 const node = (name: string, children?: PathNode[]): PathNode => ({
   ...{ name, path: `/${name}`, size: 10, createdAt: new Date(0), updatedAt: new Date(0) },
@@ -14,6 +14,7 @@ const importer = {
 };
 const mainFile = { name: "chats.json", pattern: /^chats\.json$/, holds: "Chats" };
 const withMainFile = { ...importer, guide: { ...importer.guide, mainFile } };
+const ofFiles = { ...importer, supportsDirectory: false as const, supportsMultipleFiles: true };
 const unpacked = node("export", [node("chats.json"), node("files", [node("a.png")])]);
 const newer = node("newer", [{ ...node("chats.json"), updatedAt: new Date(1) }]);
 
@@ -74,6 +75,15 @@ it("joins files where the importer takes several, and says what it leaves out", 
   }
   const { exports } = recogniseExport(letters, { ...importerOfFiles, supportsMultipleFiles: false });
   expect(exports.map(({ files }) => files)).toEqual([undefined, undefined]);
+});
+
+it.each([
+  ["a folder of notes", node("Diary", [node("a.json")]), importer, "Diary"],
+  ["a folder of documents", node("Letters", [node("a.json"), node("b.json")]), ofFiles, "Letters"],
+  ["a single note", node("a.json"), importer, "Chats"],
+  ["an export", unpacked, withMainFile, "Chats"],
+])("names %s as its owner would", (_what, chosen, wanted, name) => {
+  expect(nameOfSource(recogniseExport([chosen], wanted).exports[0], wanted)).toBe(name);
 });
 
 it.each([

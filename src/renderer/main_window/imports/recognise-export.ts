@@ -17,6 +17,8 @@ export interface FoundExport extends Omit<PathNode, "children"> {
   readonly folderContents?: FolderContents;
   /** Of several files that are imported together. The export's own path and name are those of the first. */
   readonly files?: readonly PathNode[];
+  /** The folder that they all lie in, when it was chosen itself. */
+  readonly folderName?: string;
   /** What was chosen with them and can't be imported. */
   readonly leftOut?: readonly string[];
 }
@@ -72,14 +74,25 @@ function joinFiles(chosen: readonly PathNode[], importer: Wanted): FoundExport |
   const [first, ...others] = files;
   if (!first || others.length === 0) return undefined;
   const leftOut = chosen.filter((each) => !each.isDirectory && !files.includes(each));
+  const [folder, ...more] = chosen;
   return {
     ...first,
     updatedAt: new Date(Math.max(...files.map((file) => Number(file.updatedAt)))),
     ...{ isCertain: true, isUnmistakable: false },
     contents: sumUp(files),
     files,
+    ...(folder!.isDirectory && more.length === 0 && { folderName: folder!.name }),
     ...(leftOut.length > 0 && { leftOut: leftOut.map(({ name }) => name) }),
   };
+}
+
+/** People name their folders after what they put there; an export has whatever name its service gave it. */
+export function nameOfSource(
+  found: FoundExport | undefined,
+  { name, guide }: Pick<Wanted, "name" | "guide">,
+) {
+  const isOwnFolder = found?.isDirectory && !guide.mainFile;
+  return (isOwnFolder ? found.name : found?.folderName) || name;
 }
 
 function describeExport(place: PathNode, { guide }: Wanted, isAllKnown: boolean): FoundExport {

@@ -1,4 +1,5 @@
 import { ImportRunEventType, ImportV2EventType } from "../../../../shared/channels/import.ts";
+import { PDF } from "../../../../shared/datasources/sources/pdf.ts";
 import type { ImportStatus } from "../../../../shared/imports/import-acknowledgment.ts";
 import type {
   ImportCompleted,
@@ -112,9 +113,8 @@ function move(
 }
 
 function complete(run: ImportRun, event: ImportCompleted): ImportRun {
-  const { statistics, durationMs, datastore } = event;
+  const { statistics, durationMs, datastore, eventSequence } = event;
   const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
-  const { total = 0, copied = 0 } = statistics.resources ?? {};
   return end(run, event, {
     state: "completed",
     ...(datastore && { datastoreId: datastore._id }),
@@ -122,12 +122,22 @@ function complete(run: ImportRun, event: ImportCompleted): ImportRun {
       added: blocksAdded,
       changed: blocksModified,
       removed: blocksDeleted,
-      // A newer export brings those again that are there already.
-      files: run.operation === "update" ? copied : total,
+      files: countFiles(run, event),
       // Without the time for which it waited.
       durationMs: statistics.timing.totalDuration || durationMs,
+      // Without changes there is no report that could say more, and the person has heard of them before.
+      ...(eventSequence !== undefined &&
+        statistics.leftOutFiles && { leftOutFiles: statistics.leftOutFiles }),
     },
   });
+}
+
+function countFiles({ operation }: ImportRun, { datasourceName, statistics }: ImportCompleted): number {
+  // The documents themselves, of which is told already.
+  if (datasourceName === PDF.id) return 0;
+  const { total = 0, added = 0 } = statistics.resources ?? {};
+  // A newer export brings those again that are there already.
+  return operation === "update" ? added : total;
 }
 
 function fail(run: ImportRun, event: ImportFailed | ImportInterrupted): ImportRun {

@@ -3,9 +3,12 @@ import type { ReactNode } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
+import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
+import { describeLeftOut } from "../imports/describe-end.ts";
 import { notify } from "../notifications/notify.ts";
+import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
 import { useLastChange } from "./history/source-history.tsx";
@@ -28,6 +31,7 @@ export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
       <Fact name="Changed">
         <span title={formatMoment(lastChange)}>{formatAgo(lastChange)}</span>
       </Fact>
+      <LeftOut datastore={datastore} />
       <LastSync notes={datastore.metadata} />
       {sourceUri && (
         <Fact name="From">
@@ -44,6 +48,23 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
     <dd className="min-w-0">{children}</dd>
   </>
 );
+
+/** What the latest import could not bring, with the way to why. */
+function LeftOut({ datastore: { guid, datasourceName } }: { datastore: UiDatastore }) {
+  const { data: report } = useLatestReport(guid);
+  const told = describeLeftOut(report?.leftOutFiles, datasourceName)?.split(": ");
+  if (!report || !told) return null;
+  return (
+    <Fact name={told[0]!}>
+      <a
+        href={hrefTo(`/imports/${encodeURIComponent(report.importId)}`)}
+        className="rounded text-warning-foreground underline underline-offset-2"
+      >
+        {told[1]}
+      </a>
+    </Fact>
+  );
+}
 
 /** Of sources that are read again by themselves. */
 function LastSync({ notes }: { notes: UiDatastore["metadata"] }) {

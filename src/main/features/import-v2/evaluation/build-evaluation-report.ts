@@ -45,6 +45,7 @@ export async function buildEvaluationReport(input: EvaluationReportInput): Promi
     resourceDiff: await collect("resourceDiff", () => collectResourceDiff(input)),
     pluginEvaluation: await collect("pluginEvaluation", () => collectPluginEvaluation(input)),
     importerWarnings: collectImporterWarnings(input),
+    leftOutFiles: pipelineContext.leftOutFiles,
     collectionWarnings,
   };
 }

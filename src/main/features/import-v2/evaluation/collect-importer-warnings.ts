@@ -1,4 +1,5 @@
 import type { ImporterWarning } from "../../../../../shared/imports/evaluation-report.ts";
+import type { StageWarning } from "../framework/pipeline-context.ts";
 import type { EvaluationReportInput } from "./evaluation-report-input.ts";
 
 const MOST_KINDS = 100;
@@ -7,7 +8,16 @@ const MOST_KINDS = 100;
 export function collectImporterWarnings({ pipelineContext }: EvaluationReportInput): ImporterWarning[] {
   const told = pipelineContext.warnings.filter(({ stage }) => stage === "transformation");
   const groups = Map.groupBy(told, ({ message }) => message.replace(/^\[[\w-]+\] /, ""));
-  return [...groups]
-    .slice(0, MOST_KINDS)
-    .map(([message, warnings]) => ({ code: warnings[0]!.code, message, count: warnings.length }));
+  return [...groups].slice(0, MOST_KINDS).map(([message, warnings]) => {
+    const cause = causeOf(warnings[0]!);
+    return {
+      ...{ code: warnings[0]!.code, message, count: warnings.length },
+      ...(cause && !message.includes(cause) && { cause }),
+    };
+  });
+}
+
+function causeOf({ details }: StageWarning): string | undefined {
+  const { error } = (details ?? {}) as { readonly error?: unknown };
+  return typeof error === "string" ? error : undefined;
 }

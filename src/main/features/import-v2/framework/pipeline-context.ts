@@ -51,6 +51,8 @@ export interface StageWarning {
   readonly code: string;
   readonly message: string;
   readonly details?: unknown;
+  /** How many files the vault lacks for it, or their text. */
+  readonly leftOutFiles?: number;
   /** Milliseconds since the epoch. */
   readonly timestamp: number;
 }
@@ -113,6 +115,11 @@ export class PipelineContext {
 
   get warnings(): readonly StageWarning[] {
     return this.#warnings;
+  }
+
+  /** How many files of the source the vault will lack, or their text. */
+  get leftOutFiles(): number {
+    return this.#warnings.reduce((sum, { leftOutFiles = 0 }) => sum + leftOutFiles, 0);
   }
 
   /** How much memory the stages needed so far. */

@@ -13,6 +13,8 @@ export interface PluginWarning {
   readonly code: string;
   readonly message: string;
   readonly details?: unknown;
+  /** How many files the vault lacks for it, or their text. Whatever tells of the import tells of them, too. */
+  readonly leftOutFiles?: number;
 }
 
 /** One block with all that lies below it, or all roots whose `source_uid` begins so. */

@@ -56,6 +56,8 @@ export interface ResourceCopyResult {
   readonly hashFilename: string;
   readonly copied: true;
   readonly sizeBytes: number;
+  /** The event before has it, too. */
+  readonly isKnown: boolean;
 }
 
 /**
@@ -108,8 +110,9 @@ export class CommitCoordinator {
     await this.writeIndex();
     await this.finalize();
     this.stashTelemetry();
-    return this.#materialized.map(({ reference, hashFilename, copied, sizeBytes }) => {
-      return { reference, hashFilename, copied, sizeBytes };
+    return this.#materialized.map(({ reference, hashFilename, copied, sizeBytes, materialization }) => {
+      const isKnown = materialization === "unchanged";
+      return { reference, hashFilename, copied, sizeBytes, isKnown };
     });
   }
 

@@ -10,6 +10,7 @@ export type StageDurations = ReadonlyMap<string, number>;
 interface CleanupFigures {
   readonly resourceCount?: number;
   readonly resourcesCopied?: number;
+  readonly resourcesAdded?: number;
   readonly resourcesDeduplicated?: number;
   readonly artifactsReady?: readonly string[];
 }
@@ -68,7 +69,8 @@ function buildStatistics(
   const diff = context.getStageMetadata<{ stats?: Partial<Record<DiffType, number>> }>("diff")?.stats;
   const written = context.getStageMetadata<{ statistics?: Partial<ImportStatistics> }>("persistence")
     ?.statistics?.datastore;
-  const { resourceCount, resourcesCopied, resourcesDeduplicated } = cleanup;
+  const { resourceCount, resourcesCopied, resourcesAdded, resourcesDeduplicated } = cleanup;
+  const { leftOutFiles } = context;
   const ms = (stage: string) => durations.get(stage) ?? 0;
   return {
     datastore: {
@@ -110,10 +112,12 @@ function buildStatistics(
       resources: {
         total: resourceCount,
         copied: resourcesCopied ?? 0,
+        ...(resourcesAdded !== undefined && { added: resourcesAdded }),
         deduplicated: resourcesDeduplicated ?? 0,
         totalBytes: 0,
         deduplicatedBytes: 0,
       },
     }),
+    ...(leftOutFiles > 0 && { leftOutFiles }),
   };
 }

@@ -30,6 +30,8 @@ export interface CleanupStageMetadata {
   readonly success: boolean;
   readonly resourceCount?: number;
   readonly resourcesCopied?: number;
+  /** How many of them the event before didn't have. */
+  readonly resourcesAdded?: number;
   /** How many of them have the same bytes as another one. */
   readonly resourcesDeduplicated?: number;
   readonly sourceArchived?: boolean;
@@ -209,6 +211,7 @@ function describePackage(
     success: true,
     resourceCount: transformation?.resources?.count ?? 0,
     resourcesCopied: copied.length,
+    resourcesAdded: copied.filter(({ isKnown }) => !isKnown).length,
     resourcesDeduplicated: copied.length - new Set(copied.map(({ hashFilename }) => hashFilename)).size,
     sourceArchived,
     sourceArchiveSize: sourceArchive?.totalBytesCopied ?? 0,

@@ -111,8 +111,8 @@ export class TransformationStage implements ContextPipelineStage {
       logger,
       cancellationToken,
       emitProgress: (percent, message) => context.emitProgress(10 + 0.8 * percent, message),
-      pushWarning: ({ code, message, details }) =>
-        context.pushWarning({ stage: this.name, code, message: `[${plugin.id}] ${message}`, details }),
+      pushWarning: ({ message, ...warning }) =>
+        context.pushWarning({ stage: this.name, ...warning, message: `[${plugin.id}] ${message}` }),
       reportUnread: (report) => tempDb.insertUnreadSync(report),
     };
     if (!plugin.isRemote) {

@@ -221,7 +221,8 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
       cancellationToken.throwIfCancelled();
       if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
       this.#state.counts.errorsEncountered += 1;
-      pushWarning({ ...warning, details: { ...warning.details, error: messageOf(error) } });
+      const details = { ...warning.details, error: messageOf(error) };
+      pushWarning({ ...warning, details, leftOutFiles: 1 });
       reportUnread({ uid });
       return undefined;
     }
@@ -239,6 +240,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
         code: "OTTER_DOCX_ENTRY_UNREADABLE",
         message: `${isFolder ? "The folder" : "The file"} “${relativePath}” could not be read`,
         details: { relativePath },
+        leftOutFiles: 1,
       });
     }
     const left = skippedFiles.filter(({ reason }) => reason !== "unreadable");
@@ -249,6 +251,7 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
       code: "OTTER_DOCX_FILES_LEFT_OUT",
       message: `No transcript has a name that fits these files, which were left out: ${names.join(", ")}${more}`,
       details: { count: left.length },
+      leftOutFiles: left.length,
     });
   }
 

@@ -228,6 +228,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       code: `WORD_${step.toUpperCase()}_ERROR`,
       message: `Failed to ${step} Word document: ${fileName} (${message.replace(/\.$/, "")})`,
       details: { fileName, error: message },
+      leftOutFiles: 1,
     });
     reportUnread({ uid: wordRootSourceUid(generateUniqueDocumentId(identityPath)) });
   }
@@ -241,6 +242,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
         code: "WORD_ENTRY_UNREADABLE",
         message: `${isFolder ? "The folder" : "The document"} “${relativePath}” could not be read`,
         details: { relativePath },
+        leftOutFiles: 1,
       });
     }
   }

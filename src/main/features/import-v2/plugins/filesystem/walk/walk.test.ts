@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import fs, { mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
+import fs, { mkdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -148,6 +148,12 @@ it("loses only what vanishes or can't be read", async () => {
   expect(paths).toEqual(["", "closed", "gone", "secret.txt", "z.txt"]);
   expect(find("secret.txt")).toMatchObject({ kind: "unreadable", stat: { size: 1 } });
   expect(warnings.map(({ reason }) => reason).sort()).toEqual(["eacces", "eacces", "enoent"]);
+});
+
+// Other systems refuse such names.
+it.runIf(process.platform === "linux")("lists files under whose names nothing can be found", async () => {
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/old`), Buffer.from([0xff])]), "x");
+  expect((await collect()).find("old\uFFFD")).toMatchObject({ kind: "unreadable", stat: { size: null } });
 });
 
 it.each([

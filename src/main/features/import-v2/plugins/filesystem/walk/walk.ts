@@ -169,7 +169,9 @@ class Walk {
       stats = (isFollowed ? statSync : lstatSync)(place.absolutePath);
     } catch (error) {
       this.#noteFailure(error, place);
-      return isDenied(error) ? { ...place, kind: "unreadable", stat: UNKNOWN_STAT } : undefined;
+      return isDenied(error) || isMisread(place)
+        ? { ...place, kind: "unreadable", stat: UNKNOWN_STAT }
+        : undefined;
     }
     this.#rootDevice ??= stats.dev;
     const stat = describe(stats);
@@ -250,6 +252,9 @@ class Walk {
 const withSlashes = (path: string) => (sep === "/" ? path : path.replaceAll(sep, "/"));
 
 const isDenied = (error: unknown) => hasErrorCode(error, "EACCES", "EPERM");
+
+/** Some old drives and archives have names that are no valid text: nothing can be found under them. */
+const isMisread = (place: Place) => nameOf(place).includes("\uFFFD");
 
 function reasonOf(error: unknown): FailureReason {
   const code = error instanceof Error && "code" in error ? String(error.code) : "ERROR";

@@ -104,6 +104,7 @@ class FolderScan implements NotesFolder {
       code: "MARKDOWN_ENTRY_UNREADABLE",
       message: `${what} could not be read`,
       details: { error: messageOf(error) },
+      leftOutFiles: 1,
     });
   }
 }
