@@ -5,6 +5,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import { randomFrom } from "../../../../libs/testing/random-from.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { parseCsvSync, stringifyCsvSync } from "../../shared/csv.ts";
+import { BlockStateReconstructionError } from "./reconstruction-errors.ts";
 import { BlockHistory, createRandomHistory, noteBlocks, randomBlocks } from "./testing/block-history.ts";
 
 OTelLoggerFactory.setLogLevel("error");
@@ -48,6 +49,27 @@ it.each<[string, readonly string[]]>([
   await expectStates([1, 2, 5]);
   const { results } = await history.verifyChain();
   expect(results.find(({ sequence }) => sequence === 2)).toMatchObject({ verdict: "v2-invertibility" });
+});
+
+it.each([1, 2, 3, 4])("gives a true state or none when files are lost now and then (%i)", async (seed) => {
+  const pick = randomFrom(seed);
+  const history = await createRandomHistory(seed, 3);
+  for (let loss = 0; loss < 3; loss += 1) {
+    const lost = pick(["", "blocks.csv", "blocks_diff.csv"]);
+    const event = String(pick([...history.states.keys()]));
+    rmSync(join(history.datastoreDir, "events", event, lost), { recursive: true, force: true });
+    await history.import(randomBlocks(pick));
+  }
+  let rebuilt = 0;
+  for (const [sequence, state] of history.states) {
+    const found = await history.rebuild(sequence).catch((error) => {
+      expect(error).toBeInstanceOf(BlockStateReconstructionError);
+    });
+    if (!found) continue;
+    expect(found).toEqual(state);
+    rebuilt += 1;
+  }
+  expect(rebuilt).toBeGreaterThan(2);
 });
 
 it("passes over the number of an import that has failed", async () => {
