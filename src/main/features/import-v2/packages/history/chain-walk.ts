@@ -9,11 +9,13 @@ import type { TempDbManager } from "../../framework/temp-db-manager.ts";
 import { readEventMetadata } from "../data-archive-marker.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_CSV_FILENAME } from "../event-package.ts";
+import { hasSnapshot } from "../newest-package.ts";
 import { applyBackwardDelta } from "./apply-backward-delta.ts";
 import { BlockDigests, hashTempDbState } from "./block-digests.ts";
 import type { Cancellation } from "./cancellation.ts";
 import { DiffStream } from "./diff-stream.ts";
 import { listEventsBetween } from "./event-chain.ts";
+import { findReconstructableTip } from "./find-reconstructable-tip.ts";
 import { hashDiff, hasLegacyDiff } from "./hash-diff.ts";
 import { loadSnapshotCsv } from "./load-blocks-csv.ts";
 import { reconstructBlockState } from "./reconstruct-block-state.ts";
@@ -28,7 +30,7 @@ import {
 } from "./verification-marker.ts";
 import { writeVerificationMarker } from "./write-verification-marker.ts";
 
-const DEFAULT_PAGE_ROWS = 1000;
+export const DEFAULT_PAGE_ROWS = 1000;
 
 /** A datastore whose history is verified, and what the work needs. */
 export interface ChainOfDatastore {
@@ -202,12 +204,14 @@ export class ChainWalk {
   }
 
   async #rebuildNewest(): Promise<RebuiltState> {
-    const { pageSize = DEFAULT_PAGE_ROWS, signal } = this.#chain;
+    const { datastoreDir, datastoreGuid, pageSize = DEFAULT_PAGE_ROWS, signal, vaultDb } = this.#chain;
     const tempDb = await reconstructBlockState({ ...this.#chain, targetSequence: this.#tip });
     try {
       const digests = await BlockDigests.create(tempDb, pageSize, signal);
-      const csvPath = this.#snapshotPath(this.#tip);
-      const loadedFrom = (await pathExists(csvPath)) ? csvPath : undefined;
+      // An import that has ended meanwhile has left a newer snapshot to begin with.
+      const isNewest = findReconstructableTip(vaultDb, datastoreGuid) === this.#tip;
+      const isLoaded = isNewest && (await hasSnapshot(datastoreDir, this.#tip));
+      const loadedFrom = isLoaded ? this.#snapshotPath(this.#tip) : undefined;
       return { tempDb, digests, drift: await SnapshotDrift.create(tempDb, loadedFrom, signal) };
     } catch (error) {
       await this.#discard(tempDb);
