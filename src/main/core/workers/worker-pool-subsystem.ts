@@ -45,6 +45,8 @@ export interface RunTaskOptions {
   readonly abortSignal?: AbortSignal;
   /** Leaves it to the worker to stop, as pools with native code always do. */
   readonly cancellationMode?: "cooperative";
+  /** Runs a local model although its feature is off: the user tries it before they switch it on. */
+  readonly isTrial?: boolean;
 }
 
 export interface WorkerTaskResult<Result = unknown> {
@@ -123,12 +125,12 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
   /** A failure of the task is a result; it throws only when there is no pool that could take the task. */
   async runTask<Result = unknown>(
     payload: WorkerPoolPayload,
-    { abortSignal, cancellationMode }: RunTaskOptions = {},
+    { abortSignal, cancellationMode, isTrial = false }: RunTaskOptions = {},
   ): Promise<WorkerTaskResult<Result>> {
     if (this.#poolShutdownInProgress) {
       throw new Error(`Worker pool is shutting down; refusing new task ${payload.taskId}`);
     }
-    const pool = this.#pools.get(payload.poolType) ?? this.#ensureLazyPool(payload.poolType);
+    const pool = this.#pools.get(payload.poolType) ?? this.#ensureLazyPool(payload.poolType, isTrial);
     const isCooperative = cancellationMode === "cooperative" || stopsByItself(payload.poolType);
     const cancelSignal = isCooperative ? createCooperativeCancelSignal() : undefined;
     const task = new ActiveTaskTracker(payload, cancelSignal);
@@ -243,10 +245,11 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
     return pool;
   }
 
-  #ensureLazyPool(poolType: string): WorkerThreadPool {
+  #ensureLazyPool(poolType: string, isTrial: boolean): WorkerThreadPool {
     const localModel = LOCAL_MODEL_POOLS.get(poolType);
     if (!localModel) throw new Error(`Pool not found: ${poolType}`);
-    if (!localModel.isForced?.() && !this.#isFeatureOn(poolType, localModel.featureFlag)) {
+    const isForced = isTrial || localModel.isForced?.();
+    if (!isForced && !this.#isFeatureOn(poolType, localModel.featureFlag)) {
       throw new Error(`${poolType} pool dispatch rejected: ${localModel.featureFlag} flag is off`);
     }
     const config = this.#poolConfigs.get(poolType);

@@ -1,6 +1,7 @@
 import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
 import { type GgufPathCheck, validateGgufPath } from "../local-models/validate-gguf-path.ts";
 import { createEmbeddingProvider } from "./providers/create-embedding-provider.ts";
+import { trialWorkerPool } from "./trial-worker-pool.ts";
 
 export const GIVES_NO_EMBEDDINGS = "the model gives no embeddings";
 
@@ -12,7 +13,10 @@ export async function checkEmbeddingModelFile(
   const check = await validateGgufPath(path);
   if (!check.ok) return check;
   try {
-    const provider = createEmbeddingProvider("local-llama", { modelPath: check.realpath, workerPool });
+    const provider = createEmbeddingProvider("local-llama", {
+      modelPath: check.realpath,
+      workerPool: trialWorkerPool(workerPool),
+    });
     if ((await provider.embedQuery("probe")).length > 0) return check;
   } catch {
     // The worker has told the log why.

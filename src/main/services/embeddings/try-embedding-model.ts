@@ -5,6 +5,7 @@ import { nameEmbeddingTrouble } from "./operation/embedding-trouble.ts";
 import { createEmbeddingProvider } from "./providers/create-embedding-provider.ts";
 import { requireEmbeddingApiKey } from "./query/require-embedding-api-key.ts";
 import type { EmbeddingSecretAccess } from "./query/resolve-embedding-api-key.ts";
+import { trialWorkerPool } from "./trial-worker-pool.ts";
 
 export interface ModelTrialRequest {
   readonly model: CloudEmbeddingService | "local-llama";
@@ -33,7 +34,7 @@ export async function tryEmbeddingModel(
     const modelPath = isLocal ? await findLocalModel() : undefined;
     if (isLocal && !modelPath) return { ok: false, trouble: "model-missing" };
     const provider = createEmbeddingProvider(model, {
-      ...{ workerPool, modelPath, abortSignal: AbortSignal.timeout(TIMEOUT_MS) },
+      ...{ workerPool: trialWorkerPool(workerPool), modelPath, abortSignal: AbortSignal.timeout(TIMEOUT_MS) },
       apiKey: apiKey ?? requireEmbeddingApiKey(model, secrets),
     });
     const vector = await provider.embedQuery(SENTENCE);

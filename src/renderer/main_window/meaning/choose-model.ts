@@ -5,7 +5,6 @@ import { SettingsLegacyIpcChannel } from "../../../../shared/channels/settings-l
 import type { ModelTrial } from "../../../main/services/embeddings/embedding-channel-config.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { askOlder } from "../bridge/ask-older.ts";
-import { featureFlags } from "../queries/feature-flags.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { explainModelFile } from "../settings/model-files/explain-model-file.ts";
@@ -25,10 +24,19 @@ export async function tryModel(model: Provider, apiKey?: string): Promise<number
   throw new Error(tellTrouble(trial.trouble, model));
 }
 
+/** Whether the user still waits for it. */
+type IsWanted = () => boolean;
+
 /** Takes a service once it has read a sentence. Without a key, the stored one is used. False when the user thinks better of it. */
-export async function takeService(userId: string, { id }: CloudService, key: string): Promise<boolean> {
-  if (!(await unlockSecrets())) return false;
+export async function takeService(
+  userId: string,
+  { id }: CloudService,
+  key: string,
+  isWanted: IsWanted,
+): Promise<boolean> {
+  if (!(await unlockSecrets()) || !isWanted()) return false;
   await tryModel(id, key || undefined);
+  if (!isWanted()) return false;
   if (key) {
     const token = { service: id, token: key, userInitiated: true };
     await askOlder(SettingsLegacyIpcChannel.SET_TOKEN, token);
@@ -53,21 +61,16 @@ export async function chooseModelFile(userId: string): Promise<string | undefine
   return path;
 }
 
-/** Takes the chosen file once it has read a sentence. */
-export async function takeLocalModel(userId: string): Promise<void> {
-  const wasOn = featureFlags.value[LOCAL] === true;
-  // It can't be tried before.
+/** Takes the chosen file once it has read a sentence. False when the user thinks better of it. */
+export async function takeLocalModel(userId: string, isWanted: IsWanted): Promise<boolean> {
+  await tryModel("local-llama");
+  if (!isWanted()) return false;
   await setFlag(userId, LOCAL, true);
-  try {
-    await tryModel("local-llama");
-  } catch (error) {
-    if (!wasOn) await setFlag(userId, LOCAL, false);
-    throw error;
-  }
   // Whoever gives up the model later doesn't want texts to be sent to the last service instead.
   await askToDo(EmbeddingIpcChannel.CHOOSE_SERVICE, { service: null });
   await setFlag(userId, ON, true);
   await lookAgain();
+  return true;
 }
 
 export async function switchOff(userId: string): Promise<void> {

@@ -3,6 +3,7 @@ import type { EmbeddingCoverage } from "../../../main/services/embeddings/embedd
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { FormDialog } from "../primitives/form-dialog.tsx";
+import { useIsShown } from "../primitives/use-is-shown.ts";
 import { useAccount } from "../queries/account.ts";
 import { SettingRow } from "../settings/setting-list.tsx";
 import { chooseModelFile, takeLocalModel } from "./choose-model.ts";
@@ -49,10 +50,10 @@ function LocalModelDialog({ path, onClose, ...dialog }: LocalModelDialogProps) {
   // While the model is tried, it counts as the one in use.
   const [isInUse] = useState(dialog.isInUse);
   const [wantsOther, setWantsOther] = useState(isInUse || path === null);
+  const isShown = useIsShown();
   const use = async () => {
     const chosen = wantsOther ? await chooseModelFile(userId) : path;
-    if (!chosen) return;
-    await takeLocalModel(userId);
+    if (!chosen || !(await takeLocalModel(userId, () => isShown.current))) return;
     notify("success", `${nameOf(chosen)} reads your texts from now on.`);
     onClose();
   };

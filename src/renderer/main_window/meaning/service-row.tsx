@@ -5,6 +5,7 @@ import type { EmbeddingCoverage } from "../../../main/services/embeddings/embedd
 import { askOlder } from "../bridge/ask-older.ts";
 import { notify } from "../notifications/notify.ts";
 import { FormDialog } from "../primitives/form-dialog.tsx";
+import { useIsShown } from "../primitives/use-is-shown.ts";
 import { useAccount } from "../queries/account.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { KeyField } from "../settings/tokens/key-field.tsx";
@@ -41,8 +42,10 @@ export function ServiceRow({ service, coverage }: ServiceRowProps) {
 function ServiceDialog({ service, coverage, onClose }: ServiceRowProps & { onClose: () => void }) {
   const { id, name, maker, keyPage } = service;
   const { id: userId } = useAccount().user;
-  const isInUse = coverage.model?.provider === id;
+  // It may get there while the dialog is still open.
+  const [isInUse] = useState(coverage.model?.provider === id);
   const [key, setKey] = useState("");
+  const isShown = useIsShown();
   const { data: stored } = useQuery({
     queryKey: [QueryFamily.TOKENS, id],
     queryFn: () =>
@@ -50,7 +53,7 @@ function ServiceDialog({ service, coverage, onClose }: ServiceRowProps & { onClo
   });
   const typed = key.trim();
   const use = async () => {
-    if (!(await takeService(userId, service, typed))) return;
+    if (!(await takeService(userId, service, typed, () => isShown.current))) return;
     notify("success", isInUse ? `The new key for ${maker} works.` : `${name} reads your texts from now on.`);
     onClose();
   };

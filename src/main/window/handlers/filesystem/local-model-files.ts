@@ -10,7 +10,6 @@ import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { validateGemmaModelPath } from "../../../services/local-models/validate-gemma-model-path.ts";
 import { validateGgufPath } from "../../../services/local-models/validate-gguf-path.ts";
-import { getFlagCache } from "../../../services/settings/flag-cache.ts";
 import { FileDialog } from "../../files/file-dialog.ts";
 import { getExecutionContext } from "./get-execution-context.ts";
 
@@ -187,10 +186,9 @@ export class LocalModelFiles {
   }
 }
 
-/** Only the model in use has a thread in which another one can be tried. */
 async function checkEmbeddingModel(path: string): Promise<ModelCheck> {
   const workerPool = findService(ServiceTokens.WorkerPoolSubsystem);
-  if (!workerPool || !getFlagCache().isEnabled("local-embedding-enabled")) return validateGgufPath(path);
+  if (!workerPool) return validateGgufPath(path);
   const { checkEmbeddingModelFile } = await import(
     "../../../services/embeddings/check-embedding-model-file.ts"
   );

@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { SettingsLegacyIpcChannel } from "../../../../../shared/channels/settings-legacy.ts";
 import { askOlder } from "../../bridge/ask-older.ts";
 import { notify } from "../../notifications/notify.ts";
 import { FormDialog } from "../../primitives/form-dialog.tsx";
+import { useIsShown } from "../../primitives/use-is-shown.ts";
 import { KeyField } from "./key-field.tsx";
 import type { TokenService, TokenTrial } from "./token-services.ts";
 import { unlockSecrets } from "./unlock-secrets.ts";
@@ -58,16 +59,4 @@ export function AddTokenDialog({ service, replaces, onClose }: AddTokenDialogPro
       />
     </FormDialog>
   );
-}
-
-/** Whoever closes a dialog doesn't want any more what it was about to do. */
-function useIsShown() {
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
-  return isShown;
 }
