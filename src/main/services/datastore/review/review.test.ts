@@ -2,6 +2,10 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import {
+  BlockHistory,
+  noteBlocks,
+} from "../../../features/import-v2/packages/history/testing/block-history.ts";
 import { type Note, NotesVault } from "../../../features/import-v2/pipeline/testing/notes-import.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { previewRewind } from "../rewind/run-rewind-task.ts";
@@ -89,6 +93,32 @@ it("shows a paragraph that was rewritten beside what it said, though its source 
     ["added", "new:Bring water.", "Trip to Rome"],
   ]);
   await vault.client.close();
+});
+
+it("shows what a text becomes again that had gone and come anew", async () => {
+  const history = await BlockHistory.create();
+  const [page, note] = noteBlocks(2);
+  const say = (content: string, time: number) => [page!, { ...note!, content, ctime: new Date(time) }];
+  await history.import(say("Monday", 1));
+  await history.import([page!]);
+  await history.import(say("Friday", 3));
+  await history.rewind(1);
+  const { datastoreDir, datastoreGuid, vault } = history;
+  const changes = await readChanges({
+    ...{ ...locateNotes(vault, datastoreGuid), datastoreDir, eventSequence: 4 },
+    ...{ kind: undefined, cursor: undefined, limit: 9, isWhole: false },
+  });
+  expect(changes).toMatchObject({
+    changes: [
+      {
+        kind: "changed",
+        parts: [
+          { kind: "old", text: "Friday" },
+          { kind: "new", text: "Monday" },
+        ],
+      },
+    ],
+  });
 });
 
 it("tells what going back would do, and what it has undone", async () => {

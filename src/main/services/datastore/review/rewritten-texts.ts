@@ -44,8 +44,8 @@ export class RewrittenTexts {
   }
 
   /** Whether the text lives on in a new one. */
-  isReplaced({ sourceUid = "" }: DiffRecord): boolean {
-    return this.#replaced.has(sourceUid);
+  isReplaced({ diff_type, sourceUid = "" }: DiffRecord): boolean {
+    return diff_type === "deleted" && this.#replaced.has(sourceUid);
   }
 
   oldTextOf({ sourceUid = "" }: DiffRecord): string | undefined {
@@ -85,7 +85,9 @@ export class RewrittenTexts {
     for (const { record, words } of came.map(toChange)) {
       let [best, bestSimilarity]: [Change | undefined, number] = [undefined, LEAST_SIMILARITY];
       for (const old of left) {
-        const similarity = compare(words, old.words);
+        // Going back can replace a text by what it was before it went and came anew.
+        const isSame = old.record.sourceUid === record.sourceUid;
+        const similarity = isSame ? Number.POSITIVE_INFINITY : compare(words, old.words);
         if (similarity > bestSimilarity) [best, bestSimilarity] = [old, similarity];
       }
       if (!best) continue;
