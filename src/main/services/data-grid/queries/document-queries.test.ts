@@ -70,6 +70,9 @@ it("gives of a long text only as much as is wanted", () => {
   const read = (maxTextLength: number) => queryDocumentDescendants(vault, "17", { maxTextLength }).blocks[0];
   expect(read(6)).toMatchObject({ content: "A long", annotations_text: "\uFFFCA lon", text_length: 11 });
   expect(read(11)).toMatchObject({ content: "A long text", text_length: null });
+  const text = "A\0 text with a zero character";
+  vault.run("UPDATE block SET content = ?, annotations_text = ? WHERE _id = 17", text, text);
+  expect(read(6)).toMatchObject({ content: text, annotations_text: text, text_length: null });
 });
 
 describe("queryDocumentDescendants", () => {

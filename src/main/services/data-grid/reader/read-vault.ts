@@ -1,3 +1,4 @@
+import { serialize } from "node:v8";
 import Database from "better-sqlite3";
 import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -18,9 +19,12 @@ export interface VaultReadTask {
   readonly interruption?: InterruptionCell;
 }
 
-/** An error would lose its fields on the way to the main part. */
+/**
+ * An error would lose its fields on the way to the main part. A result that can't be sent, such as one nested too deep,
+ * would never arrive, and the thread would wait for ever: so it is serialized here, where that is a failure like others.
+ */
 export type VaultReadOutcome =
-  | { readonly result: unknown }
+  | { readonly result: Uint8Array }
   | { readonly failure: { readonly message: string; readonly fields: Readonly<Record<string, unknown>> } };
 
 const { encode } = createBridgeCodec();
@@ -35,7 +39,7 @@ export function readVault({ databasePath, name, request, ...task }: VaultReadTas
     const query = VAULT_QUERIES[name] as (db: QueryConnection, request: unknown) => unknown;
     const read = db.raw.transaction(() => query(db, request));
     const result = runInterruptibly(task.interruption, read.deferred);
-    return { result: task.isEncoded ? new TextEncoder().encode(encode(result)) : result };
+    return { result: task.isEncoded ? new TextEncoder().encode(encode(result)) : serialize(result) };
   } catch (error) {
     if (!(error instanceof Error)) throw error;
     return { failure: { message: error.message, fields: { ...error, name: error.name } } };

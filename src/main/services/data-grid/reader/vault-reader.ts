@@ -1,3 +1,4 @@
+import { deserialize } from "node:v8";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
@@ -65,7 +66,8 @@ export class VaultReader {
       this.#current = { view: next.view, interruption };
       try {
         const task = { ...next.task, interruption };
-        next.resolve(resultOf(await this.#thread.run(task, { filename: WORKER })));
+        const result = resultOf(await this.#thread.run(task, { filename: WORKER }));
+        next.resolve(task.isEncoded ? result : deserialize(result));
       } catch (error) {
         next.reject(isInterrupted(interruption) ? new SupersededError() : error);
       }
@@ -81,7 +83,7 @@ export class VaultReader {
   }
 }
 
-function resultOf(outcome: VaultReadOutcome): unknown {
+function resultOf(outcome: VaultReadOutcome): Uint8Array {
   if ("result" in outcome) return outcome.result;
   throw Object.assign(new Error(outcome.failure.message), outcome.failure.fields);
 }

@@ -34,6 +34,17 @@ describe("VaultReaders", () => {
     expect(createBridgeCodec().decode(new TextDecoder().decode(json))).toEqual(names);
   });
 
+  it("fails where an answer can't be sent, and answers the next request", async () => {
+    const { path, vault, readers } = await openVault();
+    const metadata = `${'{"a":'.repeat(50_000)}1${"}".repeat(50_000)}`;
+    const datastore = addRow(vault, "datastore", { metadata, datasource: addRow(vault, "datasource", {}) });
+    const blockIds = [addRow(vault, "block", { datastore })];
+    const read = () => readers.read(path, "hydrateProvenance", { blockIds, reader: { isForAi: false } });
+    await expect(read()).rejects.toThrow();
+    vault.run("UPDATE datastore SET metadata = NULL");
+    expect(await read()).toMatchObject({ hits: [{ datastoreId: datastore }] });
+  });
+
   it("drops a waiting request when the same view asks anew", async () => {
     const { path, readers } = await openVault();
     const ask = (view?: string) => readers.read(path, "names", undefined, { view });
