@@ -22,8 +22,9 @@ const LOCAL_MODEL = { maxThreads: 1, idleTimeout: 10 * 60_000, worksBetweenTasks
 export const DEFAULT_POOL_CONFIGS: Readonly<Record<string, WorkerPoolConfig>> = {
   // Its threads keep vault files open, which some systems can't delete until then.
   utility: { workerPath: "utility-worker.ts", maxThreads: 2, idleTimeout: 2000 },
-  // A search finds a free thread beside the embedding jobs. Each thread remembers what a service still allows it.
-  embed: { workerPath: "embed-worker.ts", maxThreads: 4, idleTimeout: 60_000 },
+  // A search finds a free thread beside the embedding jobs. Each thread remembers what a service still allows it, and
+  // takes hardly any memory while it is idle, where a new one would have the next search wait for the vector store.
+  embed: { workerPath: "embed-worker.ts", maxThreads: 4, idleTimeout: 30 * 60_000 },
   graph: { workerPath: "graph-worker.ts", maxThreads: 2 },
   // A search is answered between two texts of an embedding job.
   localEmbed: { workerPath: "local-embed-worker.ts", ...LOCAL_MODEL, tasksPerThread: 4 },
