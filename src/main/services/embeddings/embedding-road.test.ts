@@ -112,16 +112,19 @@ it("forgets deleted texts at once while an earlier job waits for a key", async (
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 
-it("embeds a vault that was built anew, which has lost its vectors", async () => {
-  await using _ = await startEmbeddingServices();
+it("embeds a vault that was built anew, which has lost its vectors, from the same texts", async () => {
+  await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
   await vault.choose(ON, OPENAI);
   await vault.application.start();
-  await vault.importNotes(NOTES);
+  await vault.importNotes({ ...NOTES, list: "- one\n  - *two*\n\n| a | b |\n|---|---|\n| 1 | 2 |" });
   await vault.waitForJobs("completed");
+  const texts = services.requests.splice(0).flatMap((request) => request.texts);
   await vault.rebuild();
   await vault.waitForJobs("completed");
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+  const textsAgain = services.requests.flatMap((request) => request.texts);
+  expect(texts.sort()).toEqual(expect.arrayContaining(textsAgain));
 });
 
 it("follows a way back that cuts off a job, and one of which nobody took notice", async () => {

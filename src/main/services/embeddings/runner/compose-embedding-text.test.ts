@@ -10,7 +10,7 @@ function compose(
   title = "",
 ): string {
   const block: EmbeddedBlock = {
-    ...{ source_uid: "a", content: "**Hello**", annotations_text: "Hello", metadata: null },
+    ...{ source_uid: "a", content: "Hello", annotations_text: "\ufffcHello", metadata: null },
     ...{ is_boundary: 0, container: null, structure_type: "sequence" },
   };
   const boundary = { ...block, content: title, annotations_text: "", is_boundary: 1, level: 1 };
@@ -78,4 +78,9 @@ it("puts the title of its document before any other block", () => {
   expect(compose("markdown", {}, {}, "Recipes\nold and new")).toBe("Recipes\nHello");
   expect(compose("markdown", {}, {}, "Hello")).toBe("Hello");
   expect(compose("markdown", {})).toBe("Hello");
+});
+
+it("cuts a title never in the middle of a character", () => {
+  const title = `${"a".repeat(119)}\u{1f35e}`;
+  expect(compose("markdown", {}, {}, title).isWellFormed()).toBe(true);
 });

@@ -222,7 +222,7 @@ function conclude(
   if (!answer) return { status: "failed", errorMessage: "Worker returned no result" };
   const { embedded = 0, deleted = 0, failed = 0, durationMs } = answer;
   // A stopped worker counts what it has not come to as failed. All of the task is done again when the job goes on.
-  if (abortController.signal.aborted && failed > 0) return skip("job cancelled during dispatch");
+  if (abortController.signal.aborted && failed > 0) return skip("job cancelled during local-llama dispatch");
   if (failed > 0 && embedded === 0) {
     return { status: "failed", errorMessage: `All ${failed} records failed to embed` };
   }

@@ -1,3 +1,4 @@
+import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 
 /** What is read of a block to embed it. */
@@ -32,7 +33,14 @@ export interface EmbeddingTextContext extends HierarchyContext {
   readonly datasourceName: string;
 }
 
-/** The text as a reader sees it, or as the source has it where the two are the same. */
+/**
+ * What the block says. An import knows its text only as the source has it, so that comes first: a block's text has to be
+ * the same wherever it is read, or it would be embedded again and again.
+ */
 export function bodyTextOf({ annotations_text, content }: EmbeddedBlock): string {
-  return annotations_text?.trim() || content.trim();
+  return withoutMarkers(content) || withoutMarkers(annotations_text ?? "");
+}
+
+function withoutMarkers(text: string): string {
+  return text.replaceAll(BLOCK_MARKER, "").trim();
 }
