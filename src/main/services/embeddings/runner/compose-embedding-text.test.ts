@@ -61,14 +61,14 @@ it.each([
     "ics-calendar",
     { processed_data: { location: "Vienna", recurrence: "weekly", description: "Bring bread" } },
     undefined,
-    "Calendar event: **Hello** at Vienna (weekly)\nBring bread",
+    "Calendar event: Hello at Vienna (weekly)\nBring bread",
   ],
-  ["ics-calendar", {}, undefined, "Calendar event: **Hello**"],
+  ["ics-calendar", {}, undefined, "Calendar event: Hello"],
   [
     "vcf-contacts",
     { normalized: { organization: "Mill", titles: ["Baker"], emails: [{ value: "ann@a" }] } },
     undefined,
-    "Contact: **Hello**, Mill (Baker) [ann@a]",
+    "Contact: Hello, Mill (Baker) [ann@a]",
   ],
 ])("says what a block of %s is: %j", (datasourceName, blockMeta, boundaryMeta, text) => {
   expect(compose(datasourceName, blockMeta, boundaryMeta)).toBe(text);
