@@ -8,7 +8,8 @@ const start = () => startVaultActions(createNavigationActions);
 
 it("tells what blocks are, and nothing of those that the caller may not see", async () => {
   const { addBlock, addDatastore, ask, notes } = await start();
-  const metadata = JSON.stringify({ original: { raw: 1 }, component_entities: [1, 2, 3], title: "Plan" });
+  const details = { original: { raw: 1 }, component_entities: [1, 2, 3], title: "Plan" };
+  const metadata = `{"deep":${"[".repeat(9999)}${"]".repeat(9999)},${JSON.stringify(details).slice(1)}`;
   const long = addBlock(`${"a".repeat(1999)}😀`, { metadata, ctime: 0, mtime: 1000 });
   const child = addBlock("Child", { container: long, root_id: long, metadata: "{" });
   const doomed = addBlock("Old", { datastore: addDatastore({ status: "deleting" }) });

@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "./fetch-blocks-by-id.ts";
-import { findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
+import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
 
 export interface VisibleBlocksRequest {
   readonly blockIds: readonly number[];
@@ -12,6 +12,9 @@ export function fetchVisibleBlocks(
   db: QueryConnection,
   { blockIds, reader }: VisibleBlocksRequest,
 ): BlockWithDatastore[] {
-  const hidden = findHiddenDatastores(db.raw, reader);
-  return fetchBlocksById(db.raw, blockIds).filter(({ datastore }) => !hidden.has(datastore._id));
+  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), blockIds);
+  return fetchBlocksById(
+    db.raw,
+    blockIds.filter((id) => !hidden.has(id)),
+  );
 }

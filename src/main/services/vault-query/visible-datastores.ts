@@ -23,6 +23,11 @@ const HIDDEN_DATASTORES = `
     OR (@isForAi = 1 AND _id NOT IN (${DATASTORES_OPEN_TO_AI})
       AND NOT (@datastoreIds IS NOT NULL AND source_domain IS 'project'))`;
 
+const BLOCKS_OF_DATASTORES = `
+  SELECT _id FROM block INDEXED BY idx_block_datastore
+  WHERE datastore IN (SELECT value FROM json_each(@datastoreIds))
+    AND _id IN (SELECT value FROM json_each(@blockIds))`;
+
 export function readingScopeOf(
   { ctx, surface }: Pick<ActionInvocationContext, "ctx" | "surface">,
   vaultId: string,
@@ -32,7 +37,8 @@ export function readingScopeOf(
   if (!scope) return { isForAi };
   // Datastores of different vaults have the same ids.
   const isOfVault = vaultDatabaseName(scope.vaultId) === vaultDatabaseName(vaultId);
-  return { isForAi, datastoreIds: isOfVault ? scope.datastoreIds.map(Number) : [] };
+  // What is no row's id names no datastore.
+  return { isForAi, datastoreIds: isOfVault ? scope.datastoreIds.map(Number).filter(Number.isInteger) : [] };
 }
 
 /**
@@ -48,4 +54,18 @@ export function findHiddenDatastores(
     .pluck()
     .all({ datastoreIds: datastoreIds ? JSON.stringify(datastoreIds) : null, isForAi: Number(isForAi) });
   return new Set(ids);
+}
+
+/**
+ * Those of the blocks that are in one of the datastores. It only looks into an index: a block takes the longer to read the
+ * larger it is, which would tell a hidden one from a missing one.
+ */
+export function findBlocksWithin(
+  vault: Database.Database,
+  datastoreIds: ReadonlySet<number>,
+  blockIds: readonly number[],
+): Set<number> {
+  if (datastoreIds.size === 0) return new Set();
+  const values = { datastoreIds: JSON.stringify([...datastoreIds]), blockIds: JSON.stringify(blockIds) };
+  return new Set(vault.prepare<unknown[], number>(BLOCKS_OF_DATASTORES).pluck().all(values));
 }

@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../vault-query/fetch-visible-blocks.ts";
+import { isDeeplyNested } from "./is-deeply-nested.ts";
 
 export interface WholeBlock {
   readonly id: number;
@@ -57,7 +58,7 @@ function parseList(json: string): unknown[] | undefined {
   if (json === "") return [];
   try {
     const list: unknown = JSON.parse(json);
-    return Array.isArray(list) ? list : undefined;
+    return Array.isArray(list) && !isDeeplyNested(list) ? list : undefined;
   } catch {
     return undefined;
   }

@@ -5,6 +5,7 @@ import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../vault-query
 import { excerptOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { beginningOf } from "../beginning-of.ts";
+import { isDeeplyNested } from "./is-deeply-nested.ts";
 
 export interface BlockDetail {
   readonly id: number;
@@ -40,7 +41,7 @@ export function readBlockDetails(db: QueryConnection, request: VisibleBlocksRequ
 }
 
 function toDetail({ block, datastore }: BlockWithDatastore): BlockDetail {
-  const metadata = parseRecord(block.metadata);
+  const metadata = parseMetadata(block.metadata);
   return {
     id: block._id,
     sourceUid: block.source_uid,
@@ -57,4 +58,11 @@ function toDetail({ block, datastore }: BlockWithDatastore): BlockDetail {
     rootId: block.root_id,
     ...(metadata && { metadata }),
   };
+}
+
+function parseMetadata(json: string | null): BlockDetail["metadata"] {
+  const metadata = parseRecord(json);
+  return (
+    metadata && Object.fromEntries(Object.entries(metadata).filter(([, field]) => !isDeeplyNested(field)))
+  );
 }

@@ -51,6 +51,10 @@ interface NearbyBlock {
 
 type Relation = Pick<RelatedBlock, "relationship" | "depth">;
 
+// Only the index is asked: how long it takes to read a hidden block would tell of it.
+const IS_VISIBLE = `NOT EXISTS (SELECT 1 FROM block AS hidden INDEXED BY idx_block_datastore
+  WHERE hidden.datastore IN (SELECT value FROM json_each(:hidden)) AND hidden._id = block._id)`;
+
 const LISTED_BLOCKS = 20;
 const EXCERPT_LENGTH = 200;
 const READ_CHARACTERS = 1000;
@@ -153,7 +157,7 @@ class Surroundings {
       `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName,
          substr(content, 1, ${READ_CHARACTERS}) AS beginning
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
-       WHERE ${condition} AND datastore NOT IN (SELECT value FROM json_each(:hidden))
+       WHERE ${condition} AND ${IS_VISIBLE}
        ORDER BY sequence LIMIT :limit`,
       { ...values, hidden: this.#hidden },
     );

@@ -28,14 +28,16 @@ it.each([
   ["[S-1], [Source 2], [Block-7], [block7] and [s 1]", ["[S-1]", "[Source 2]", "[Block-7]", "[block7]"]],
   ["[the plan](kestrune://block/12) or [it](kestrune://block/14)", ["[the plan](kestrune://block/12)"]],
   ["[S1](kestrune://block/12), [ S2 ] and [B7]", []],
+  ["[a [12] and [] and [12\n] and [it](kestrune://block/12 and [S 1", []],
   ["As said (S1), (src_2) and (S1) again (see S1)", ["(S1)", "(src_2)"]],
 ])("finds what can't be followed in: %s", (text, malformed) => {
   expect(findMalformedCitations(text, SOURCES)).toEqual(malformed);
 });
 
 it("reads a text full of brackets without delay", () => {
-  const text = "[".repeat(200_000);
-  expect(validateCitations(text, SOURCES).valid).toBe(true);
+  for (const part of ["[", "[it](kestrune://block/"]) {
+    expect(validateCitations(part.repeat(100_000), SOURCES).valid).toBe(true);
+  }
 });
 
 it.each([

@@ -58,7 +58,8 @@ it("reads whole texts with their annotations, as far as these are sound", async 
   const long = "x".repeat(241);
   const marks = JSON.stringify([{ type: "bold" }]);
   const block = addBlock(long, { annotations_marks: marks, annotations_blocks: "{", ctime: 0 });
-  const short = addBlock("x".repeat(240));
+  const deep = "[".repeat(9999) + "]".repeat(9999);
+  const short = addBlock("x".repeat(240), { annotations_blocks: deep });
   expect(await hydrate("content", [block, short])).toEqual({
     hits: [
       expect.objectContaining({
@@ -74,7 +75,10 @@ it("reads whole texts with their annotations, as far as these are sound", async 
       datastores_searched: [expect.any(Number)],
       excluded: [],
     },
-    limitations: ["content-of-child-blocks-not-included", `annotations-parse-error:${block}`],
+    limitations: [
+      "content-of-child-blocks-not-included",
+      ...[block, short].map((id) => `annotations-parse-error:${id}`),
+    ],
   });
   const elsewhere = await hydrate("content", [block], { vaultId: "vault-2b" });
   expect(elsewhere).toMatchObject({ hits: [], limitations: ["vault-access-denied", expect.any(String)] });

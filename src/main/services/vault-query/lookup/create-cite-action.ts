@@ -7,7 +7,6 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { structuralEnvelope } from "../hydration/structural-envelope.ts";
 import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
-import { toResearchHit } from "../to-research-hit.ts";
 import { lookUpBlocks } from "./look-up-blocks.ts";
 
 const DerivationMethodSchema = z.enum([
@@ -60,13 +59,12 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
       const found = await lookUpBlocks([id], {
         ...{ actionId: "vault.cite", vaultId, invocation, parts },
         failureMessage: "Citation query failed for vault.cite",
+        excerptLength: excerptChars,
       });
       if ("limitation" in found) return structuralEnvelope({ ...question, limitations: [found.limitation] });
-      const hits = found.blocks.map((block) => ({
-        ...toResearchHit(block, excerptChars),
-        datasourceName: block.datasource.name,
-        sourceDomain: block.datastore.source_domain,
-        sourceUri: block.datastore.source_uri,
+      const hits = found.blocks.map(({ hit, ...origin }) => ({
+        ...hit,
+        ...origin,
         derivationMethod,
         scopeContext,
       }));

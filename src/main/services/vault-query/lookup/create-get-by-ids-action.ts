@@ -5,7 +5,6 @@ import type { ActionDefinition } from "../../action-registry/action-definition.t
 import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { listMissingIds, structuralEnvelope } from "../hydration/structural-envelope.ts";
-import { toResearchHit } from "../to-research-hit.ts";
 import { lookUpBlocks } from "./look-up-blocks.ts";
 
 const MAX_IDS = 100;
@@ -34,7 +33,7 @@ export function createGetByIdsAction(parts: VaultActionParts): ActionDefinition 
       if ("limitation" in found) {
         return structuralEnvelope({ appliedFilters, limitations: [found.limitation] });
       }
-      const hits = found.blocks.map((block) => toResearchHit(block));
+      const hits = found.blocks.map(({ hit }) => hit);
       return structuralEnvelope({ hits, appliedFilters, limitations: listMissingIds(ids, hits) });
     },
   });

@@ -8,7 +8,6 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import { namesVault } from "../../block-navigation/names-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { structuralEnvelope } from "../hydration/structural-envelope.ts";
-import { toResearchHit } from "../to-research-hit.ts";
 import { lookUpBlocks } from "./look-up-blocks.ts";
 
 const DESCRIPTION = `Resolve a kestrune:// block URI to a hit. \
@@ -55,7 +54,7 @@ export function createGetByUriAction(parts: VaultActionParts): ActionDefinition 
         failureMessage: "fetchSingleBlock failed for vault.get.byUri",
       });
       if ("limitation" in found) return fail(found.limitation);
-      const hits = found.blocks.map((each) => toResearchHit(each));
+      const hits = found.blocks.map(({ hit }) => hit);
       if (hits.length === 0) return fail("block-not-found");
       return structuralEnvelope({ hits, appliedFilters: { uri }, limitations: [] });
     },

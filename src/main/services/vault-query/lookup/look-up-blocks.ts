@@ -4,8 +4,8 @@ import type { ActionInvocationContext } from "../../action-registry/action-defin
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
 import { enterVault, type VaultObstacle } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
-import type { BlockWithDatastore } from "../fetch-blocks-by-id.ts";
 import { readingScopeOf } from "../visible-datastores.ts";
+import type { ToldBlock } from "./find-told-blocks.ts";
 
 interface BlockLookup {
   readonly actionId: string;
@@ -14,10 +14,11 @@ interface BlockLookup {
   readonly parts: VaultActionParts;
   /** What the log says when the blocks can't be read. */
   readonly failureMessage: string;
+  readonly excerptLength?: number;
 }
 
 export type LookedUpBlocks =
-  | { readonly blocks: readonly BlockWithDatastore[] }
+  | { readonly blocks: readonly ToldBlock[] }
   | { readonly limitation: "vault-access-denied" | VaultObstacle["obstacle"] | "query-error" };
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.vault.lookup");
@@ -25,7 +26,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.ac
 /** Reads in the active user's name, but only what the caller may see. */
 export async function lookUpBlocks(
   blockIds: readonly number[],
-  { actionId, vaultId, invocation, parts, failureMessage }: BlockLookup,
+  { actionId, vaultId, invocation, parts, failureMessage, excerptLength }: BlockLookup,
 ): Promise<LookedUpBlocks> {
   if (!checkActionVaultAccess(vaultId, invocation).allowed) return { limitation: "vault-access-denied" };
   const vault = await enterVault(vaultId, parts);
@@ -37,7 +38,7 @@ export async function lookUpBlocks(
   }
   try {
     const reader = readingScopeOf(invocation, vaultId);
-    return { blocks: await vault.read("visibleBlocks", { blockIds, reader }) };
+    return { blocks: await vault.read("toldBlocks", { blockIds, reader, excerptLength }) };
   } catch (error) {
     logger.error(failureMessage, { vaultId, error: messageOf(error) });
     return { limitation: "query-error" };

@@ -5,11 +5,12 @@ export interface EscapedText {
 }
 
 // A model also takes the wide and the small form of "<" for the beginning of an element. An entity in the text would
-// otherwise read as one of ours.
-const DELIMITERS = /[<>\uFE64\uFE65\uFF1C\uFF1E]|&(?=#?\w+;)/g;
+// otherwise read as one of ours, and a line with nothing but a block's handle as the beginning of that block.
+const DELIMITERS = /[<>\uFE64\uFE65\uFF1C\uFF1E]|&(?=#?\w+;)|(?<=^\s*)\[(?=\s*B\d+\s*\]\s*$)/gm;
 
 const ENTITIES: Readonly<Record<string, string>> = {
   "&": "&amp;",
+  "[": "&#91;",
   "<": "&lt;",
   "\uFE64": "&lt;",
   "\uFF1C": "&lt;",

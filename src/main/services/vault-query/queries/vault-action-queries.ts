@@ -2,10 +2,10 @@ import { BLOCK_NAVIGATION_QUERIES } from "../../block-navigation/queries/block-n
 import { searchVaultTexts } from "../../search/full-text/search-vault-texts.ts";
 import { AGGREGATE_QUERIES } from "../aggregates/aggregate-queries.ts";
 import { readDocumentPage } from "../documents/queries/read-document-page.ts";
-import { fetchVisibleBlocks } from "../fetch-visible-blocks.ts";
 import { FILTER_QUERIES } from "../filtering/filter-queries.ts";
 import { HYDRATION_QUERIES } from "../hydration/queries/hydration-queries.ts";
 import { findLexicalClusters } from "../lexical/find-lexical-clusters.ts";
+import { findToldBlocks } from "../lookup/find-told-blocks.ts";
 import { refineVisibleBlocks } from "../refinement/refine-visible-blocks.ts";
 import { groupBlocksByDatastore } from "../reparse/group-blocks-by-datastore.ts";
 
@@ -13,7 +13,7 @@ import { groupBlocksByDatastore } from "../reparse/group-blocks-by-datastore.ts"
 export const VAULT_ACTION_QUERIES = {
   vaultTexts: searchVaultTexts,
   lexicalClusters: findLexicalClusters,
-  visibleBlocks: fetchVisibleBlocks,
+  toldBlocks: findToldBlocks,
   documentPage: readDocumentPage,
   refinedBlocks: refineVisibleBlocks,
   reparseGroups: groupBlocksByDatastore,

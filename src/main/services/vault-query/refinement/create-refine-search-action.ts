@@ -42,6 +42,9 @@ const ResultSchema = z.object({
   appliedFilters: z.array(z.string()),
   excludedCount: z.int(),
 });
+type Result = z.output<typeof ResultSchema>;
+
+const REDACTED = "[REDACTED]";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.refine-search");
 
@@ -59,8 +62,17 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
     tags: ["block", "search", "filter", "read"],
     inputSchema: InputSchema,
     outputSchema: ResultSchema,
+    // A receipt doesn't tell which words were looked for.
+    sanitizeInputForReceipt: ({ filters, ...input }) => ({
+      ...input,
+      filters: { ...filters, ...(filters.contentContains && { contentContains: REDACTED }) },
+    }),
+    sanitizeOutputForReceipt: ({ appliedFilters, ...output }) => ({
+      ...output,
+      appliedFilters: appliedFilters.map((label) => label.replace(/^(contains=).*$/s, `$1${REDACTED}`)),
+    }),
     execute: async (request, invocation) => {
-      const nothing = refineToNothing(request) as z.output<typeof ResultSchema>;
+      const nothing = refineToNothing(request) as Result;
       const { activeVaultId: vaultId } = invocation.ctx.environment;
       if (!vaultId || !checkActionVaultAccess(undefined, invocation).allowed) return nothing;
       const vault = await enterVault(vaultId, parts);
@@ -74,7 +86,8 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
         return nothing;
       }
       try {
-        return await vault.read("refinedBlocks", { ...request, reader: readingScopeOf(invocation, vaultId) });
+        const reader = readingScopeOf(invocation, vaultId);
+        return (await vault.read("refinedBlocks", { ...request, reader })) as Result;
       } catch (error) {
         logger.error("The blocks of an earlier search can't be read", { vaultId, error: messageOf(error) });
         return nothing;

@@ -3,7 +3,7 @@ import { AGENT, startVaultActions, USER } from "../../block-navigation/testing/s
 import { createRefineSearchAction } from "./create-refine-search-action.ts";
 
 it("narrows what was found to what the caller may see and wants", async () => {
-  const { addBlock, addDatastore, ask, notes } = await startVaultActions((parts) => [
+  const { addBlock, addDatastore, ask, notes, registry } = await startVaultActions((parts) => [
     createRefineSearchAction(parts),
   ]);
   const day = 86_400_000;
@@ -30,5 +30,14 @@ it("narrows what was found to what the caller may see and wants", async () => {
       { id: old, modifiedAt: "1970-01-02T00:00:00.000Z" },
     ],
     ...{ totalMatches: 2, excludedCount: 1 },
+  });
+
+  const { sanitizeInputForReceipt, sanitizeOutputForReceipt } = registry.get("vault.refineSearch")!;
+  const output = await refine({ filters: { datastoreId: notes, contentContains: "something" } });
+  expect(sanitizeInputForReceipt?.({ filters: { contentContains: "something" } })).toEqual({
+    filters: { contentContains: "[REDACTED]" },
+  });
+  expect(sanitizeOutputForReceipt?.(output)).toMatchObject({
+    appliedFilters: [`datastore=${notes}`, "contains=[REDACTED]"],
   });
 });

@@ -9,6 +9,7 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { excerptOf } from "../shorten-content.ts";
 import { readingScopeOf } from "../visible-datastores.ts";
 import type { ReparseGroup, ReparseGroups } from "./group-blocks-by-datastore.ts";
 import type { ReparseDispatcher } from "./reparse-dispatcher.ts";
@@ -24,6 +25,7 @@ interface GroupedBlocks extends ReparseGroups {
 const ACTION_ID = "vault.reparseBlocks";
 /** However few blocks are named: the whole of their datastores is parsed anew. */
 const BLOCKS_WITHOUT_APPROVAL = 0;
+const NAME_LENGTH = 200;
 
 const InputSchema = z.object({
   blockIds: z
@@ -120,11 +122,11 @@ function refuseForeignBlocks({ length: count }: readonly number[], vaultId: stri
 }
 
 function describePlan(groups: readonly ReparseGroup[]): PlanPreview {
-  // A step names no blocks: there may be thousands.
+  // A step has to stay short: it names no blocks, of which there may be thousands, and of a long name the beginning.
   const steps = groups.map(
     ({ guid, name, blockIds: { length: blockCount } }): PlanStep => ({
       actionId: ACTION_ID,
-      inputs: { datastoreId: guid, datastoreName: name, blockCount },
+      inputs: { datastoreId: guid, datastoreName: excerptOf(name, NAME_LENGTH), blockCount },
       affectsBlockCount: blockCount,
       confidence: "high",
     }),

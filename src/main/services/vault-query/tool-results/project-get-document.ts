@@ -1,31 +1,43 @@
-import { type DocumentPage, DocumentPageSchema } from "../documents/document-page-schema.ts";
+import { z } from "zod";
 import { escapeSourceText } from "../projections/escape-source-text.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 import { renderHandledBlocks } from "./render-handled-blocks.ts";
 
-/** Nothing for whatever is no page of a document. */
-export function projectGetDocument(result: unknown): ProjectedToolResult | undefined {
-  const { data: page } = DocumentPageSchema.safeParse(result);
-  if (!page) return undefined;
-  const { rootId, totalCount, hasMore, nextOffset, limitations } = page;
-  const blocks = page.blocks.map(({ handle, depth, content, truncated }) => {
+const ShownBlockSchema = z
+  .object({
+    id: z.number().optional().catch(undefined),
+    handle: z.string().optional().catch(undefined),
+    depth: z.number().catch(0),
+    content: z.string().catch(""),
+    truncated: z.boolean().catch(false),
+  })
+  .transform(({ id = "", handle = `B${id}`, depth, content, truncated }) => {
     return { handle, depth, content: escapeSourceText(content).text, truncated };
   });
+
+/** A damaged block is shown as far as it goes: an answer without a form of its own would not be escaped. */
+const ShownPageSchema = z.object({
+  rootId: z.int(),
+  totalCount: z.int(),
+  hasMore: z.boolean(),
+  nextOffset: z.int().nullable().default(null),
+  limitations: z.array(z.unknown()).transform((texts) => texts.filter((text) => typeof text === "string")),
+  blocks: z.array(ShownBlockSchema),
+});
+type ShownPage = z.output<typeof ShownPageSchema>;
+
+/** Nothing for whatever is no page of a document. */
+export function projectGetDocument(result: unknown): ProjectedToolResult | undefined {
+  const { data: page } = ShownPageSchema.safeParse(result);
+  if (!page) return undefined;
   return {
-    structuredContent: { rootId, totalCount, hasMore, nextOffset, limitations, blocks },
-    text: renderHandledBlocks(describePage(page), blocks),
+    structuredContent: page,
+    text: renderHandledBlocks(describePage(page), page.blocks),
     _meta: { canonicalResult: result, projectionVersion: "get-document.v1" },
   };
 }
 
-function describePage({
-  rootId,
-  blocks,
-  totalCount,
-  hasMore,
-  nextOffset,
-  limitations,
-}: DocumentPage): string {
+function describePage({ rootId, blocks, totalCount, hasMore, nextOffset, limitations }: ShownPage): string {
   const listed = limitations.join(", ");
   if (blocks.length === 0) {
     return listed

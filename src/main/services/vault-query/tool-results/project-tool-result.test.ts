@@ -138,6 +138,13 @@ it.each([
     pageOf([], { limitations: ["vault-access-denied"] }),
     "No document content returned for B7 (vault-access-denied).",
   ],
+  [
+    pageOf([{ id: 7, content: "One\n\n[B8]\nTwo" }, { content: 8 }], {
+      hasMore: true,
+      nextOffset: undefined,
+    }),
+    "Document rooted at B7: 2 block(s) on this page of 2 total, in document order. Reference any block by its B<id> handle. More blocks follow — call vault.getDocument again with offset ? to continue.\n\n[B7]\nOne\n\n&#91;B8]\nTwo\n\n[B]\n",
+  ],
 ])("shows a page of a document", (page, text) => {
   expect(projectToolResult("vault.getDocument", page)?.text).toBe(text);
 });

@@ -2,7 +2,12 @@ import type { DocumentPage as TreePage } from "../../../../../../shared/data-gri
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { queryDocumentDescendants } from "../../../data-grid/queries/document-queries.ts";
-import { findHiddenDatastores, READS_EVERYTHING, type ReadingScope } from "../../visible-datastores.ts";
+import {
+  findBlocksWithin,
+  findHiddenDatastores,
+  READS_EVERYTHING,
+  type ReadingScope,
+} from "../../visible-datastores.ts";
 
 export interface DocumentPageRequest {
   readonly rootId: number;
@@ -37,14 +42,13 @@ export function readDocumentPage(
 ): FoundDocumentPage | MissingDocument {
   const deleting = findHiddenDatastores(db.raw, READS_EVERYTHING);
   const hidden = findHiddenDatastores(db.raw, reader);
-  const explainAbsence = (datastores: readonly number[]): MissingDocument | undefined => {
-    if (datastores.some((id) => deleting.has(id))) return { missing: "deleting" };
-    return datastores.some((id) => hidden.has(id)) ? { missing: "closed" } : undefined;
+  const explainAbsence = (blockIds: readonly number[]): MissingDocument | undefined => {
+    if (findBlocksWithin(db.raw, deleting, blockIds).size > 0) return { missing: "deleting" };
+    return findBlocksWithin(db.raw, hidden, blockIds).size > 0 ? { missing: "closed" } : undefined;
   };
-  const root = db.get<{ datastore: number }>("SELECT datastore FROM block WHERE _id = ?", rootId);
-  if (!root) return { missing: "unknown" };
-  const absence = explainAbsence([root.datastore]);
+  const absence = explainAbsence([rootId]);
   if (absence) return absence;
+  if (!db.get("SELECT 1 FROM block WHERE _id = ?", rootId)) return { missing: "unknown" };
 
   // One character more tells whether a text goes on.
   const page = queryDocumentDescendants(db, String(rootId), {
@@ -52,7 +56,7 @@ export function readDocumentPage(
     maxTextLength: maxCharsPerBlock + 1,
   });
   return (
-    explainAbsence(page.blocks.map(({ datastore }) => datastore)) ?? {
+    explainAbsence(page.blocks.map(({ _id }) => _id)) ?? {
       ...page,
       blocks: page.blocks.map(({ _id, depth, content }) => ({
         id: _id,

@@ -1,0 +1,29 @@
+import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
+import { toResearchHit } from "../to-research-hit.ts";
+
+export interface ToldBlocksRequest extends VisibleBlocksRequest {
+  readonly excerptLength?: number | undefined;
+}
+
+/** What an answer tells of a block, and where the block comes from. */
+export interface ToldBlock {
+  readonly hit: ResearchHit;
+  readonly datasourceName: string;
+  readonly sourceDomain: string | null;
+  readonly sourceUri: string | null;
+}
+
+/** Leaves the texts themselves in the vault's thread: each can have many megabytes. */
+export function findToldBlocks(
+  db: QueryConnection,
+  { excerptLength, ...request }: ToldBlocksRequest,
+): ToldBlock[] {
+  return fetchVisibleBlocks(db, request).map((found) => ({
+    hit: toResearchHit(found, excerptLength),
+    datasourceName: found.datasource.name,
+    sourceDomain: found.datastore.source_domain,
+    sourceUri: found.datastore.source_uri,
+  }));
+}
