@@ -79,16 +79,9 @@ export class LanceCollection {
 
   write(records: readonly VectorRecord[]): Promise<void> {
     return this.#change(async () => {
-      if (!(await this.#exists())) await this.#ensure(this.#complete(metadataFrom(records)));
-      await this.read(undefined, async (table) => {
-        // Of records with the same id the last one holds.
-        const latest = new Map(records.map((record) => [record.id, record]));
-        const ids = [...latest.keys()];
-        const known = await recallIds(table, this.#path);
-        await upsertRows(table, latest, known ? ids.filter((id) => known.mayHave(id)) : ids);
-        await this.#tidy(table);
-        await rememberIds(table, this.#path, known, ids);
-      });
+      if (await this.#writeRows(records)) return;
+      await this.#ensure(this.#complete(metadataFrom(records)));
+      await this.#writeRows(records);
     });
   }
 
@@ -138,6 +131,20 @@ export class LanceCollection {
 
   get #path(): string {
     return join(this.#folder.path, `${this.#name}.lance`);
+  }
+
+  /** False when there is no such table. */
+  #writeRows(records: readonly VectorRecord[]): Promise<boolean> {
+    return this.read(false, async (table) => {
+      // Of records with the same id the last one holds.
+      const latest = new Map(records.map((record) => [record.id, record]));
+      const ids = [...latest.keys()];
+      const known = await recallIds(table, this.#path);
+      await upsertRows(table, latest, known ? ids.filter((id) => known.mayHave(id)) : ids);
+      await this.#tidy(table);
+      await rememberIds(table, this.#path, known, ids);
+      return true;
+    });
   }
 
   #exists(): Promise<boolean> {

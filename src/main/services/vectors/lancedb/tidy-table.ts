@@ -1,6 +1,8 @@
 import type { Table } from "@lancedb/lancedb";
 
 const MIN_FILES = 32;
+/** Counting the files takes a while too. Each write makes a version. */
+const LOOKED_AT_EVERY = 8;
 /** Others may still read a version that has just been replaced. */
 const VERSION_KEPT_MS = 60_000;
 
@@ -10,6 +12,7 @@ const VERSION_KEPT_MS = 60_000;
  * help: to look up a batch of random ids takes longer in it than reading them all.
  */
 export async function tidyTable(table: Table): Promise<void> {
+  if ((await table.version()) % LOOKED_AT_EVERY !== 0) return;
   const { numRows, fragmentStats } = await table.stats();
   if (fragmentStats.numSmallFragments < Math.max(MIN_FILES, Math.sqrt(numRows) / 5)) return;
   await table.optimize({ cleanupOlderThan: new Date(Date.now() - VERSION_KEPT_MS) });
