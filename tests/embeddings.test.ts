@@ -57,7 +57,7 @@ it("A search that finds nothing leads to a model on this computer, and back", as
   await ada.read("Can be found by meaning");
   expect(await countVectors(ada)).toBeGreaterThan(0);
 
-  await ada.click("button", "Leave “Markdown” out");
+  await ada.click("button", "Leave “Notes” out");
   await ada.click("button", "Leave out");
   await ada.read("Found by its words only.");
   await until(async () => (await countVectors(ada)) === 0);

@@ -18,7 +18,7 @@ import { useCoverage } from "./use-coverage.ts";
 
 /** Who reads the user's texts for the search by meaning, and how far that is. */
 export function MeaningSettings() {
-  const { data: coverage, error, refetch } = useCoverage();
+  const { data: coverage, error, refetch } = useCoverage({ isFollowed: true });
   return (
     <SettingsPage
       title="Search by meaning"

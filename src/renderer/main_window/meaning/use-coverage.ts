@@ -7,8 +7,11 @@ import { useVault } from "../queries/vault-context.ts";
 
 const CHECK_INTERVAL_MS = 3_000;
 
-/** Which model reads the vault's texts, and how far it is with each source. */
-export function useCoverage({ enabled = true } = {}) {
+/**
+ * Which model reads the vault's texts, and how far it is with each source. Who doesn't follow it hears of each job that
+ * begins, waits or ends.
+ */
+export function useCoverage({ enabled = true, isFollowed = false } = {}) {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "embedding-coverage"],
@@ -16,7 +19,9 @@ export function useCoverage({ enabled = true } = {}) {
     enabled,
     staleTime: 0,
     refetchInterval: ({ state }) =>
-      state.data?.trouble || state.data?.sources.some(isUnfinished) ? CHECK_INTERVAL_MS : false,
+      isFollowed && (state.data?.trouble || state.data?.sources.some(isUnfinished))
+        ? CHECK_INTERVAL_MS
+        : false,
   });
 }
 

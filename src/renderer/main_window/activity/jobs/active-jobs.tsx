@@ -14,7 +14,7 @@ export function ActiveJobs() {
   const { data: jobs = [] } = useJobs();
   const { data: datastores = [] } = useDatastores();
   const active = jobs.filter(isActiveJob).toReversed();
-  const { data: coverage } = useCoverage({ enabled: active.length > 0 });
+  const { data: coverage } = useCoverage({ enabled: active.length > 0, isFollowed: true });
   const imports = listActive(useStore(runStore));
   if (active.length + imports.length === 0) return null;
   return (
