@@ -174,8 +174,8 @@ describe("the database that the vault has", () => {
   };
   const readDatabase = (vault: TestVault) => readFileSync(join(databaseFolder(vault), `${ID}.db`));
 
-  it("stays when a rebuild is cancelled or fails, and is kept when one succeeds", async () => {
-    const { vault, notesGuid, papersGuid } = await importSources();
+  it("stays when a rebuild is cancelled, and is kept when one succeeds", async () => {
+    const { vault } = await importSources();
     const old = await placeDatabase(vault);
     for (const stage of ["starting", "completed", "finishing"]) {
       const cancellation = new AbortController();
@@ -190,15 +190,18 @@ describe("the database that the vault has", () => {
     const kept = readdirSync(databaseFolder(vault)).filter((name) => name.includes(".damaged-"));
     expect(kept).toHaveLength(1);
     expect(readFileSync(join(databaseFolder(vault), kept[0]!))).toEqual(old);
+  });
 
-    const rebuilt = readDatabase(vault);
+  it("stays when a rebuild fails", async () => {
+    const { vault, notesGuid, papersGuid } = await importSources();
+    const old = await placeDatabase(vault);
     for (const guid of [notesGuid, papersGuid])
       writeFileSync(join(packageOf(vault, guid, 1), "blocks.csv"), "");
     await expect(rehydrate(vault)).rejects.toThrow("CSV file is empty");
     for (const guid of [notesGuid, papersGuid])
       changeMetadata(packageOf(vault, guid, 1), { datasourceName: 1 });
     await expect(rehydrate(vault)).rejects.toThrow("No datastores found in vault-data directory");
-    expect(readDatabase(vault)).toEqual(rebuilt);
+    expect(readDatabase(vault)).toEqual(old);
   });
 
   it.each(["completed 0", "finishing 1"])(
