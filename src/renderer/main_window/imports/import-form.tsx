@@ -32,7 +32,7 @@ import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
-import { cleanPath, isWholePath, nameOfSource } from "./recognise-export.ts";
+import { cleanPath, isOwnFolder, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useSettled } from "./use-settled.ts";
@@ -64,7 +64,9 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
   // A folder that is in use has one source, which follows it.
   const follower = importer.guide.mainFile?.folderOf || found?.folderContents ? ofSamePath : undefined;
-  const ownChoice = draft.target === undefined ? ofSamePath?.guid : draft.target;
+  // A person may keep several notebooks. An export could be a newer one of any source.
+  const likely = ofSamePath?.guid ?? (found && isOwnFolder(found, importer) ? null : undefined);
+  const ownChoice = draft.target === undefined ? likely : draft.target;
   // Another folder is another source. One that was moved is chosen in the update of its own.
   const hasChoice = updatable.length > 0 && !found?.folderContents;
   const targetGuid = (updated ?? follower)?.guid ?? (hasChoice ? ownChoice : null);

@@ -86,13 +86,17 @@ function joinFiles(chosen: readonly PathNode[], importer: Wanted): FoundExport |
   };
 }
 
+/** Whether a person made the folder, rather than a service that handed out an export. */
+export const isOwnFolder = ({ isDirectory }: FoundExport, { guide }: Pick<Wanted, "guide">): boolean =>
+  isDirectory && !guide.mainFile;
+
 /** People name their folders after what they put there; an export has whatever name its service gave it. */
 export function nameOfSource(
   found: FoundExport | undefined,
-  { name, guide }: Pick<Wanted, "name" | "guide">,
-) {
-  const isOwnFolder = found?.isDirectory && !guide.mainFile;
-  return (isOwnFolder ? found.name : found?.folderName) || name;
+  importer: Pick<Wanted, "name" | "guide">,
+): string {
+  const name = found && isOwnFolder(found, importer) ? found.name : found?.folderName;
+  return name || importer.name;
 }
 
 function describeExport(place: PathNode, { guide }: Wanted, isAllKnown: boolean): FoundExport {

@@ -5,7 +5,6 @@ import type { ActionDefinition } from "../../action-registry/action-definition.t
 import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { structuralEnvelope } from "../hydration/structural-envelope.ts";
-import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
 import { lookUpBlocks } from "./look-up-blocks.ts";
 
@@ -25,6 +24,9 @@ const CitationHitSchema = ResearchHitSchema.extend({
   derivationMethod: z.string(),
   scopeContext: z.record(z.string(), z.unknown()),
 });
+
+/** A receipt doesn't tell what the caller knew of its search: the words may stand under any name. */
+const REDACTED = { redacted: true };
 
 export function createCiteAction(parts: VaultActionParts): ActionDefinition {
   return defineAction({
@@ -47,12 +49,11 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
     outputSchema: envelopeSchema(CitationHitSchema),
     vaultScoped: true,
     tags: ["block", "cite", "ground", "compose", "read"],
-    // What led to the block may be a search.
-    sanitizeInputForReceipt: (input) => ({ ...input, scopeContext: redactQuery(input.scopeContext) }),
+    sanitizeInputForReceipt: (input) => ({ ...input, scopeContext: REDACTED }),
     sanitizeOutputForReceipt: ({ hits, scope, ...output }) => ({
       ...output,
-      hits: hits.map((hit) => ({ ...hit, scopeContext: redactQuery(hit.scopeContext) })),
-      scope: { ...scope, applied_filters: redactQuery(scope.applied_filters) },
+      hits: hits.map((hit) => ({ ...hit, scopeContext: REDACTED })),
+      scope: { ...scope, applied_filters: { ...REDACTED, id: scope.applied_filters.id } },
     }),
     execute: async ({ vaultId, id, derivationMethod, scopeContext, excerptChars }, invocation) => {
       const question = { appliedFilters: { ...scopeContext, id }, derivationMethod };

@@ -61,7 +61,7 @@ it("gets a block by its address", async () => {
 
 it("cites a block with where it comes from", async () => {
   const { get, note, notes, registry, secret } = await startLookups();
-  const scopeContext = { id: 99, query: "notes of mine" };
+  const scopeContext = { id: 99, words: ["notes of mine"] };
   const citation = await get("cite", { id: note, scopeContext });
   expect(citation).toMatchObject({
     hits: [
@@ -76,7 +76,7 @@ it("cites a block with where it comes from", async () => {
       },
     ],
     derivation_method: "composed",
-    scope: { applied_filters: { id: note, query: "notes of mine" }, datastores_searched: [notes] },
+    scope: { applied_filters: { id: note, words: ["notes of mine"] }, datastores_searched: [notes] },
     limitations: [],
   });
   expect(await get("cite", { id: secret }, AGENT)).toMatchObject({

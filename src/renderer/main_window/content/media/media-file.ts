@@ -51,7 +51,7 @@ export function readMediaFile(attributes: Readonly<Record<string, unknown>>): Me
   const mimeType =
     text("mime_type", "type")?.toLowerCase() ??
     MIME_TYPES[extensionOf(fileName)] ??
-    MIME_TYPES[extensionOf(address)] ??
+    MIME_TYPES[extensionOf(withoutQuery(address))] ??
     // "image" alone says enough to show it.
     text("mediaType") ??
     "";
@@ -81,7 +81,6 @@ function kindOf(mimeType: string): MediaKind {
   return UNSHOWN_TYPES.has(mimeType) ? "file" : (KINDS[mimeType.split("/", 1)[0]!] ?? "file");
 }
 
-function extensionOf(name: string): string {
-  const [path = ""] = name.split(/[?#]/, 1);
-  return /\.(\w{1,8})$/.exec(path)?.[1]?.toLowerCase() ?? "";
-}
+const extensionOf = (name: string): string => /\.(\w{1,8})$/.exec(name)?.[1]?.toLowerCase() ?? "";
+
+const withoutQuery = (address: string): string => address.replace(/[?#].*$/s, "");

@@ -29,6 +29,7 @@ describe("readMediaFile", () => {
       { src: "res://../../etc/passwd" },
       { storedUri: undefined, remoteUrl: undefined },
     ],
+    ["a picture whose name has signs of addresses", { filename: "sea #1.jpg" }, { kind: "picture" }],
     ["a page that pretends to be a picture", { src: "data:text/html,<script>" }, { data: undefined }],
   ])("reads %s", (_, attributes, expected) => {
     expect(readMediaFile(attributes)).toMatchObject(expected);

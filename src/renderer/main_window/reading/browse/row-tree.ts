@@ -173,6 +173,7 @@ export class RowTree<Row extends { readonly _id: RowId }> {
   async openAsIn(earlier: RowTree<Row>): Promise<void> {
     for (const branch of earlier.#branches()) {
       for (const id of branch.open.keys()) {
+        if (this.#branches().some(({ open }) => open.has(id))) continue;
         await this.reveal([...pathOf(branch), id]);
         await this.open(id);
       }

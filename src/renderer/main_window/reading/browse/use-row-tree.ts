@@ -93,14 +93,12 @@ async function readAnew<Row extends AnyRow>(
   try {
     const { index } = place.value;
     const path = isSame ? tree.pathAt(index) : undefined;
-    if (!path) {
-      await next.want(0, ROWS_AT_ONCE);
-      return 0;
-    }
-    await next.openAsIn(tree);
-    const indexNow = (await next.reveal(path)) ?? index;
+    if (path) await next.openAsIn(tree);
+    const indexNow = path ? ((await next.reveal(path)) ?? index) : 0;
     await next.want(indexNow, indexNow + ROWS_AT_ONCE);
-    return indexNow - index;
+    // What is shown may have come, and opened, only meanwhile.
+    if (isSame) await next.openAsIn(tree);
+    return path ? indexNow - index : 0;
   } finally {
     tree.pause(false);
   }

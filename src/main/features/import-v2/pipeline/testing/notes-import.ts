@@ -16,8 +16,8 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import { TempDatabase } from "../../framework/temp-database.ts";
 import { ContextPipelineOrchestrator } from "../context-pipeline-orchestrator.ts";
 import { createImportStages } from "../create-import-stages.ts";
-import { ImportPluginRegistry } from "../import-plugin-registry.ts";
 import type { ImportPlugin } from "../import-plugin.ts";
+import { ImportPluginRegistry } from "../import-plugin-registry.ts";
 import type { ImportResult } from "../import-result.ts";
 import { TestPlugin } from "../test-plugin.ts";
 

@@ -58,13 +58,17 @@ export function readDocumentPage(
   return (
     explainAbsence(page.blocks.map(({ _id }) => _id)) ?? {
       ...page,
-      blocks: page.blocks.map(({ _id, depth, content }) => ({
-        id: _id,
-        handle: `B${_id}`,
-        depth,
-        content: beginningOf(content, maxCharsPerBlock),
-        truncated: content.length > maxCharsPerBlock,
-      })),
+      blocks: page.blocks.map(({ _id, depth, content }) => {
+        // SQLite also keeps bytes in a column for texts.
+        const text = typeof content === "string" ? content : "";
+        return {
+          id: _id,
+          handle: `B${_id}`,
+          depth,
+          content: beginningOf(text, maxCharsPerBlock),
+          truncated: text.length > maxCharsPerBlock,
+        };
+      }),
     }
   );
 }
