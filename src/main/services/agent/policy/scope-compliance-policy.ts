@@ -1,20 +1,6 @@
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { ActorType } from "../../../database/context/execution-context-state.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
-import type { ThreadScopeLock } from "../thread-scope-lock.ts";
-
-export interface ScopeCheckContext {
-  readonly executionId?: string;
-  readonly agentId?: string;
-  readonly actorType?: ActorType;
-  readonly scopeLock?: ThreadScopeLock;
-}
-
-export interface PolicyCheckResult {
-  readonly allowed: boolean;
-  readonly reason?: string;
-  readonly policyId?: string;
-}
+import type { PolicyCheckContext, PolicyCheckResult, ToolSecurityPolicy } from "./tool-security-policy.ts";
 
 const DIMENSIONS = [
   { subject: "datastore", list: "datastoreIds", fields: ["datastoreId", "datastore_id"] },
@@ -22,7 +8,7 @@ const DIMENSIONS = [
 ] as const;
 
 /** Keeps an agent to the datastores and datasources that its conversation is locked to. */
-export class ScopeCompliancePolicy {
+export class ScopeCompliancePolicy implements ToolSecurityPolicy {
   readonly id = "scope-compliance";
   readonly name = "Scope Compliance Policy";
   readonly description = "Validates tool inputs against the thread scope lock";
@@ -31,7 +17,7 @@ export class ScopeCompliancePolicy {
   async check(
     toolId: string,
     input: unknown,
-    { actorType, scopeLock }: ScopeCheckContext,
+    { actorType, scopeLock }: PolicyCheckContext,
   ): Promise<PolicyCheckResult> {
     if (actorType !== "agent" || !scopeLock || !isRecord(input)) return { allowed: true };
     for (const { subject, list, fields } of DIMENSIONS) {
