@@ -7,6 +7,22 @@ interface Invoked {
   readonly actionId: string;
 }
 
+/** What came back from an action that a run invoked. */
+export interface EnrichedToolResult {
+  /** Null where the caller does not know the run's step. */
+  readonly stepNumber: number | null;
+  readonly toolName: string;
+  readonly toolCallId: string;
+  readonly result: unknown;
+  readonly success: boolean;
+  readonly empty: boolean;
+  readonly resultSizeBytes: number;
+  readonly durationMs: number;
+  readonly errorType: string | null;
+  readonly errorMessage: string | null;
+  readonly externalRecordIds: readonly string[] | null;
+}
+
 /** What an agent run tells about the actions that it invokes. */
 export interface RunPublisher {
   publishPolicyDecision(
@@ -52,6 +68,7 @@ export interface RunPublisher {
       readonly resolvedAs: ApprovalResolution;
     },
   ): void;
+  publishEnrichedToolResult(event: EnrichedToolResult): void;
 }
 
 const publishers = new Map<string, RunPublisher>();
