@@ -7,15 +7,20 @@ const SHORTEST_INDEXED_TEXT = 3;
 const LETTERS_OF_SPACED_WORDS = "0-9A-Z_a-z\\u00aa\\u00b5\\u00ba\\u00c0-\\u0e00\\u1200-\\u1fff";
 const BEGINS_WITH_LETTER = new RegExp(`^[${LETTERS_OF_SPACED_WORDS}]`);
 const ENDS_WITH_LETTER = new RegExp(`[${LETTERS_OF_SPACED_WORDS}]$`);
+const APOSTROPHES = /['’]/g;
 
 /** The index finds any three characters or more. What is shorter has to be looked for in the texts. */
 export function isIndexed(term: string): boolean {
   return [...term.normalize("NFC")].length >= SHORTEST_INDEXED_TEXT;
 }
 
-/** An accent may be stored with its letter or behind it: the same to whoever reads it. */
+/**
+ * How texts may hold the term, which is all the same to whoever reads it: an accent is stored with its letter or behind
+ * it, and many programs make the apostrophe that somebody types a curved one.
+ */
 export function formsOf(term: string): string[] {
-  return [...new Set([term, term.normalize("NFC"), term.normalize("NFD")])];
+  const spellings = [term, term.replace(APOSTROPHES, "'"), term.replace(APOSTROPHES, "’")];
+  return [...new Set(spellings.flatMap((text) => [text, text.normalize("NFC"), text.normalize("NFD")]))];
 }
 
 /** Whether a term is only found as a word of its own: "AI" not in "said". */
@@ -25,8 +30,9 @@ export function isWholeWord(term: string): boolean {
 
 /** Finds the term in composed texts, whatever the case, and also where two finds overlap: each is the first group. */
 export function patternOf(term: string): RegExp {
+  const composed = escapePattern(term.normalize("NFC")).replace(APOSTROPHES, "['’]");
   return new RegExp(
-    withinWord(term, (after) => `(?=(${escapePattern(term.normalize("NFC"))})${after})`),
+    withinWord(term, (after) => `(?=(${composed})${after})`),
     "giu",
   );
 }
