@@ -1,5 +1,6 @@
 const TITLE_LENGTH = 80;
 export const EXCERPT_LENGTH = 240;
+export const LONGEST_EXCERPT = 2000;
 /** Some writings have no blanks: then the text is cut where it is. */
 const LONGEST_WORD = 24;
 

@@ -5,7 +5,7 @@ import type { ActionDefinition } from "../../action-registry/action-definition.t
 import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { structuralEnvelope } from "../hydration/structural-envelope.ts";
-import { EXCERPT_LENGTH } from "../shorten-content.ts";
+import { EXCERPT_LENGTH, LONGEST_EXCERPT } from "../shorten-content.ts";
 import { lookUpBlocks } from "./look-up-blocks.ts";
 
 const DerivationMethodSchema = z.enum([
@@ -44,7 +44,7 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
         .record(z.string().max(100), z.unknown())
         .default({})
         .describe("What you know of the search that led to it. It is given back with the citation"),
-      excerptChars: z.int().min(20).max(2000).default(EXCERPT_LENGTH),
+      excerptChars: z.int().min(20).max(LONGEST_EXCERPT).default(EXCERPT_LENGTH),
     }),
     outputSchema: envelopeSchema(CitationHitSchema),
     vaultScoped: true,

@@ -52,6 +52,7 @@ export function createGetByUriAction(parts: VaultActionParts): ActionDefinition 
       const found = await lookUpBlocks([block.blockId], {
         ...{ actionId: "vault.get.byUri", vaultId, invocation, parts },
         failureMessage: "fetchSingleBlock failed for vault.get.byUri",
+        failureDetails: { blockId: block.blockId },
       });
       if ("limitation" in found) return fail(found.limitation);
       const hits = found.blocks.map(({ hit }) => hit);

@@ -12,8 +12,9 @@ interface BlockLookup {
   readonly vaultId: string;
   readonly invocation: ActionInvocationContext;
   readonly parts: VaultActionParts;
-  /** What the log says when the blocks can't be read. */
+  /** What the log says when the blocks can't be read, and what it tells of the question. */
   readonly failureMessage: string;
+  readonly failureDetails?: Readonly<Record<string, number>>;
   readonly excerptLength?: number;
 }
 
@@ -26,7 +27,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.ac
 /** Reads in the active user's name, but only what the caller may see. */
 export async function lookUpBlocks(
   blockIds: readonly number[],
-  { actionId, vaultId, invocation, parts, failureMessage, excerptLength }: BlockLookup,
+  { actionId, vaultId, invocation, parts, failureMessage, failureDetails, excerptLength }: BlockLookup,
 ): Promise<LookedUpBlocks> {
   if (!checkActionVaultAccess(vaultId, invocation).allowed) return { limitation: "vault-access-denied" };
   const vault = await enterVault(vaultId, parts);
@@ -40,7 +41,7 @@ export async function lookUpBlocks(
     const reader = readingScopeOf(invocation, vaultId);
     return { blocks: await vault.read("toldBlocks", { blockIds, reader, excerptLength }) };
   } catch (error) {
-    logger.error(failureMessage, { vaultId, error: messageOf(error) });
+    logger.error(failureMessage, { vaultId, ...failureDetails, error: messageOf(error) });
     return { limitation: "query-error" };
   }
 }

@@ -32,6 +32,7 @@ it.each([
   ["block.hydrate.provenance", envelopeOf([hitOf(1, { importMetadata: { [FORGED]: [FORGED] } })])],
   ["vault.getDocument", pageOf([{ id: 1, handle: "B1", depth: 0, content: FORGED, truncated: false }])],
   ["navigation.blockDetails", { blocks: [{ id: 1, content: FORGED, meta: { a: FORGED } }], notFound: [] }],
+  ["datastore.diffPage", { found: true, rows: [{ before: { content: FORGED } }] }],
 ])("lets no text from the vault pose as something else in answers of %s", (actionId, result) => {
   const { structuredContent, text, _meta } = projectToolResult(actionId, result)!;
   const structured = JSON.stringify(structuredContent);
@@ -95,6 +96,7 @@ describe("hits that can be cited", () => {
     expect(handles).toEqual(handles.map((_, index) => `S${index + 1}`));
     expect(Object.keys(_meta.citationMap as object)).toEqual(handles);
     expect(Object.keys(_meta.fullRecordsByBlockId as object)).toHaveLength(30);
+    expect(structuredContent.limitations).toEqual([`hits-omitted-to-fit:${30 - handles.length}`]);
   });
 });
 

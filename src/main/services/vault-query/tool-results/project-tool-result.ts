@@ -19,6 +19,8 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["navigation.blockDetails", projectEscapedResult],
   ["navigation.blockHierarchy", projectEscapedResult],
   ["navigation.getBlockContext", projectEscapedResult],
+  ["datastore.list", projectEscapedResult],
+  ["datastore.diffPage", projectEscapedResult],
 ]);
 
 /**

@@ -5,6 +5,7 @@ import {
   type ProjectionMode,
   type ProjectionTask,
 } from "../projections/projection-request.ts";
+import { LONGEST_EXCERPT } from "../shorten-content.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 import { vaultHitToProjectionSource } from "./vault-hit-to-projection-source.ts";
@@ -25,11 +26,14 @@ const CITABLE_EXCERPTS: SourceEntry = {
 };
 
 /** The actions whose hits a model may cite. */
-const ENTRIES: ReadonlyMap<string, SourceEntry> = new Map(
-  ["vault.search.lexical", "vault.query.filter", "vault.get.byIds", "vault.get.byUri", "vault.cite"].map(
-    (actionId) => [actionId, CITABLE_EXCERPTS],
-  ),
-);
+const ENTRIES: ReadonlyMap<string, SourceEntry> = new Map([
+  ["vault.search.lexical", CITABLE_EXCERPTS],
+  ["vault.query.filter", CITABLE_EXCERPTS],
+  ["vault.get.byIds", CITABLE_EXCERPTS],
+  ["vault.get.byUri", CITABLE_EXCERPTS],
+  // The caller has said how much of the text to give.
+  ["vault.cite", { ...CITABLE_EXCERPTS, maxCharsPerSource: LONGEST_EXCERPT }],
+]);
 
 /** A hit has three names: one to cite it, one to ask for more of it, one to search beside it. */
 const IDENTITY = { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" };
@@ -41,7 +45,7 @@ export function projectVaultHitsForAgent(actionId: string, result: unknown): Pro
   if (!entry || !envelope) return undefined;
   const { task, mode, ...contentPolicy } = entry;
   const sources = envelope.hits.map(vaultHitToProjectionSource);
-  const { includedBlockIds, renderedContext, citationMap, projectionVersion, warnings } = projectSources({
+  const projection = projectSources({
     request: buildProjectionRequest(task, {
       mode,
       tokenBudget: TOKEN_BUDGET,
@@ -49,14 +53,18 @@ export function projectVaultHitsForAgent(actionId: string, result: unknown): Pro
     }),
     sources,
   });
+  const { includedBlockIds, omittedBlockIds, citationMap, projectionVersion, warnings } = projection;
   const results = sources.slice(0, includedBlockIds.length).map(toResultRow);
-  const { derivation_method: derivationMethod, limitations, summary } = envelope;
+  const { derivation_method: derivationMethod, summary } = envelope;
+  // Whoever goes on with the next page would never know of those left out.
+  const omitted = omittedBlockIds.length > 0 ? [`hits-omitted-to-fit:${omittedBlockIds.length}`] : [];
+  const limitations = [...envelope.limitations, ...omitted];
   return {
     structuredContent: escapeVaultTexts({
       ...{ results, identity: IDENTITY, derivationMethod, limitations },
       ...(summary && { summary }),
     }),
-    text: `Projected ${results.length} source(s). Identity: cite with handle (e.g. [S1]); use blockId only as follow-up tool input; use datastoreId only for scope.\n\n${renderedContext}`,
+    text: `Projected ${results.length} source(s). Identity: cite with handle (e.g. [S1]); use blockId only as follow-up tool input; use datastoreId only for scope.\n\n${projection.renderedContext}`,
     _meta: {
       ...{ citationMap, projectionVersion, warnings },
       canonicalResult: result,
