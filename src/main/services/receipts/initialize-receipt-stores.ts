@@ -2,6 +2,7 @@ import type { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { ReplaceableDatabase } from "../../database/replaceable-database.ts";
+import { initializeActionWorkStore } from "../action-registry/work/initialize-action-work-store.ts";
 import { ReceiptStore } from "./receipt-store.ts";
 
 const DATABASE = "agent-receipts.db";
@@ -23,6 +24,7 @@ export async function initializeReceiptStores(
     const store = new ReceiptStore(database, eventBus);
     container.rebind(ServiceTokens.ReceiptStore, store, { type: "singleton" });
     logger.info("Agent receipt store initialized", { path: DATABASE });
+    await initializeActionWorkStore(container, logger, database, DATABASE);
     return store;
   } catch (error) {
     logger.error("The receipts database can't be opened: nothing that actions do is recorded", { error });

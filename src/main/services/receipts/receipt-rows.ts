@@ -1,3 +1,4 @@
+import { maskSecrets } from "../../libs/mask-secrets.ts";
 import { toReceiptText } from "./receipt-value.ts";
 import type { RunRecord, StepReceipt } from "./run-record.ts";
 
@@ -174,8 +175,9 @@ function onlyPresent(fields: Readonly<Record<string, unknown>>): Partial<StepRec
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
 }
 
+// What people write to an approval is theirs, and can hold anything.
 function toText(value: unknown): string | null {
-  return value === undefined ? null : JSON.stringify(value);
+  return value === undefined ? null : maskSecrets(JSON.stringify(value));
 }
 
 /** One damaged cell must not hide the rest of a run. */
