@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { chunksOf } from "../../libs/chunks-of.ts";
-import { listVec0Tables } from "./semantic/vec0-table.ts";
+import { deleteVec0Row, listVec0Tables } from "./semantic/vec0-table.ts";
 
 const GUIDS_PER_STATEMENT = 500;
 
@@ -32,9 +32,11 @@ export function deleteEmbeddingsByGuids(
   return connection.transaction(() => {
     let deleted = 0;
     for (const guids of chunksOf(canonicalGuids, GUIDS_PER_STATEMENT)) {
-      const items = compose.selectFrom("semantic_items").select("id").where("canonical_guid", "in", guids);
+      const items = connection.all<{ id: number }>(
+        compose.selectFrom("semantic_items").select("id").where("canonical_guid", "in", guids),
+      );
       for (const table of vectorTables) {
-        connection.run(compose.deleteFrom(table).where("item_id", "in", items));
+        for (const { id } of items) deleteVec0Row(connection, table, id);
       }
       deleted += connection.run(
         compose.deleteFrom("semantic_items").where("canonical_guid", "in", guids),

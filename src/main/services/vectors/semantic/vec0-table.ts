@@ -56,8 +56,13 @@ export function upsertVec0Row(
   vector: Float32Array,
 ): void {
   checkTarget("upsertVec0Row", table, itemId);
-  connection.run(`DELETE FROM ${table} WHERE item_id = ?`, BigInt(itemId));
+  deleteVec0Row(connection, table, itemId);
   insertVec0Row(connection, table, itemId, vector);
+}
+
+/** One at a time: for a list of ids the extension goes through the whole table. */
+export function deleteVec0Row(connection: QueryConnection, table: string, itemId: number): void {
+  connection.run(`DELETE FROM ${table} WHERE item_id = ?`, BigInt(itemId));
 }
 
 function checkTarget(writer: string, table: string, itemId: number): void {

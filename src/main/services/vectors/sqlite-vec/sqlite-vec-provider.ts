@@ -5,7 +5,7 @@ import { ensureSemanticSchema } from "../../../database/schemas/semantic/create-
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { extractVaultId, isCollectionType, parseCollectionName } from "../collection-manager.ts";
 import { findSemanticCollection, type SemanticCollection } from "../semantic/semantic-collection.ts";
-import { createVec0Table, vec0TableName } from "../semantic/vec0-table.ts";
+import { createVec0Table, deleteVec0Row, vec0TableName } from "../semantic/vec0-table.ts";
 import { fillVector, writeSemanticItem } from "../semantic/write-semantic-item.ts";
 import type { VectorCollectionInfo, VectorCollectionOptions } from "../vector-collection.ts";
 import { VectorAPIError, VectorNotImplementedError } from "../vector-errors.ts";
@@ -181,7 +181,7 @@ export class SqliteVecProvider extends VectorProviderBase {
           guid,
         );
         if (!item) continue;
-        connection.run(`DELETE FROM ${table} WHERE item_id = ?`, BigInt(item.id));
+        deleteVec0Row(connection, table, item.id);
         connection.run("DELETE FROM semantic_item_kv WHERE item_id = ?", item.id);
         connection.run("DELETE FROM semantic_items WHERE id = ?", item.id);
       }
