@@ -40,8 +40,9 @@ export async function runCollectionTask(
   try {
     const payload = WorkerPayloadFactory.createWithContext("embed", data, await getExecutionContext());
     const { success, result, error } = await workerPool.runTask<EmbedTaskResult>(payload);
-    if (success) return { result };
-    return { obstacle: "failed", details: { code: error?.code, error: error?.message } };
+    if (success && !result?.serializedError) return { result };
+    const message = error?.message ?? result?.serializedError?.message;
+    return { obstacle: "failed", details: { code: error?.code, error: message } };
   } catch (error) {
     return { obstacle: "failed", details: { error } };
   }

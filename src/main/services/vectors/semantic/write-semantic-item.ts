@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { hasDirection } from "../has-direction.ts";
 import { shortContentHash } from "./short-content-hash.ts";
 import { upsertVec0Row } from "./vec0-table.ts";
 
@@ -68,5 +69,6 @@ export function fillVector(target: Float32Array, embedding: readonly number[] | 
   if (embedding?.length !== target.length) {
     throw new Error(`Embedding has ${embedding?.length ?? 0} values instead of ${target.length}`);
   }
+  if (!hasDirection(embedding)) throw new Error("Embedding has no direction");
   target.set(embedding);
 }

@@ -35,10 +35,11 @@ it("writes complete vectors only, and counts the others", async () => {
     failedCount: 1,
   });
   expect(await lanceGetCollection(collection)).toBeNull();
-  const records = [record("a", []), record("b", [1, 0]), record("c", [1]), record("d", [0, 1])];
+  const empty = [[], [0, 0], [Number.NaN, 1]].map((vector) => record("a", vector));
+  const records = [...empty, record("b", [1, 0]), record("c", [1]), record("d", [0, 1])];
   expect(await lanceUpsertRecords({ ...collection, records, modelKey: "openai:small" })).toEqual({
     upsertedCount: 2,
-    failedCount: 2,
+    failedCount: 4,
   });
   expect(await lanceGetCollection(collection)).toMatchObject({
     count: 2,
@@ -65,11 +66,10 @@ it("finds the nearest vectors of some datastores", async () => {
   expect([await find("mail", "notes"), await find("notes"), await find()]).toEqual([["a"], ["b"], []]);
 });
 
-it("lets a deletion by block go on where the collection is damaged", async () => {
+it("tells when vectors of removed blocks stay in a damaged collection", async () => {
   const collection = collectionIn(tempFolder());
   await lanceUpsertRecords({ ...collection, records: [record("a", [1, 0])] });
   const versions = join(collection.rootPath, `${collection.collectionName}.lance`, "_versions");
   for (const version of readdirSync(versions)) writeFileSync(join(versions, version), "damaged");
-  expect(await lanceDeleteByBlockIds({ ...collection, blockIds: ["block a"] })).toBe(0);
-  await expect(lanceGetCollection(collection)).rejects.toThrow();
+  await expect(lanceDeleteByBlockIds({ ...collection, blockIds: ["block a"] })).rejects.toThrow();
 });

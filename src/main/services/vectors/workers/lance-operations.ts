@@ -1,4 +1,5 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { hasDirection } from "../has-direction.ts";
 import { LanceDBProvider } from "../lancedb/lance-db-provider.ts";
 import type {
   VectorCollectionInfo,
@@ -25,12 +26,14 @@ type LanceRecords<Kind> = LanceCollection &
   };
 type LanceUpsert = LanceRecords<SemanticVectorRecord>;
 
-/** Records whose vector is empty or of another length than the first one count as failed. */
+/** Records whose vector can't be compared with the others, or is of another length, count as failed. */
 export async function lanceUpsertRecords(upsert: LanceUpsert): Promise<VectorWriteCounts> {
   const { collectionName, vaultId, records, modelKey } = upsert;
-  const embeddingDimension = records.find(({ embedding }) => embedding.length > 0)?.embedding.length;
+  const embeddingDimension = records.find(({ embedding }) => hasDirection(embedding))?.embedding.length;
   if (embeddingDimension === undefined) return { upsertedCount: 0, failedCount: records.length };
-  const complete = records.filter(({ embedding }) => embedding.length === embeddingDimension);
+  const complete = records.filter(
+    ({ embedding }) => embedding.length === embeddingDimension && hasDirection(embedding),
+  );
   await withProvider(upsert, async (provider) => {
     const metadata = {
       vaultId,
@@ -52,18 +55,13 @@ export async function lanceUpsertRecords(upsert: LanceUpsert): Promise<VectorWri
   return { upsertedCount: complete.length, failedCount: records.length - complete.length };
 }
 
-/** Never fails: vectors that stay are found later by their datastore. */
+/** Answers how many vectors went. */
 export async function lanceDeleteByBlockIds(
   collection: LanceCollection & { readonly blockIds: readonly string[] },
 ): Promise<number> {
-  const { collectionName, blockIds, logger } = collection;
+  const { collectionName, blockIds } = collection;
   if (blockIds.length === 0) return 0;
-  try {
-    return await withProvider(collection, (provider) => provider.deleteByBlockIds(collectionName, blockIds));
-  } catch (error) {
-    logger?.warn("Vectors of removed blocks stay for now", { collectionName, count: blockIds.length, error });
-    return 0;
-  }
+  return withProvider(collection, (provider) => provider.deleteByBlockIds(collectionName, blockIds));
 }
 
 /** Those whose text has no vector of this model yet. */

@@ -62,8 +62,9 @@ it("leaves a record that fails as it was, and writes the others", () => {
     record("b", { embedding: undefined as never }),
     record("c"),
     record("d", { collectionKey: "unknown" }),
+    record("e", { embedding: Array(768).fill(0) }),
   ];
-  expect(client.batchUpsert(batch)).toEqual({ upsertedCount: 1, failedCount: 3 });
+  expect(client.batchUpsert(batch)).toEqual({ upsertedCount: 1, failedCount: 4 });
   expect(items()).toMatchObject([
     { id: "a", text: "text a", start: 0.5 },
     { id: "c", start: 0.5 },
