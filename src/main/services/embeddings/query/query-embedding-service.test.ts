@@ -6,6 +6,7 @@ import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { addRow } from "../../../database/testing/add-row.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { LanceDBProvider } from "../../vectors/lancedb/lance-db-provider.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
 import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
@@ -114,16 +115,19 @@ describe("A search", () => {
       isCloudSecretAccessReady: () => false,
       resolveLocalLlamaModelPath: () => modelPath,
     });
-    index(["bread"], "local-llama:tiny");
-    await expect(service.embedQuery(VAULT, "a")).rejects.toThrow(
-      "LOCAL_LLAMA_NO_MODEL: model path not configured for vault using 'local-llama:tiny'",
-    );
+    index(["bread"], "local-llama:tiny.gguf");
+    const missing = "LOCAL_LLAMA_NO_MODEL: model path not configured for vault using 'local-llama:tiny.gguf'";
+    await expect(service.embedQuery(VAULT, "a")).rejects.toThrow(missing);
     modelPath = join(folder, "tiny.gguf");
     writeEmbeddingModel(modelPath);
     const { embedding } = await service.embedQuery(VAULT, "bread");
     expect(l2Norm(embedding)).toBeCloseTo(1, 5);
 
-    modelPath = join(folder, "narrow.gguf");
+    modelPath = join(folder, "next.gguf");
+    writeEmbeddingModel(modelPath);
+    await expect(service.embedQuery(VAULT, "bread")).rejects.toThrow(missing);
+
+    modelPath = join(tempFolder(), "tiny.gguf");
     writeEmbeddingModel(modelPath, { dimensions: 384 });
     const mismatch = `The query has 384 dimensions, but vault '${VAULT}' has 768`;
     await expect(service.embedQuery(VAULT, "bread")).rejects.toThrow(mismatch);

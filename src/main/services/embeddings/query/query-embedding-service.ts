@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type { RetryHandler } from "../../../core/errors/retry-handler.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
@@ -225,7 +226,7 @@ export class QueryEmbeddingService {
     apiKey: string | undefined,
     dimensions: number,
   ): Promise<EmbeddingProvider> {
-    const modelPath = name === "local-llama" ? await this.#requireModelPath(`${name}:${model}`) : undefined;
+    const modelPath = name === "local-llama" ? await this.#requireModelPath(model) : undefined;
     const basis = JSON.stringify([name, model, apiKey, dimensions, modelPath]);
     if (this.#cachedProvider?.basis !== basis) {
       const { workerPool } = this.#services;
@@ -235,10 +236,11 @@ export class QueryEmbeddingService {
     return this.#cachedProvider.provider;
   }
 
-  async #requireModelPath(modelKey: string): Promise<string> {
+  /** The user may have chosen another file, with which the vault is not embedded yet. */
+  async #requireModelPath(model: string): Promise<string> {
     const modelPath = await this.#services.resolveLocalLlamaModelPath?.();
-    if (modelPath) return modelPath;
-    throw new Error(`LOCAL_LLAMA_NO_MODEL: model path not configured for vault using '${modelKey}'`);
+    if (modelPath && basename(modelPath) === model) return modelPath;
+    throw new Error(`LOCAL_LLAMA_NO_MODEL: model path not configured for vault using 'local-llama:${model}'`);
   }
 }
 

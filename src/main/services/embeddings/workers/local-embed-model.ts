@@ -39,13 +39,15 @@ export class LocalEmbedModelContext {
 
   static async create(modelPath: string, model: LlamaModel): Promise<LocalEmbedModelContext> {
     if (typeof model.createEmbeddingContext !== "function" || typeof model.dispose !== "function") {
-      throw new Error("The binding returned a model of an unexpected shape: it can't embed or be disposed");
+      throw new Error(
+        "LOCAL_LLAMA_LOAD_ERROR: The binding returned a model of an unexpected shape: it can't embed or be disposed",
+      );
     }
     const contextSize = Math.min(model.trainContextSize, MOST_TOKENS);
     // In one batch, since a vector is made of all of its text.
     const context = await model.createEmbeddingContext({ contextSize, batchSize: contextSize, threads: 0 });
     if (!(model.embeddingVectorSize > 0)) {
-      throw new Error(`invalid embedding dimensions (${model.embeddingVectorSize})`);
+      throw new Error(`LOCAL_LLAMA_LOAD_ERROR: invalid embedding dimensions (${model.embeddingVectorSize})`);
     }
     return new LocalEmbedModelContext(modelPath, model, context, contextSize - OTHER_TOKENS);
   }

@@ -190,6 +190,7 @@ async function attempt<Result>(step: string, work: () => Promise<Result>): Promi
   try {
     return await work();
   } catch (cause) {
+    if (messageOf(cause).startsWith("LOCAL_LLAMA_")) throw cause;
     const stack = (cause as Error | undefined)?.stack?.split("\n").slice(0, STACK_LINES).join(" | ");
     const message = `LOCAL_LLAMA_LOAD_ERROR: ${step} failed: ${messageOf(cause)}${stack ? ` :: ${stack}` : ""}`;
     throw new Error(message, { cause });
