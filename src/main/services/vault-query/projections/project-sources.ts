@@ -24,6 +24,8 @@ export interface SourceProjection {
 
 /** Token counts are estimates: a source that nearly fits is worth more than an exact budget. */
 const BUDGET_FACTOR = 1.1;
+/** Of a thousand sources, most needn't be looked at. */
+const OFTEN_FITTING = 32;
 
 /**
  * Puts found sources into a form that is safe to show to a model: escaped, within the budget, each with a handle to
@@ -79,14 +81,17 @@ function countFitting(sources: readonly PreparedSource[], request: ProjectionReq
   const fits = (count: number) =>
     estimateProjectedTokens(renderEnvelope(sources.slice(0, count), request)) <=
     request.tokenBudget * BUDGET_FACTOR;
-  if (sources.length <= 1 || fits(sources.length)) return sources.length;
   let fitting = 1;
-  let tooMany = sources.length;
+  let tried = Math.min(OFTEN_FITTING, sources.length);
+  while (tried > fitting && fits(tried)) {
+    fitting = tried;
+    tried = Math.min(2 * tried, sources.length);
+  }
   // Each further source makes the envelope longer.
-  while (tooMany - fitting > 1) {
-    const middle = Math.floor((fitting + tooMany) / 2);
+  while (tried - fitting > 1) {
+    const middle = Math.floor((fitting + tried) / 2);
     if (fits(middle)) fitting = middle;
-    else tooMany = middle;
+    else tried = middle;
   }
   return fitting;
 }
