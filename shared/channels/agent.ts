@@ -4,6 +4,10 @@ export const AgentIpcChannel = {
   REFRESH_LOCAL_SERVER: "agent:refresh-local-server",
   GET_LOCAL_SERVER_CONFIG: "agent:get-local-server-config",
   SET_LOCAL_SERVER_CONFIG: "agent:set-local-server-config",
+  LIST_AGENTS: "agent:list-agents",
+  CREATE_AGENT: "agent:create-agent",
+  UPDATE_AGENT: "agent:update-agent",
+  DELETE_AGENT: "agent:delete-agent",
 } as const;
 
 export const AgentRendererChannel = {

@@ -1,4 +1,9 @@
 import { z } from "zod";
+import {
+  AgentChangesSchema,
+  AgentSettingsSchema,
+  NewAgentSchema,
+} from "../../../../shared/agent/agent-settings.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
@@ -32,6 +37,25 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({ enabled: z.boolean() }),
       responseSchema: LocalServerConfigSchema,
       description: "Switch the local model server on or off",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_AGENTS, {
+      requestSchema: z.object({}).optional(),
+      responseSchema: z.array(AgentSettingsSchema),
+      description: "List the agents",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.CREATE_AGENT, {
+      requestSchema: NewAgentSchema,
+      responseSchema: AgentSettingsSchema,
+      description: "Create an agent",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.UPDATE_AGENT, {
+      requestSchema: z.object({ agentId: z.string().min(1), changes: AgentChangesSchema }),
+      responseSchema: AgentSettingsSchema,
+      description: "Change an agent",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.DELETE_AGENT, {
+      requestSchema: z.object({ agentId: z.string().min(1) }),
+      description: "Delete an agent",
     })
     .withEventChannel(AgentStatusEventType.STATUS_CHANGED, {
       rendererChannel: AgentRendererChannel.STATUS_CHANGED,

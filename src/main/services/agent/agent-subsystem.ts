@@ -17,6 +17,8 @@ import { createReparseDispatcher } from "../vault-query/reparse/reparse-dispatch
 import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { agentChannelConfig } from "./agent-channel-config.ts";
 import type { AgentService } from "./agent-service.ts";
+import type { AgentRegistry } from "./agents/agent-registry.ts";
+import { answerAgentRequests } from "./agents/answer-agent-requests.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
 
@@ -28,7 +30,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   readonly #threads: VaultQueryThreads;
   readonly #providers = new ProviderUpkeep({
     // Model libraries wait for the first who needs a model.
-    createHost: async () => (await import("./providers/create-provider-host.ts")).createProviderHost(),
+    createHost: async () =>
+      (await import("./agents/create-agent-registry.ts")).createAgentRegistry(this.eventBus),
     announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
   });
 
@@ -52,6 +55,12 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       ...createHydrationActions(parts),
     ]);
     this.#followProviders();
+    this.#offerAgents();
+  }
+
+  /** Ready to use, although its providers may not be set up yet. */
+  getAgentRegistry(): Promise<AgentRegistry> {
+    return this.#providers.getHost();
   }
 
   getProviderManager(): ProviderManager | undefined {
@@ -69,6 +78,16 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   override async cleanup(): Promise<void> {
     await this.#threads.shutdown();
     await super.cleanup();
+  }
+
+  #offerAgents(): void {
+    answerAgentRequests(this, {
+      getActiveUserId: async () => (await this.#parts.contextService.getActiveUserContext())?.actorId,
+      refreshAgent: async (id) => (await this.#providers.findHost())?.refreshAgent(id),
+    });
+    findService(ServiceTokens.ActionRegistry)?.setConnectionPolicies(async (agentId) =>
+      (await this.getAgentRegistry()).getConnectionActionPolicies(agentId),
+    );
   }
 
   #followProviders(): void {

@@ -39,11 +39,6 @@ export type ActionPolicies = Readonly<Record<string, ConnectionActionPolicy>>;
 
 export type StoredAgent = Readonly<Record<keyof AgentRow, string | number | null>>;
 
-export const ActionPoliciesSchema: z.ZodType<ActionPolicies> = z.record(
-  z.string().min(1),
-  z.enum(["allow", "confirm", "block"]),
-);
-
 /** Of an agent without any settings of its own. */
 export const UNSET_COLUMNS = {
   description: null,

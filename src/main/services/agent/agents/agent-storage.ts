@@ -1,22 +1,14 @@
-import { z } from "zod";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { AutonomyMemorySchema } from "../../../database/context/autonomy-memory.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { AgentBindingImmutableError } from "../errors/agent-binding-errors.ts";
 import { type AgentConfiguration, INTERNAL_MODEL_TARGET, type MemoryConfig } from "./agent-configuration.ts";
-import {
-  type AgentRow,
-  parseColumn,
-  type StoredAgent,
-  toAgentRow,
-  toStoredColumns,
-  UNSET_COLUMNS,
-} from "./agent-row.ts";
+import { type AgentRow, type StoredAgent, toAgentRow, toStoredColumns, UNSET_COLUMNS } from "./agent-row.ts";
 import { findOutdatedSettings } from "./find-outdated-settings.ts";
 import { inferTrustLevelFromRow } from "./infer-trust-level-from-row.ts";
+import { readAgentLists } from "./read-agent-lists.ts";
 
 export interface AgentFilter {
   readonly ownerId?: string;
@@ -36,7 +28,6 @@ export interface NewProjectAgent {
 export type NewConnectionAgent = Omit<NewProjectAgent, "projectId">;
 
 const BINDING_FIELDS = ["project_id", "vault_id"] as const;
-const IdsSchema = z.array(z.string());
 
 /** Every agent's settings. Whoever changes a row has the registry forget the agent, which otherwise goes on as it was. */
 export class AgentStorage {
@@ -154,21 +145,17 @@ export class AgentStorage {
         `AgentStorage.toConfiguration: agent '${row.id}' has NULL model; caller must resolve inheritance before converting to AgentConfiguration`,
       );
     }
-    const autonomyMemory = parseColumn(row, "autonomy_memory", AutonomyMemorySchema);
     return {
       id: row.id,
       name: row.name,
       ...(row.description && { description: row.description }),
       instructions: await this.#instructionsOf(row),
       model: row.model,
-      toolIds: parseColumn(row, "tool_ids", IdsSchema) ?? [],
-      searchableToolIds: parseColumn(row, "searchable_tool_ids", IdsSchema) ?? [],
-      workflowIds: parseColumn(row, "workflow_ids", IdsSchema) ?? [],
+      ...readAgentLists(row),
       ...(row.context_window && { contextWindow: row.context_window }),
       ...(row.memory_config && { memoryConfig: row.memory_config }),
       trustLevel: inferTrustLevelFromRow(row),
       executionTarget: INTERNAL_MODEL_TARGET,
-      ...(autonomyMemory && { autonomyMemory }),
       isSystem: row.is_system,
       isDefault: row.is_default,
       createdAt: row.created_at,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { type SecretEventData, SecretEventType } from "../../../../../shared/channels/secrets.ts";
+import { AgentRegistry } from "../agents/agent-registry.ts";
 import { createTestProviders } from "../testing/create-test-providers.ts";
 import { ModelServices } from "../testing/model-services.ts";
 import { handleHITLCredentialResponse } from "./handle-hitl-credential-response.ts";
-import { PlainProviderHost } from "./provider-host.ts";
 import { ProviderUpkeep } from "./provider-upkeep.ts";
 
 let services: ModelServices;
@@ -21,7 +21,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   keys = {};
   createHost.mockImplementation(
-    async () => new PlainProviderHost(createTestProviders(services, { keys, environment: {} })),
+    async () => new AgentRegistry({ providers: createTestProviders(services, { keys, environment: {} }) }),
   );
   upkeep = new ProviderUpkeep({ createHost, announceStatus });
   upkeep.subscribeToSecretEvents((eventType, handler) => handlers.set(eventType, handler));
@@ -60,7 +60,9 @@ describe("The providers", () => {
     let isOpen = false;
     keys["api-token:openai"] = "sk-1";
     const parts = { keys, environment: {}, isSecureStorageOpen: () => isOpen };
-    createHost.mockImplementation(async () => new PlainProviderHost(createTestProviders(services, parts)));
+    createHost.mockImplementation(
+      async () => new AgentRegistry({ providers: createTestProviders(services, parts) }),
+    );
     const opening = Promise.withResolvers<void>();
     const followed = upkeep.followSecureStorage(opening.promise);
     await upkeep.wakeProviders();
@@ -107,7 +109,7 @@ it("The local server's models are asked for anew", async () => {
     success: false,
     error: "Provider manager is not ready",
   });
-  createHost.mockImplementation(async () => new PlainProviderHost(createTestProviders(services)));
+  createHost.mockImplementation(async () => new AgentRegistry({ providers: createTestProviders(services) }));
   expect(await upkeep.refreshLocalServer()).toEqual({
     ...{ success: true, configured: true, reachable: true, modelIds: ["qwen3-8b"] },
     ...{ baseUrl: services.baseUrls.local, providerId: "lm-studio" },

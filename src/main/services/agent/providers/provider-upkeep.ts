@@ -20,9 +20,9 @@ import type { ProviderHost } from "./provider-host.ts";
 import type { ProviderManager } from "./provider-manager.ts";
 import { LOCAL_GEMMA_FLAG } from "./resolve-local-gemma-config.ts";
 
-export interface ProviderUpkeepParts {
+export interface ProviderUpkeepParts<Host> {
   /** Called when somebody first needs the providers. */
-  readonly createHost: () => Promise<ProviderHost>;
+  readonly createHost: () => Promise<Host>;
   readonly announceStatus: (status: AgentStatus) => void;
 }
 
@@ -33,14 +33,14 @@ export type LocalServerRefresh = LocalServerReachabilityWire & { readonly succes
 const UNREACHED = { success: false, configured: false, reachable: false, modelIds: [] } as const;
 
 /** Keeps the assistant's providers in step with the user's keys and the models on this computer, without a restart. */
-export class ProviderUpkeep {
+export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.providers");
-  readonly #parts: ProviderUpkeepParts;
-  #loading: Promise<ProviderHost> | undefined;
-  #host: ProviderHost | undefined;
+  readonly #parts: ProviderUpkeepParts<Host>;
+  #loading: Promise<Host> | undefined;
+  #host: Host | undefined;
   #areSetUp = false;
 
-  constructor(parts: ProviderUpkeepParts) {
+  constructor(parts: ProviderUpkeepParts<Host>) {
     this.#parts = parts;
   }
 
@@ -49,12 +49,29 @@ export class ProviderUpkeep {
     return this.#host?.getProviderManager();
   }
 
+  /** Its providers need not be set up yet. */
+  async getHost(): Promise<Host> {
+    this.#loading ??= this.#parts.createHost();
+    try {
+      this.#host = await this.#loading;
+      return this.#host;
+    } catch (error) {
+      this.#loading = undefined;
+      throw error;
+    }
+  }
+
+  /** Undefined where nobody has needed it yet. */
+  async findHost(): Promise<Host | undefined> {
+    return this.#loading?.catch(() => undefined);
+  }
+
   /** Has the providers set up, unless that is done, and announces them. Never fails. */
   async wakeProviders(): Promise<void> {
     if (this.#areSetUp) return;
     this.#areSetUp = true;
     try {
-      await (await this.#load()).reinitialize(true);
+      await (await this.getHost()).reinitialize(true);
       this.#announceStatus();
     } catch (error) {
       this.#areSetUp = false;
@@ -65,14 +82,14 @@ export class ProviderUpkeep {
   /** Reads keys and settings anew. Whether the assistant has a provider then. */
   async refreshProviders(reason: string, details: Readonly<Record<string, unknown>> = {}): Promise<boolean> {
     try {
-      const host = await this.#load();
-      const wasDegraded = host.isDegraded();
+      const host = await this.getHost();
+      const wasDegraded = host.isDegraded;
       this.#logger.info("Agent provider configuration changed, reinitializing", {
         ...{ reason, details, wasDegraded },
       });
       this.#areSetUp = true;
       const success = await host.reinitialize(true);
-      this.#logger.info("Reinitialization result", { reason, success, isDegraded: host.isDegraded() });
+      this.#logger.info("Reinitialization result", { reason, success, isDegraded: host.isDegraded });
       if (!success) {
         this.#logger.error("Reinitialization failed after provider configuration change", { reason });
       }
@@ -93,7 +110,7 @@ export class ProviderUpkeep {
   subscribeToSecretEvents(subscribe: Subscribe): void {
     subscribe(SecretEventType.STORED, async ({ scope, isUpdate }) => {
       if (!findCredentialOfScope(scope)) return;
-      const isDegraded = this.#host?.isDegraded();
+      const isDegraded = this.#host?.isDegraded;
       this.#logger.info("LLM credential stored, reinitializing", { scope, isUpdate, isDegraded });
       await this.refreshProviders("llm-credential-stored", { scope, isUpdate });
     });
@@ -111,7 +128,7 @@ export class ProviderUpkeep {
   async refreshLocalServer(): Promise<LocalServerRefresh> {
     let providers: ProviderManager;
     try {
-      providers = (await this.#load()).getProviderManager();
+      providers = (await this.getHost()).getProviderManager();
     } catch (error) {
       this.#logger.error("Refresh local server models error", { error });
       return { ...UNREACHED, error: "Provider manager is not ready" };
@@ -131,7 +148,7 @@ export class ProviderUpkeep {
   }
 
   async setLocalServerConfig(enabled: boolean): Promise<LocalServerConfigState> {
-    await this.#load();
+    await this.getHost();
     return setLocalServerConfigState(enabled, this.resolveLocalServerConfigDeps());
   }
 
@@ -155,9 +172,9 @@ export class ProviderUpkeep {
 
   async #forgetProvider(scope: string, providerId: string): Promise<void> {
     // Nobody has needed the providers yet: there is nothing to forget.
-    const host = await this.#loading;
+    const host = await this.findHost();
     this.#logger.info("LLM credential deleted, unregistering provider", {
-      ...{ scope, providerId, isDegraded: host?.isDegraded() },
+      ...{ scope, providerId, isDegraded: host?.isDegraded },
     });
     const providers = host?.getProviderManager();
     const removed = providers?.unregister(providerId) ?? false;
@@ -166,18 +183,7 @@ export class ProviderUpkeep {
     this.#announceStatus();
   }
 
-  async #load(): Promise<ProviderHost> {
-    this.#loading ??= this.#parts.createHost();
-    try {
-      this.#host = await this.#loading;
-      return this.#host;
-    } catch (error) {
-      this.#loading = undefined;
-      throw error;
-    }
-  }
-
   #announceStatus(): void {
-    this.#parts.announceStatus({ isDegraded: this.#host?.isDegraded() ?? false });
+    this.#parts.announceStatus({ isDegraded: this.#host?.isDegraded ?? false });
   }
 }

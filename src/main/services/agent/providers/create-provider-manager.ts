@@ -6,16 +6,15 @@ import {
   resolveLocalServerConfigStore,
 } from "../../model-catalog/local-server/local-server-config-store.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
-import { PlainProviderHost, type ProviderHost } from "./provider-host.ts";
 import { ProviderManager } from "./provider-manager.ts";
 
 /** The providers over the application's own services. */
-export async function createProviderHost(): Promise<ProviderHost> {
+export async function createProviderManager(): Promise<ProviderManager> {
   const container = DIContainer.getInstance();
   const encryption = container.resolve(ServiceTokens.EncryptionService);
   const userId = getFlagCache().getCurrentUserId();
   const isServerOn = userId ? await resolveLocalServerConfigStore().getEnabled(userId) : true;
-  const providers = new ProviderManager(localServerProviderOptions(isServerOn), {
+  return new ProviderManager(localServerProviderOptions(isServerOn), {
     secrets: container.resolve(ServiceTokens.SecretStore),
     isSecureStorageOpen: () => encryption.isEncryptionAvailable(),
     getFlags: getFlagCache,
@@ -26,5 +25,4 @@ export async function createProviderHost(): Promise<ProviderHost> {
       return gemma.createLocalGemmaModelFactory(config);
     },
   });
-  return new PlainProviderHost(providers);
 }
