@@ -6,7 +6,7 @@ import type {
   VaultQueryName,
   VaultQueryRequest,
 } from "../data-grid/reader/vault-queries.ts";
-import { VaultReaders } from "../data-grid/reader/vault-readers.ts";
+import { type ReadOptions, VaultReaders } from "../data-grid/reader/vault-readers.ts";
 
 /** Reads vaults for actions, in threads of their own: what an agent counts doesn't hold up the window. */
 export class VaultQueryThreads {
@@ -25,6 +25,7 @@ export class VaultQueryThreads {
     vaultId: string,
     name: Name,
     request: VaultQueryRequest<Name>,
+    options?: Pick<ReadOptions, "signal">,
   ): Promise<VaultQueryAnswer<Name>> {
     const { connectionManager, permissionChecker, quotaEnforcer } = this.#dbInfra;
     const database = vaultDatabaseNames(vaultId).blocks;
@@ -33,7 +34,7 @@ export class VaultQueryThreads {
     }
     quotaEnforcer.checkQuota(context);
     quotaEnforcer.trackQuery(context, database, "read", 0);
-    return this.#readers.read(connectionManager.getDatabasePath(database), name, request);
+    return this.#readers.read(connectionManager.getDatabasePath(database), name, request, options);
   }
 
   async shutdown(): Promise<void> {

@@ -1,3 +1,4 @@
+import { addAbortListener } from "node:events";
 import { deserialize } from "node:v8";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -7,6 +8,7 @@ import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import { createInterruptionCell, type InterruptionCell, interrupt, isInterrupted } from "./interruption.ts";
 import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
 import { SupersededError } from "./superseded-error.ts";
+import type { ReadOptions } from "./vault-readers.ts";
 
 const WORKER = locateWorkerScript("vault-reader-worker.ts");
 // A new thread has to load, and to read the indexes of the vault anew.
@@ -25,7 +27,7 @@ export class VaultReader {
   #waiting: WaitingRead[] = [];
   #running: Promise<void> | undefined;
   /** What the thread is working on. */
-  #current: { readonly view: string | undefined; readonly interruption: InterruptionCell } | undefined;
+  #current: { readonly read: WaitingRead; readonly interruption: InterruptionCell } | undefined;
 
   constructor() {
     this.#thread = new Piscina({
@@ -41,21 +43,19 @@ export class VaultReader {
     });
   }
 
-  read(task: VaultReadTask, view: string | undefined): Promise<unknown> {
-    if (view !== undefined) {
-      this.#dropWaiting((read) => read.view === view);
-      if (this.#current?.view === view) interrupt(this.#current.interruption);
-    }
-    return new Promise((resolve, reject) => {
-      this.#waiting.push({ task, view, resolve, reject });
-      this.#running ??= this.#readAllWaiting();
-    });
+  async read(task: VaultReadTask, { view, signal }: ReadOptions): Promise<unknown> {
+    if (view !== undefined) this.#end((read) => read.view === view);
+    const { promise, ...settle } = Promise.withResolvers<unknown>();
+    const read = { task, view, ...settle };
+    this.#waiting.push(read);
+    this.#running ??= this.#readAllWaiting();
+    using _ = signal && addAbortListener(signal, () => this.#end((other) => other === read));
+    return await promise;
   }
 
   /** Ends the thread and its connection as soon as the running request is done. */
   async close(): Promise<void> {
-    this.#dropWaiting(() => true);
-    if (this.#current) interrupt(this.#current.interruption);
+    this.#end(() => true);
     await this.#running;
     await this.#thread.close();
   }
@@ -63,7 +63,7 @@ export class VaultReader {
   async #readAllWaiting(): Promise<void> {
     for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
       const interruption = createInterruptionCell();
-      this.#current = { view: next.view, interruption };
+      this.#current = { read: next, interruption };
       try {
         const task = { ...next.task, interruption };
         const result = resultOf(await this.#thread.run(task, { filename: WORKER }));
@@ -76,7 +76,8 @@ export class VaultReader {
     this.#running = undefined;
   }
 
-  #dropWaiting(isStale: (read: WaitingRead) => boolean): void {
+  #end(isStale: (read: WaitingRead) => boolean): void {
+    if (this.#current && isStale(this.#current.read)) interrupt(this.#current.interruption);
     const stale = this.#waiting.filter(isStale);
     this.#waiting = this.#waiting.filter((read) => !isStale(read));
     for (const { reject } of stale) reject(new SupersededError());

@@ -54,20 +54,32 @@ describe("VaultReaders", () => {
     );
   });
 
-  it("ends a long search when the same view asks anew", async () => {
+  it("ends a long search when the same view asks anew or nobody waits any more", async () => {
     const { path, vault, readers } = await openVault();
     createBlockFts(vault);
     const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
     // Every so many blocks the search looks whether anybody still waits.
     addRow(vault, "block", { _id: 1024, datastore, content: "A loaf of bread" });
-    const search = (view: string) => {
-      const request = { database: "", query: "of", sorts: [], pagination: { limit: 10, offset: 0 } };
-      return readers.read(path, "search", request, { view });
+    const search = (view: string, query = "of", signal?: AbortSignal) => {
+      const request = { database: "", query, sorts: [], pagination: { limit: 10, offset: 0 } };
+      return readers.read(path, "search", request, { view, signal });
     };
     const answers = await Promise.allSettled([search("search"), search("search"), search("palette")]);
     expect(answers).toMatchObject([
       { reason: { code: "SUPERSEDED" } },
       { value: { totalCount: 1 } },
+      { value: { totalCount: 1 } },
+    ]);
+    const left = new AbortController();
+    const abandoned = [
+      search("search", "a", left.signal),
+      search("palette", "a", left.signal),
+      search("other"),
+    ];
+    left.abort();
+    expect(await Promise.allSettled(abandoned)).toMatchObject([
+      { reason: { code: "SUPERSEDED" } },
+      { reason: { code: "SUPERSEDED" } },
       { value: { totalCount: 1 } },
     ]);
   });

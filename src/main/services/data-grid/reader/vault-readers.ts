@@ -5,6 +5,8 @@ import { VaultReader } from "./vault-reader.ts";
 export interface ReadOptions {
   /** What shows the answer. A newer request for the same view replaces one that still waits. */
   readonly view?: string | undefined;
+  /** Ends the request with the code "SUPERSEDED" when nobody waits for it any more. */
+  readonly signal?: AbortSignal | undefined;
 }
 
 /**
@@ -20,10 +22,10 @@ export class VaultReaders {
     databasePath: string,
     name: Name,
     request: VaultQueryRequest<Name>,
-    { view }: ReadOptions = {},
+    options: ReadOptions = {},
   ): Promise<VaultQueryAnswer<Name>> {
     const task = { databasePath, name, request, isEncoded: false };
-    return (await this.#readerOf(databasePath).read(task, view)) as VaultQueryAnswer<Name>;
+    return (await this.#readerOf(databasePath).read(task, options)) as VaultQueryAnswer<Name>;
   }
 
   /** As `read`, for large answers to the window: this thread passes them on without a look. */
@@ -31,10 +33,10 @@ export class VaultReaders {
     databasePath: string,
     name: Name,
     request: VaultQueryRequest<Name>,
-    { view }: ReadOptions = {},
+    options: ReadOptions = {},
   ): Promise<EncodedAnswer> {
     const task = { databasePath, name, request, isEncoded: true };
-    return new EncodedAnswer((await this.#readerOf(databasePath).read(task, view)) as Uint8Array);
+    return new EncodedAnswer((await this.#readerOf(databasePath).read(task, options)) as Uint8Array);
   }
 
   /** To be awaited before the vault's own connection is closed, and before its file is deleted or replaced. */

@@ -154,11 +154,13 @@ export class VaultSearchService {
   ): Promise<VaultTextAnswer | undefined> {
     const { query, datastoreIds, projectId, surface, abortSignal } = request;
     try {
-      const answer = await this.#parts.threads.read(context, vaultId, "vaultTexts", {
+      const search = {
         ...{ query, ...page, datastoreIds, projectId },
         ...{ after: readTime(request.after), before: readTime(request.before) },
         reader: readingScopeOf({ ctx: context, surface }, vaultId),
-      });
+      };
+      const options = { signal: abortSignal };
+      const answer = await this.#parts.threads.read(context, vaultId, "vaultTexts", search, options);
       throwIfAborted(abortSignal);
       return answer;
     } catch (error) {
