@@ -4,6 +4,7 @@ import { ask } from "../bridge/ask.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
+import { toQuery } from "./search-text.ts";
 import type { Search } from "./search-vault.ts";
 
 /** Why a search went by word alone. */
@@ -54,8 +55,9 @@ export async function searchByMeaning(
 ): Promise<JoinedAnswer> {
   if (!featureFlags.value["embedding-enabled"]) return { hits: [], lack: "off" };
   const filters = { ...(datastoreIds.length > 0 && { datastoreIds }), ...(time && { timeRange: time }) };
+  const query = wishes.isByMeaningAlone ? text : toQuery(text);
   const { data, meta } = await ask<HybridAnswer>(EmbeddingIpcChannel.HYBRID_SEARCH, {
-    ...{ vaultId, query: text.slice(0, LONGEST_QUERY), limit: LIMIT, view },
+    ...{ vaultId, query: query.slice(0, LONGEST_QUERY), limit: LIMIT, view },
     ...(wishes.isByMeaningAlone && { semanticWeight: 1 }),
     ...(Object.keys(filters).length > 0 && { filters }),
   });
