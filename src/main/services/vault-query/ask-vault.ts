@@ -15,8 +15,9 @@ export interface VaultQuestion {
   readonly invocation: ActionInvocationContext;
   readonly parts: VaultActionParts;
   readonly logger: Pick<NamedLogger, "error">;
-  /** What the log says when the query fails. */
+  /** What the log says when the query fails, and what it tells of the question. */
   readonly failureMessage: string;
+  readonly failureDetails?: Readonly<Record<string, string>>;
 }
 
 export type VaultReply<Answer> =
@@ -25,7 +26,7 @@ export type VaultReply<Answer> =
 
 /** Reads a vault in the name of the action's caller, who gets a reason where that can't be done. */
 export async function askVault<Answer>(
-  { actionId, vaultId, invocation, parts, logger, failureMessage }: VaultQuestion,
+  { actionId, vaultId, invocation, parts, logger, failureMessage, failureDetails }: VaultQuestion,
   ask: (vault: EnteredVault, reader: ReadingScope) => Promise<Answer>,
 ): Promise<VaultReply<Answer>> {
   if (!checkActionVaultAccess(vaultId, invocation).allowed) return { limitation: "vault-access-denied" };
@@ -40,7 +41,7 @@ export async function askVault<Answer>(
     const read: EnteredVault["read"] = (name, request) => parts.threads.read(ctx, vaultId, name, request);
     return { answer: await ask({ read }, readingScopeOf(invocation, vaultId)) };
   } catch (error) {
-    logger.error(failureMessage, { vaultId, error: messageOf(error) });
+    logger.error(failureMessage, { vaultId, ...failureDetails, error: messageOf(error) });
     return { limitation: "query-error" };
   }
 }

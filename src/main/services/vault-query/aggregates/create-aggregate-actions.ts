@@ -3,6 +3,7 @@ import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-preset
 import { envelopeSchema, ResearchHitSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { answerNothing } from "../answer-nothing.ts";
@@ -79,18 +80,19 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
     outputSchema: envelopeSchema(ResearchHitSchema, DimensionSummarySchema),
     execute: async ({ vaultId, filter: { predicates }, dimension }, invocation) => {
       const scope = describeScope(predicates, { dimension });
-      const column = dimension === "structure-type" ? "structure_type" : "datastore";
       const unsupported = UNSUPPORTED_DIMENSIONS[dimension];
+      if (unsupported && checkActionVaultAccess(vaultId, invocation).allowed) {
+        return answerNothing(METHOD, scope, unsupported, { dimension, buckets: [] });
+      }
+      const column = dimension === "structure-type" ? "structure_type" : "datastore";
       const question = {
         ...{ actionId: "vault.aggregate.dimension", vaultId, invocation, parts, logger },
         failureMessage: "aggregate-dimension query failed",
+        failureDetails: { dimension },
       };
-      const reply = await askVault(question, async (vault, reader) =>
-        unsupported ? [] : vault.read("dimensionBuckets", { predicates, column, reader }),
+      const reply = await askVault(question, (vault, reader) =>
+        vault.read("dimensionBuckets", { predicates, column, reader }),
       );
-      if (unsupported && "answer" in reply) {
-        return answerNothing(METHOD, scope, unsupported, { dimension, buckets: [] });
-      }
       const { buckets, limitations } = readBuckets(reply);
       return { hits: [], derivation_method: METHOD, scope, limitations, summary: { dimension, buckets } };
     },

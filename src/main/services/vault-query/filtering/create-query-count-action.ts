@@ -83,7 +83,11 @@ async function countBlocks(
     return limitation ? { ...answer, limitations: [limitation] } : answer;
   }
   const grouped = await askVault(
-    { ...question, failureMessage: `Group query failed for ${ACTION_ID}` },
+    {
+      ...question,
+      failureMessage: `Group query failed for ${ACTION_ID}`,
+      failureDetails: { groupBy },
+    },
     (vault, reader) => vault.read("blockCountByDatastore", { filters, reader }),
   );
   if ("limitation" in grouped) return { ...answer, limitations: ["datastore-breakdown-failed"] };
