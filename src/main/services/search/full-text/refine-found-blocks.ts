@@ -105,9 +105,12 @@ function describeFilters({
     add("beforeDate", `before=${beforeDate}`, ({ block }) => block.mtime <= time);
   }
   if (contentContains !== undefined) {
-    const text = contentContains.toLowerCase();
+    const text = toComparable(contentContains);
     const label = `contains="${contentContains}"`;
-    add("contentContains", label, ({ block }) => block.content.toLowerCase().includes(text));
+    add("contentContains", label, ({ block }) => toComparable(block.content).includes(text));
   }
   return filters;
 }
+
+/** An accent may be stored with its letter or behind it. */
+const toComparable = (text: string): string => text.normalize("NFC").toLowerCase();

@@ -7,8 +7,8 @@ it("narrows what was found to what the caller may see and wants", async () => {
     createRefineSearchAction(parts),
   ]);
   const day = 86_400_000;
-  const old = addBlock("An old PLAN", { mtime: day });
-  const young = addBlock("A new plan", { mtime: 3 * day });
+  const old = addBlock("An old CAFE\u0301", { mtime: day });
+  const young = addBlock("A new café", { mtime: 3 * day });
   const other = addBlock("Something else", { mtime: 2 * day, datastore: addDatastore() });
   const secret = addBlock("A secret plan", {
     mtime: 4 * day,
@@ -23,7 +23,7 @@ it("narrows what was found to what the caller may see and wants", async () => {
     matchingBlocks: [{ id: secret, matchedFilters: [] }, { id: young }],
     ...{ totalInput: 6, totalMatches: 4, appliedFilters: [], excludedCount: 0 },
   });
-  const filters = { contentContains: "Plan", afterDate: "1970-01-02", beforeDate: "1970-01-04T00:00:00Z" };
+  const filters = { contentContains: "Café", afterDate: "1970-01-02", beforeDate: "1970-01-04T00:00:00Z" };
   expect(await refine({ filters: { datastoreId: notes, ...filters } }, AGENT)).toMatchObject({
     matchingBlocks: [
       { id: young, matchedFilters: ["datastore", "afterDate", "beforeDate", "contentContains"] },
