@@ -39,6 +39,21 @@ export const QueryEventDtoSchema = z.object({
   summary: z.string().nullable(),
 });
 
+export const OperationSchema = z.object({
+  correlation: z.string(),
+  type: z.string(),
+  status: z.string(),
+  actor: z.string().nullable(),
+  interface: z.string().nullable(),
+  vault_id: z.string().nullable(),
+  started_at: z.number().nullable(),
+  completed_at: z.number().nullable(),
+  duration_ms: z.number().nullable(),
+  summary: z.string().nullable(),
+  event_count: z.int(),
+  data: z.string().nullable(),
+});
+
 export const QueryEventsResponseSchema = z.object({
   events: z.array(QueryEventDtoSchema),
   totalCount: z.int(),

@@ -10,23 +10,21 @@ interface SanitizedOutput {
   readonly logger: NamedLogger;
   readonly actionId: string;
   readonly invocationId: string;
+  /** What the log says when the sanitizer fails. */
+  readonly complaint?: string;
 }
+
+const COMPLAINT = "finalize: sanitizeOutputForReceipt threw; persisting redacted fallback output";
 
 /** The result as its receipt may hold it. The caller gets the untouched one. */
 export function applyReceiptOutputSanitizer(output: SanitizedOutput): ActionResult {
-  const { result, action, logger, actionId, invocationId } = output;
+  const { result, action, logger, actionId, invocationId, complaint = COMPLAINT } = output;
   if (!result.success || !action?.sanitizeOutputForReceipt) return result;
   try {
     return { ...result, data: action.sanitizeOutputForReceipt(result.data) };
   } catch (thrown) {
     const error = messageOf(thrown);
-    quietly(() =>
-      logger.warn("finalize: sanitizeOutputForReceipt threw; persisting redacted fallback output", {
-        actionId,
-        invocationId,
-        error,
-      }),
-    );
+    quietly(() => logger.warn(complaint, { actionId, invocationId, error }));
     return { ...result, data: { redacted: true, actionId } };
   }
 }

@@ -20,6 +20,8 @@ export interface ReceiptSource {
   readonly invocationId: string;
   readonly runExecutionId: string;
   readonly inputs?: unknown;
+  /** The JSON text of the result's data, where it has been made already. */
+  readonly outputsJson?: string | undefined;
   readonly startedAt: number;
   readonly costUsd?: number;
   readonly actorType?: ReceiptActorType;
@@ -45,7 +47,7 @@ export function buildInvocationReceipt(source: ReceiptSource): InvocationReceipt
     durationMs,
     inputs: toReceiptValue(source.inputs),
     costUsd,
-    ...outcomeOf(actionResult),
+    ...outcomeOf(source),
     policyDecisions,
     ...toApprovalOutcomeFields(policyTrace),
     policyTrace,
@@ -57,8 +59,8 @@ export function buildInvocationReceipt(source: ReceiptSource): InvocationReceipt
   throw new ReceiptConstructionError(message, actionId, receipt.error);
 }
 
-function outcomeOf(result: ActionResult): Partial<InvocationReceipt> {
-  if (result.success) return { outputs: toReceiptValue(result.data), commitStatus: "committed" };
+function outcomeOf({ actionResult: result, outputsJson }: ReceiptSource): Partial<InvocationReceipt> {
+  if (result.success) return { outputs: toReceiptValue(result.data, outputsJson), commitStatus: "committed" };
   const { gate } = result;
   // Only there did the action run and give up: nothing else left anything to take back.
   const commitStatus = gate === "execution" ? "rolled_back" : "committed";

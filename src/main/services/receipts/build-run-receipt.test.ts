@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { buildRunReceipt, type RunReceiptResult } from "./build-run-receipt.ts";
+import type { InvocationReceipt } from "./invocation-receipt.ts";
 import type { JournalStep, JournalToolResult } from "./journal-step.ts";
 import { toReceiptSummary } from "./receipt-summary.ts";
 
@@ -24,11 +25,11 @@ const build = (journalSteps: readonly JournalStep[], details: Partial<RunReceipt
   });
 
 it("has a row for each tool call and each answer, whose costs add up", () => {
-  const invocationReceipt = {
+  const invocationReceipt: InvocationReceipt = {
     ...{ invocationId: "i-1", runExecutionId: "run-1", actionId: "note.add", actorId: "agent-1" },
     ...{ actorType: "agent", surface: "in-app", vaultId: null, startedAt: 1, completedAt: 6, durationMs: 5 },
     ...{ costUsd: 0, commitStatus: "committed", inputs: { text: "[private]" }, targetPath: "/home/a" },
-  } as const;
+  };
   const tools = step({
     cost: 0.03,
     modelResponse: { latencyMs: 30, toolCalls: [{ toolCallId: "b", args: { text: "B" } }] },

@@ -6,9 +6,11 @@ import { messageOf } from "../../libs/message-of.ts";
 // Nobody reads a whole search result in a receipt, and every call of every program leaves one.
 const MAX_BYTES = 64 * 1024;
 
-/** The JSON text under which a value may be stored: without secrets and raw bytes, and never long. */
-export function toReceiptText(value: unknown): string | undefined {
-  const text = toJson(value);
+/**
+ * The JSON text under which a value may be stored: without secrets and raw bytes, and never long. Whoever has made the
+ * value's text already hands it over.
+ */
+export function toReceiptText(value: unknown, text = toReadableJson(value)): string | undefined {
   if (text === undefined) return undefined;
   const bytes = Buffer.byteLength(text);
   if (bytes <= MAX_BYTES) return maskSecrets(text);
@@ -17,13 +19,13 @@ export function toReceiptText(value: unknown): string | undefined {
 }
 
 /** A copy of the value as it may be stored. */
-export function toReceiptValue(value: unknown): unknown {
-  const text = toReceiptText(value);
+export function toReceiptValue(value: unknown, json?: string): unknown {
+  const text = toReceiptText(value, json);
   return text === undefined ? undefined : JSON.parse(text);
 }
 
-// Whatever a call was given, it leaves a receipt.
-function toJson(value: unknown): string | undefined {
+/** The whole value as JSON text. Whatever a call was given, it leaves a receipt. */
+export function toReadableJson(value: unknown): string | undefined {
   try {
     return JSON.stringify(toPlain(value, []));
   } catch (error) {

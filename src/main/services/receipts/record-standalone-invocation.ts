@@ -6,6 +6,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import type { ActionResult } from "../action-registry/action-result.ts";
 import { quietly } from "../action-registry/quietly.ts";
+import { applyReceiptInputSanitizer } from "./apply-receipt-input-sanitizer.ts";
 import { applyReceiptOutputSanitizer } from "./apply-receipt-output-sanitizer.ts";
 import { type InvocationContextHint, resolveCallerHint } from "./caller-hint.ts";
 import { emitInvocationReceipt } from "./emit-invocation-receipt.ts";
@@ -33,7 +34,7 @@ export async function recordStandaloneInvocation(invocation: StandaloneInvocatio
     await emitInvocationReceipt({
       ...source,
       actionResult: applyReceiptOutputSanitizer({ result, action, logger, actionId, invocationId }),
-      inputs: sanitizeInput(invocation),
+      inputs: applyReceiptInputSanitizer(invocation),
       surface: surface ?? "in-app",
       invocationId,
       mode: "standalone",
@@ -45,19 +46,5 @@ export async function recordStandaloneInvocation(invocation: StandaloneInvocatio
     if (error instanceof ReceiptPersistError && hasErrorCode(error.cause, "SQLITE_CONSTRAINT_UNIQUE")) return;
     const attributes = { actionId, invocationId, error: messageOf(error) };
     quietly(() => logger.warn("An invocation left no receipt", attributes));
-  }
-}
-
-function sanitizeInput({ action, inputs, result, invocationId, logger }: StandaloneInvocation): unknown {
-  if (!action?.sanitizeInputForReceipt) return inputs;
-  try {
-    return action.sanitizeInputForReceipt(inputs);
-  } catch (error) {
-    const attributes = { actionId: action.id, invocationId, error: messageOf(error) };
-    // Input that its schema refused need not have the form that the sanitizer expects.
-    if (result.success) {
-      quietly(() => logger.warn("sanitizeInputForReceipt threw; its receipt has no input", attributes));
-    }
-    return { redacted: true };
   }
 }

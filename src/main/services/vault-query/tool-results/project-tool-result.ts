@@ -1,3 +1,10 @@
+import {
+  projectIntrospectQueryResult,
+  projectIntrospectRunResult,
+} from "../../agent/receipts/project-introspected-events.ts";
+import { projectInvocationResult } from "../../agent/receipts/project-invocation-result.ts";
+import { projectResolvedBytes } from "../../agent/receipts/project-resolved-bytes.ts";
+import { projectRunReceiptResult } from "../../agent/receipts/project-run-receipt-result.ts";
 import { projectAggregateDimension, projectAggregateTemporal, projectQueryCount } from "./project-counts.ts";
 import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
 import { projectEscapedResult } from "./project-escaped-result.ts";
@@ -21,6 +28,12 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["navigation.getBlockContext", projectEscapedResult],
   ["datastore.list", projectEscapedResult],
   ["datastore.diffPage", projectEscapedResult],
+  ["agent.introspect.run", projectIntrospectRunResult],
+  ["agent.introspect.query", projectIntrospectQueryResult],
+  ["agent.introspect.run.receipt", projectRunReceiptResult],
+  ["agent.introspect.invocation", projectInvocationResult],
+  ["block.resolveFile", (result) => projectResolvedBytes(result, "filesystem")],
+  ["resource.resolveBytes", (result) => projectResolvedBytes(result, "resource")],
 ]);
 
 /**

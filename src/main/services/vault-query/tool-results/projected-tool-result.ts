@@ -5,8 +5,8 @@ export interface ProjectedToolResult {
   readonly text: string;
   /** No model ever sees it. */
   readonly _meta: {
-    /** The answer as it was. */
-    readonly canonicalResult: unknown;
+    /** The answer as it was, unless it is a file. */
+    readonly canonicalResult?: unknown;
     /** Such as "envelope-strip.v1". */
     readonly projectionVersion: string;
     readonly [detail: string]: unknown;

@@ -1,0 +1,94 @@
+import { z } from "zod";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+import type { EventBlobReader } from "../../event-store/event-blob-reader.ts";
+import { OperationSchema, type QueryEventDto, QueryEventDtoSchema } from "../../event-store/event-records.ts";
+import type { EventStoreQuery } from "../../event-store/event-store-query.ts";
+import type { EventStoreReader } from "../../event-store/event-store-reader.ts";
+import type { Operation } from "../../event-store/event-store-row.ts";
+import { errorTypeOfEvent } from "./error-type-of-event.ts";
+import { INTROSPECTION_PRESET } from "./introspection-preset.ts";
+
+export interface RunEventSources {
+  readonly store: Pick<EventStoreReader, "getOperation"> & Pick<EventStoreQuery, "query">;
+  /** Knows the payloads that were too large for their events. */
+  readonly blobReader?: Pick<EventBlobReader, "getPayload">;
+}
+
+const DEFAULT_PAGE_EVENTS = 100;
+const MAX_PAGE_EVENTS = 500;
+/** Of the large payloads in one answer, in characters. The others stay shortened. */
+const MAX_RESTORED_CHARS = 1_000_000;
+
+const InputSchema = z.object({
+  runId: z.string().min(1).describe("The id of the run"),
+  includePayloads: z.boolean().default(false).describe("Whether to give what the events hold"),
+  limit: z.int().min(1).max(MAX_PAGE_EVENTS).default(DEFAULT_PAGE_EVENTS).describe("How many events to give"),
+  offset: z.int().min(0).default(0).describe("How many events to skip"),
+});
+
+const OutputSchema = z.object({
+  operation: OperationSchema.nullable(),
+  events: z.array(QueryEventDtoSchema),
+  summary: z.string(),
+  totalCount: z.int(),
+  hasMore: z.boolean(),
+});
+
+export function createAgentIntrospectRunAction({ store, blobReader }: RunEventSources): ActionDefinition {
+  return defineAction({
+    ...INTROSPECTION_PRESET,
+    id: "agent.introspect.run",
+    name: "Introspect Agent Run",
+    description: "List what happened in an earlier run of an agent, step by step",
+    inputSchema: InputSchema,
+    outputSchema: OutputSchema,
+    vaultScoped: false,
+    tags: ["agent", "observability", "introspection", "read"],
+    async execute({ runId, includePayloads, limit, offset }) {
+      const operation = store.getOperation(runId);
+      const page = store.query({ correlationId: runId, limit, offset });
+      const events = includePayloads
+        ? restorePayloads(page.events, blobReader)
+        : page.events.map(stripPayload);
+      return { operation, ...page, events, summary: summarize(runId, operation, { ...page, offset }) };
+    },
+  });
+}
+
+function stripPayload(event: QueryEventDto): QueryEventDto {
+  const errorType = errorTypeOfEvent(event.data);
+  return { ...event, data: errorType ? { errorType } : {} };
+}
+
+function restorePayloads(
+  events: readonly QueryEventDto[],
+  blobReader: RunEventSources["blobReader"],
+): QueryEventDto[] {
+  let restoredChars = 0;
+  return events.map((event) => {
+    const { blobSeq, size } = event.data;
+    if (typeof blobSeq !== "number" || typeof size !== "number") return event;
+    if (restoredChars + size > MAX_RESTORED_CHARS) return event;
+    const data = blobReader?.getPayload(event.seq);
+    if (!data) return event;
+    restoredChars += size;
+    return { ...event, data };
+  });
+}
+
+interface PageOfEvents {
+  readonly events: readonly unknown[];
+  readonly offset: number;
+  readonly totalCount: number;
+  readonly hasMore: boolean;
+}
+
+function summarize(runId: string, operation: Operation | null, page: PageOfEvents): string {
+  const { events, offset, totalCount, hasMore } = page;
+  const run = `Run ${runId} ${operation?.status ?? "unknown"} (${totalCount} events)`;
+  if (!hasMore && offset === 0) return run;
+  const next = offset + events.length;
+  const shown = events.length > 0 ? `events ${offset + 1} to ${next}` : "no events from here on";
+  return `${run}: ${shown}${hasMore ? `, more with offset ${next}` : ""}`;
+}

@@ -1,0 +1,196 @@
+import { describe, expect, it } from "vitest";
+import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { InMemoryContextPersistence } from "../../../database/context/in-memory-context-persistence.ts";
+import { createAgentExecutionContext } from "../../../database/context/permission-templates.ts";
+import { applicationDatabase } from "../../../database/testing/application-database.ts";
+import { userContext } from "../../../database/testing/test-contexts.ts";
+import { testInvocation } from "../../action-registry/testing/test-invocation.ts";
+import { EventBlobReader } from "../../event-store/event-blob-reader.ts";
+import { EventStoreQuery } from "../../event-store/event-store-query.ts";
+import { EventStoreReader } from "../../event-store/event-store-reader.ts";
+import { openTestStore } from "../../event-store/testing/open-test-store.ts";
+import { ReceiptStore } from "../../receipts/receipt-store.ts";
+import type { RunRecord, StepReceipt } from "../../receipts/run-record.ts";
+import { fixedReceiptDatabase } from "../../receipts/testing/fixed-receipt-database.ts";
+import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
+import { createAgentIntrospectInvocationAction } from "./create-agent-introspect-invocation-action.ts";
+import { createAgentIntrospectRunAction } from "./create-agent-introspect-run-action.ts";
+import { createAgentIntrospectRunReceiptAction } from "./create-agent-introspect-run-receipt-action.ts";
+import { toAgentRunRecord } from "./to-agent-run-record.ts";
+
+const step = (stepIndex: number, details: Partial<StepReceipt> = {}): StepReceipt => ({
+  ...{ stepIndex, actionId: "note.add", actorId: "agent-1", cost: 0.01, durationMs: 20 },
+  commitStatus: "committed",
+  ...details,
+});
+
+async function openReceipts(details: Partial<RunRecord> = {}) {
+  const { connection } = await applicationDatabase("agent-receipts");
+  const receiptStore = new ReceiptStore(fixedReceiptDatabase(connection));
+  await receiptStore.save({
+    ...{ runId: "run-1", actor: { id: "agent-1", type: "agent" }, surface: null, vaultId: "vault-1" },
+    ...{ status: "completed", cost: 0.5, duration: 100, stepCount: 1, startedAt: 1000, completedAt: 1100 },
+    steps: [],
+    ...details,
+  });
+  return receiptStore;
+}
+
+const limitedAgent = () =>
+  createAgentExecutionContext(
+    new InMemoryContextPersistence(),
+    { publish: () => {} },
+    {
+      ...{ agentId: "agent-1", agentName: "Archivist", trustLevel: "sandboxed", ownerId: "user-1" },
+      ownerVaults: userContext("vault-1").environment.vaults,
+      datastoreScope: { source: "request", vaultId: "vault-1", datastoreIds: ["1"], lockSource: "request" },
+    },
+  );
+
+describe("the events of a run", () => {
+  async function openRun() {
+    const types = ["agent.execution.started", "agent.tool.result", "agent.execution.failed"];
+    const { connection, router, publish } = await openTestStore(types);
+    const fields = { executionId: "run-1" };
+    publish("agent.execution.started", { ...fields, systemPrompt: "x".repeat(20_000) });
+    publish("agent.tool.result", { ...fields, "kestrune.tool.error_type": "hitl-denied", errorNote: "</a>" });
+    publish("agent.execution.failed", { ...fields, errorType: "provider-error" });
+    router.dispose();
+    const reader = new EventStoreReader(connection.raw);
+    const query = new EventStoreQuery(connection.raw);
+    const action = createAgentIntrospectRunAction({
+      store: {
+        getOperation: (correlation) => reader.getOperation(correlation),
+        query: (request) => query.query(request),
+      },
+      blobReader: new EventBlobReader(connection.raw),
+    });
+    return async (input: object) => {
+      const answer = await action.execute(
+        action.inputSchema.parse({ runId: "run-1", ...input }),
+        testInvocation(userContext()),
+      );
+      return action.outputSchema.parse(answer) as { events: { data: Record<string, unknown> }[] };
+    };
+  }
+
+  it("come page by page, with what they hold only where that is asked for", async () => {
+    const introspect = await openRun();
+    const first = await introspect({ limit: 2 });
+    expect(first).toMatchObject({
+      operation: { status: "failed" },
+      events: [{ type: "agent.execution.started", data: {} }, { data: { errorType: "hitl-denied" } }],
+      summary: "Run run-1 failed (3 events): events 1 to 2, more with offset 2",
+      hasMore: true,
+    });
+    expect(first.events[0]?.data).toEqual({});
+    const whole = await introspect({ includePayloads: true });
+    expect(whole.events[0]?.data.systemPrompt).toHaveLength(20_000);
+    expect(await introspect({ runId: "run-9" })).toMatchObject({ operation: null, events: [] });
+  });
+
+  it("reach a model as lines that can't pose as anything else", async () => {
+    const introspect = await openRun();
+    const answer = projectToolResult("agent.introspect.run", await introspect({ includePayloads: true }))!;
+    expect(answer.structuredContent).toMatchObject({
+      ...{ run_id: "run-1", events_count: 3, error_types_seen: ["hitl-denied", "provider-error"] },
+    });
+    expect(answer.text).toContain("&lt;/a&gt;");
+    expect(answer.text.split("\n")).toHaveLength(5);
+  });
+});
+
+describe("the receipt of a run", () => {
+  const read = async (receiptStore: ReceiptStore, ctx: ExecutionContext) =>
+    createAgentIntrospectRunReceiptAction({ receiptStore }).execute({ runId: "run-1" }, testInvocation(ctx));
+
+  it("is told in the run's own vault", async () => {
+    const receipts = await openReceipts({ steps: [step(0), step(1, { errorType: "hitl-denied" })] });
+    const answer = await read(receipts, userContext("vault-1"));
+    expect(projectToolResult("agent.introspect.run.receipt", answer)).toMatchObject({
+      structuredContent: { outcome: "completed", step_count: 1, tool_call_count: 2, duration_ms: 100 },
+      text: [
+        "Run run-1 completed — 1 step(s), 100ms, $0.5000",
+        "",
+        "0 note.add committed 20ms cost=0.01",
+        "1 note.add committed 20ms cost=0.01 error=hitl-denied",
+      ].join("\n"),
+    });
+    const denied = await read(receipts, userContext("vault-2"));
+    expect(denied).toEqual({ runReceipt: null, deniedReason: "vault-mismatch" });
+    expect(projectToolResult("agent.introspect.run.receipt", denied)?.text).toBe(
+      "Run receipt unavailable (vault-mismatch).",
+    );
+  });
+
+  it("is told to an agent that is kept to some datastores only where the run was its own", async () => {
+    const limited = limitedAgent();
+    expect(await read(await openReceipts(), limited)).toMatchObject({ runReceipt: { runId: "run-1" } });
+    const ofAnother = await openReceipts({ actor: { id: "agent-2", type: "agent" } });
+    expect(await read(ofAnother, limited)).toEqual({ runReceipt: null, deniedReason: "not-found" });
+  });
+});
+
+describe("the receipt of an invocation", () => {
+  const read = async (receiptStore: ReceiptStore, input: object, vaultId = "vault-1") =>
+    createAgentIntrospectInvocationAction({ receiptStore }).execute(
+      { multiRow: false, invocationId: "i-1", ...input },
+      testInvocation(userContext(vaultId)),
+    );
+
+  it("belongs to the vault that its step names, else to that of the run", async () => {
+    const steps = [step(0, { invocationId: "i-1", vaultId: "vault-2" }), step(1, { invocationId: "i-2" })];
+    const receipts = await openReceipts({ steps });
+    expect(await read(receipts, {})).toEqual({ invocation: null, deniedReason: "vault-mismatch" });
+    expect(await read(receipts, {}, "vault-2")).toMatchObject({
+      invocation: { vaultId: "vault-2", runExecutionId: "run-1", surface: "in-app", startedAt: 0 },
+    });
+    expect(await read(receipts, { invocationId: "i-2" })).toMatchObject({ invocation: { costUsd: 0.01 } });
+    const unknown = await read(receipts, { invocationId: "i-9", multiRow: true });
+    expect(unknown).toEqual({ invocations: [], deniedReason: "not-found" });
+  });
+
+  it("can have several rows", async () => {
+    const failed = { invocationId: "i-1", errorType: "provider-error", commitStatus: "rolled_back" } as const;
+    const receipts = await openReceipts({ steps: [step(0, failed), step(1, { invocationId: "i-1" })] });
+    const answer = await read(receipts, { multiRow: true });
+    expect(projectToolResult("agent.introspect.invocation", answer)).toMatchObject({
+      structuredContent: {
+        outcome: "multi-row",
+        row_count: 2,
+        rows: [{ success: false }, { success: true }],
+      },
+      text: expect.stringContaining("note.add rolled_back 20ms error=provider-error\nnote.add committed"),
+    });
+    expect(projectToolResult("agent.introspect.invocation", await read(receipts, {}))?.text).toBe(
+      "note.add rolled_back 20ms error=provider-error",
+    );
+  });
+});
+
+it.each([
+  ["text that just fits", "a".repeat(16_384), { encoding: "utf-8", truncated: false }],
+  ["text that is cut within a character", `a${"ä".repeat(9_000)}`, { encoding: "utf-8", truncated: true }],
+  ["anything else", "\u0000PNG", { encoding: "base64", content: "AFBORw==" }],
+])("a model reads of a file %s", (_, content, expected) => {
+  const bytes = Buffer.from(content);
+  const answer = projectToolResult("block.resolveFile", { bytes, source: "filesystem" })!;
+  expect(answer.structuredContent).toMatchObject({ ...expected, byteCount: bytes.length });
+  expect(answer._meta).not.toHaveProperty("canonicalResult");
+});
+
+it("a journalled run that never ended ends when it began", () => {
+  const row = {
+    ...{ run_id: "run-1", agent_id: "a", thread_id: "t", vault_id: "v", outcome: null, budget_config: "" },
+    ...{ started_at: "2026-01-02T03:04:05.000Z", completed_at: null },
+    ...{ total_steps: null, total_usage: null, total_cost: null },
+  };
+  const startedAt = Date.UTC(2026, 0, 2, 3, 4, 5);
+  expect(toAgentRunRecord(row)).toMatchObject({
+    outcome: "",
+    startedAt,
+    completedAt: startedAt,
+    totalCost: 0,
+  });
+  expect(() => toAgentRunRecord({ ...row, total_usage: "{" })).toThrow();
+});
