@@ -5,6 +5,7 @@ import type { FileSystemInfrastructure } from "../../filesystem/infrastructure/f
 import type { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
+import type { ActionWorkRuntime } from "../../services/action-registry/work/action-work-runtime.ts";
 import type { AgentService } from "../../services/agent/agent-service.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import type { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
@@ -89,7 +90,7 @@ export const ServiceTokens = {
   SchemaRegistry: new ServiceToken("schema-registry"),
   // actions and records
   ActionRegistry: new ServiceToken<ActionRegistry>("action-registry"),
-  ActionWorkRuntime: new ServiceToken("action-work-runtime"),
+  ActionWorkRuntime: new ServiceToken<ActionWorkRuntime>("action-work-runtime"),
   ReceiptStore: new ServiceToken<ReceiptStore>("receipt-store"),
   PersistableEventRegistry: new ServiceToken<PersistableEventRegistry>("persistable-event-registry"),
   RedactorRegistry: new ServiceToken<RedactorRegistry>("redactor-registry"),

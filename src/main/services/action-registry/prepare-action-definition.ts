@@ -29,7 +29,7 @@ const Text = z.string().min(1);
 const Flag = z.boolean().optional();
 const Count = z.int().min(0);
 
-const DeclaredFieldsSchema = z.object({
+export const DeclaredFieldsSchema = z.object({
   id: Text.regex(ID_PATTERN, ID_FORMAT),
   name: Text,
   description: Text,

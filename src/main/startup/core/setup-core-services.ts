@@ -9,7 +9,6 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
 import { ImportV2Subsystem } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import { IpcChannelBridge } from "../../interfaces/SubSystem/bridge/ipc-channel-bridge.ts";
-import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import { RedactorRegistry } from "../../services/action-registry/redactor-registry.ts";
 import { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import { bridgeManagedRuntimeEventsToBus } from "../../services/local-models/managed-server/bridge-managed-runtime-events-to-bus.ts";
@@ -27,6 +26,7 @@ import { ApplicationStartup } from "../application-startup.ts";
 import { AppLifecycleHandler } from "../life/app-lifecycle-handler.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
+import { bindActionRegistry } from "./bind-action-registry.ts";
 import { loadDevelopmentConfig } from "./load-development-config.ts";
 
 const SINGLETON = { type: "singleton" };
@@ -64,12 +64,7 @@ function bindCoreServices(container: DIContainer): void {
   const managedServer = new ManagedLlamaServerRuntime({ emitEvent: bridgeManagedRuntimeEventsToBus(bus) });
   container.bind(ServiceTokens.ManagedLlamaServerRuntime, managedServer, SINGLETON);
 
-  const actionRegistry = new ActionRegistry(bus, () =>
-    container.hasBinding(ServiceTokens.ReceiptStore)
-      ? container.resolve(ServiceTokens.ReceiptStore)
-      : undefined,
-  );
-  container.bind(ServiceTokens.ActionRegistry, actionRegistry, SINGLETON);
+  bindActionRegistry(container, bus);
   container.bind(ServiceTokens.RedactorRegistry, new RedactorRegistry(), SINGLETON);
   const scheduler = new SchedulerSubsystem(bus, () => getMigrationReadinessBarrier().whenReady());
   container.bind(ServiceTokens.SchedulerSubsystem, scheduler, SINGLETON);

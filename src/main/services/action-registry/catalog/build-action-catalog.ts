@@ -1,0 +1,63 @@
+import { z } from "zod";
+import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import type { ActionMetadata } from "../action-metadata.ts";
+import { evaluateTierGate } from "../gates/evaluate-tier-gate.ts";
+import type { PreparedActionDefinition } from "../prepare-action-definition.ts";
+import { projectAgentActionFilter } from "../project-agent-tool-allowlist.ts";
+import type { RegisteredActions } from "../registered-actions.ts";
+
+interface ActionSchemas {
+  readonly input: Readonly<Record<string, unknown>>;
+  readonly output: Readonly<Record<string, unknown>>;
+}
+
+export type ActionCatalogEntry = ActionMetadata & { readonly schemas?: ActionSchemas };
+
+export interface ActionCatalog {
+  readonly actions: readonly ActionCatalogEntry[];
+  readonly effectiveSurface: ActionSurface | null;
+  readonly count: number;
+}
+
+export interface ActionCatalogRequest {
+  readonly registry: Pick<RegisteredActions, "discover" | "getDefinition">;
+  readonly effectiveSurface: ActionSurface;
+  readonly ctx: Pick<ExecutionContext, "type" | "actorId" | "tier" | "trustLevel">;
+  readonly input: { readonly domain?: string; readonly includeSchemas?: boolean };
+  onSchemaFailure(actionId: string, error: unknown): void;
+}
+
+/** What this caller could have done for it on this surface. */
+export function buildActionCatalog(request: ActionCatalogRequest): ActionCatalog {
+  const { registry, effectiveSurface, ctx, input } = request;
+  const isOpenToProject = (ctx.type === "agent" && projectAgentActionFilter(ctx.actorId)) || (() => true);
+  const actions = registry
+    .discover({ domain: input.domain, surfaces: [effectiveSurface] })
+    .filter(({ agentExposable }) => agentExposable)
+    .filter((action) => evaluateTierGate({ action, actor: ctx }).action === "allow")
+    .filter(({ id }) => isOpenToProject(id))
+    .map((action) => (input.includeSchemas ? withSchemas(action, request) : action));
+  return { actions, effectiveSurface, count: actions.length };
+}
+
+function withSchemas(
+  action: ActionMetadata,
+  { registry, onSchemaFailure }: ActionCatalogRequest,
+): ActionCatalogEntry {
+  const definition = registry.getDefinition(action.id);
+  if (!definition) return action;
+  try {
+    return { ...action, schemas: toSchemas(definition) };
+  } catch (error) {
+    onSchemaFailure(action.id, error);
+    return action;
+  }
+}
+
+function toSchemas({ inputSchema, outputSchema }: PreparedActionDefinition): ActionSchemas {
+  return {
+    input: z.toJSONSchema(inputSchema, { io: "input" }),
+    output: z.toJSONSchema(outputSchema, { io: "output" }),
+  };
+}

@@ -1,0 +1,70 @@
+import { z } from "zod";
+import type { ClearUserDataRequest, ClearUserDataResult } from "../../../../shared/channels/system.ts";
+import {
+  CLEAR_DATA_CATEGORIES,
+  CLEAR_DATA_LABELS,
+} from "../../../../shared/user-data/clear-data-categories.ts";
+import type { ActionDefinition } from "../../services/action-registry/action-definition.ts";
+import { defineAction } from "../../services/action-registry/define-action.ts";
+
+const InputSchema = z.object({ categories: z.array(z.enum(CLEAR_DATA_CATEGORIES)) });
+
+const OutputSchema = z.object({
+  success: z.boolean(),
+  results: z.record(
+    z.string(),
+    z.object({
+      success: z.boolean(),
+      error: z.string().optional(),
+      details: z.record(z.string(), z.unknown()).optional(),
+    }),
+  ),
+  restartRequired: z.boolean().optional(),
+});
+
+type Clear = (request: ClearUserDataRequest) => Promise<ClearUserDataResult>;
+
+/** Restarting, where it is due, is up to the caller. */
+export function createClearUserDataAction(clearUserData: Clear = clearAll): ActionDefinition {
+  return defineAction({
+    id: "system.clearUserData",
+    name: "Clear User Data",
+    description: "Permanently delete the chosen categories of local user data",
+    domain: "system",
+    inputSchema: InputSchema,
+    outputSchema: OutputSchema,
+    hitl: { agent: "required", plugin: "required" },
+    requiresApproval: true,
+    sideEffectClass: "destructive",
+    trustLevel: "trusted",
+    surfaces: ["in-app"],
+    tier: ["free"],
+    vaultScoped: false,
+    idempotent: false,
+    longRunning: true,
+    timeoutMs: 120_000,
+    concurrencyPolicy: "exclusive",
+    tags: ["system", "clear-data", "destructive", "privacy"],
+    execute: (input) => clearUserData(input),
+    buildApprovalPayload({ categories }) {
+      const labels = categories.map((category) => CLEAR_DATA_LABELS[category]).join(", ");
+      const noun = categories.length === 1 ? "category" : "categories";
+      return {
+        action: "Clear user data",
+        summary: `Delete ${categories.length} Clear Data ${noun}.`,
+        description:
+          "This permanently deletes the selected local Kestrune data categories and may require the app to restart.",
+        affects: labels,
+        impact:
+          "Selected local app data will be removed. Some categories include vault databases, content directories, credentials, settings, and agent memory.",
+        inputSummary: [{ label: "Categories", value: labels }],
+      };
+    },
+    sanitizeInputForReceipt: ({ categories }) => ({ categories }),
+  });
+}
+
+async function clearAll(request: ClearUserDataRequest): Promise<ClearUserDataResult> {
+  const { UserDataCleaner } = await import("./user-data-cleaner.ts");
+  return new UserDataCleaner().clearUserData(request);
+}
