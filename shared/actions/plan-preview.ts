@@ -2,7 +2,7 @@ import type { Confidence } from "./action-capabilities.ts";
 
 export interface PlanStep {
   readonly actionId: string;
-  readonly inputs: unknown;
+  readonly inputs?: unknown;
   readonly estimatedCost?: number;
   readonly affectsBlockCount?: number;
   readonly confidence?: Confidence;

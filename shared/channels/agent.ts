@@ -8,6 +8,13 @@ export const AgentIpcChannel = {
   CREATE_AGENT: "agent:create-agent",
   UPDATE_AGENT: "agent:update-agent",
   DELETE_AGENT: "agent:delete-agent",
+  /** The questions that wait for the user. */
+  HITL_GET_PENDING: "agent:hitl-get-pending",
+  HITL_RESPOND: "agent:hitl-respond",
+  HITL_CANCEL: "agent:hitl-cancel",
+  /** What an agent may do again without asking. */
+  GET_STANDING_APPROVALS: "agent:get-standing-approvals",
+  TAKE_BACK_STANDING_APPROVAL: "agent:take-back-standing-approval",
 } as const;
 
 export const AgentRendererChannel = {
@@ -19,3 +26,11 @@ export interface AgentStatus {
   /** Whether the assistant has no model to work with. */
   readonly isDegraded: boolean;
 }
+
+/** The life of a question to a person, as the window follows it. */
+export const HITLRendererChannel = {
+  REQUEST: "ui:hitl:request",
+  RESPONDED: "ui:hitl:responded",
+  CANCELLED: "ui:hitl:cancelled",
+  EXPIRED: "ui:hitl:expired",
+} as const;

@@ -93,7 +93,7 @@ export class ActionRegistry extends RegisteredActions {
   }
 
   /** Without an adapter nobody can be asked, and what needs an approval is refused. */
-  setHITLAdapter(adapter: HITLAdapter): void {
+  setHITLAdapter(adapter: HITLAdapter | undefined): void {
     this.#hitlAdapter = adapter;
   }
 

@@ -1,13 +1,6 @@
-import type { Confidence } from "../../../../shared/actions/action-capabilities.ts";
 import type { ApprovalPayload } from "../../../../shared/actions/approval-payload.ts";
+import type { CostPreviewPayload } from "../../../../shared/actions/cost-preview.ts";
 import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
-
-export interface CostPreviewPayload {
-  readonly actionId: string;
-  /** In US dollars. */
-  readonly runTotalEstimate: number;
-  readonly confidence: Confidence;
-}
 
 export interface HITLApprovalRequest {
   readonly actionId: string;

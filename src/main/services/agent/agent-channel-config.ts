@@ -1,11 +1,18 @@
 import { z } from "zod";
 import {
+  HITLRequestIdRequestSchema,
+  HITLRespondRequestSchema,
+  PageLimitRequestSchema,
+  SuccessResultSchema,
+} from "../../../../shared/agent/agent-requests.ts";
+import {
   AgentChangesSchema,
   AgentSettingsSchema,
   NewAgentSchema,
 } from "../../../../shared/agent/agent-settings.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
+import { AutonomyMemorySchema } from "../../database/context/autonomy-memory.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
 const ReachabilitySchema = z.object({
@@ -56,6 +63,30 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(AgentIpcChannel.DELETE_AGENT, {
       requestSchema: z.object({ agentId: z.string().min(1) }),
       description: "Delete an agent",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.HITL_GET_PENDING, {
+      requestSchema: PageLimitRequestSchema,
+      description: "List what waits for the user's answer",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.HITL_RESPOND, {
+      requestSchema: HITLRespondRequestSchema,
+      responseSchema: SuccessResultSchema,
+      description: "Answer what the assistant asked",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.HITL_CANCEL, {
+      requestSchema: HITLRequestIdRequestSchema,
+      responseSchema: SuccessResultSchema,
+      description: "Withdraw a question without an answer",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.GET_STANDING_APPROVALS, {
+      requestSchema: z.object({ agentId: z.string().min(1) }),
+      responseSchema: AutonomyMemorySchema,
+      description: "List what an agent may do without asking again",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.TAKE_BACK_STANDING_APPROVAL, {
+      requestSchema: z.object({ agentId: z.string().min(1), actionId: z.string().min(1) }),
+      responseSchema: AutonomyMemorySchema,
+      description: "Have an agent ask again before it does something",
     })
     .withEventChannel(AgentStatusEventType.STATUS_CHANGED, {
       rendererChannel: AgentRendererChannel.STATUS_CHANGED,

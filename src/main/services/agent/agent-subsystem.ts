@@ -19,6 +19,10 @@ import { agentChannelConfig } from "./agent-channel-config.ts";
 import type { AgentService } from "./agent-service.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import { answerAgentRequests } from "./agents/answer-agent-requests.ts";
+import { answerApprovalRequests } from "./approvals/answer-approval-requests.ts";
+import type { HITLManager } from "./approvals/hitl-manager.ts";
+import { type Approvals, startApprovals } from "./approvals/start-approvals.ts";
+import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
 
@@ -34,6 +38,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       (await import("./agents/create-agent-registry.ts")).createAgentRegistry(this.eventBus),
     announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
   });
+
+  #approvals: Approvals | undefined;
 
   constructor(eventBus: CentralEventBus, parts: AgentParts) {
     super(eventBus, { subsystemName: "agent-subsystem", channelConfig: agentChannelConfig });
@@ -56,6 +62,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     ]);
     this.#followProviders();
     this.#offerAgents();
+    await this.#startApprovals();
   }
 
   /** Ready to use, although its providers may not be set up yet. */
@@ -75,9 +82,34 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.#providers.wakeProviders();
   }
 
+  getHITLManager(): HITLManager | undefined {
+    return this.#approvals?.manager;
+  }
+
+  getJobStore(): SQLiteJobStore | undefined {
+    return this.#approvals?.jobStore;
+  }
+
+  async respondToConnectionHITL(requestId: string, accepted: boolean): Promise<void> {
+    if (!this.#approvals) throw new Error("Approvals are not available");
+    await this.#approvals.desk.respondToConnectionHITL(requestId, accepted);
+  }
+
   override async cleanup(): Promise<void> {
+    await this.#approvals?.stop();
+    this.#approvals = undefined;
     await this.#threads.shutdown();
     await super.cleanup();
+  }
+
+  // Without them, what needs an approval is refused. Everything else goes on.
+  async #startApprovals(): Promise<void> {
+    try {
+      this.#approvals = await startApprovals({ eventBus: this.eventBus, ...this.#parts });
+      answerApprovalRequests(this, this.#approvals);
+    } catch (error) {
+      this.logger.error("Nobody can be asked for an approval", { error });
+    }
   }
 
   #offerAgents(): void {

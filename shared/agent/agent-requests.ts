@@ -1,0 +1,88 @@
+import { z } from "zod";
+
+const Metadata = z.record(z.string(), z.unknown());
+const AboveZero = z.number().positive();
+const UserInitiated = z.literal(true);
+
+export const ListThreadsRequestSchema = z.object({
+  limit: AboveZero.default(50),
+  offset: z.number().nonnegative().default(0),
+  search: z.string().optional(),
+  vaultId: z.string().optional(),
+  filters: z
+    .object({
+      isPinned: z.boolean(),
+      isArchived: z.boolean(),
+      tags: z.array(z.string()),
+      projectId: z.string(),
+      agent: z.string(),
+      dateRange: z.object({ start: z.number(), end: z.number() }),
+    })
+    .partial()
+    .optional(),
+  sortBy: z.enum(["updated", "created", "title"]).default("updated"),
+  sortOrder: z.enum(["asc", "desc"]).default("desc"),
+});
+export type ListThreadsRequest = z.input<typeof ListThreadsRequestSchema>;
+
+export const GetThreadRequestSchema = z.object({ threadId: z.string(), vaultId: z.string().optional() });
+export type GetThreadRequest = z.infer<typeof GetThreadRequestSchema>;
+
+export const CreateThreadRequestSchema = z
+  .object({ title: z.string(), metadata: Metadata, agentId: z.string(), vaultId: z.string() })
+  .partial();
+export type CreateThreadRequest = z.infer<typeof CreateThreadRequestSchema>;
+
+export const ThreadIdRequestSchema = z.object({ threadId: z.string() });
+export type ThreadIdRequest = z.infer<typeof ThreadIdRequestSchema>;
+
+export const UpdateThreadRequestSchema = z.object({
+  threadId: z.string().min(1),
+  title: z.string().optional(),
+  metadata: Metadata.optional(),
+  /** Null leaves the thread without a model of its own. */
+  model: z.string().nullable().optional(),
+  status: z.enum(["active", "archived"]).optional(),
+});
+export type UpdateThreadRequest = z.infer<typeof UpdateThreadRequestSchema>;
+
+/** A person's answer to what the assistant asked. */
+export const HITLRespondRequestSchema = z.object({
+  requestId: z.string().min(1),
+  accepted: z.boolean(),
+  data: z
+    .looseObject({
+      inputValue: z.string().optional(),
+      userInitiated: UserInitiated.optional(),
+      selectedIds: z.array(z.string()).optional(),
+      selectedValues: z.array(z.unknown()).optional(),
+      acknowledgedItems: z.array(z.string()).optional(),
+    })
+    .optional(),
+  comment: z.string().optional(),
+  /** "Always allow": spares the same agent the same question about the same action. */
+  rememberForAgent: z.boolean().optional(),
+});
+export type HITLRespondRequest = z.infer<typeof HITLRespondRequestSchema>;
+
+export const PageLimitRequestSchema = z.object({ limit: AboveZero.default(50) });
+export type PageLimitRequest = z.input<typeof PageLimitRequestSchema>;
+
+export const HITLRequestIdRequestSchema = z.object({
+  requestId: z.string().min(1),
+  reason: z.string().optional(),
+});
+export type HITLRequestIdRequest = z.infer<typeof HITLRequestIdRequestSchema>;
+
+export const EmptyRequestSchema = z.object({});
+
+/** What only a person's own doing may ask for. */
+export const UserInitiatedRequestSchema = z.object({
+  userInitiated: UserInitiated,
+  reason: z.string().optional(),
+  source: z.string().optional(),
+});
+export type UserInitiatedRequest = z.infer<typeof UserInitiatedRequestSchema>;
+
+export const SuccessResultSchema = z.object({ success: z.boolean(), error: z.string().optional() });
+export type SuccessResult = z.infer<typeof SuccessResultSchema>;

@@ -1,0 +1,179 @@
+import { randomUUID } from "node:crypto";
+import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
+import type {
+  HITLRequest,
+  HITLRequestStatus,
+  HITLRequestType,
+  HITLResponse,
+} from "../../../../../shared/agent/hitl-request.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { RecordFormat, type StoredRow } from "./stored-record.ts";
+
+export type NewHITLRequest = Omit<
+  HITLRequest,
+  "id" | "status" | "createdAt" | "expiresAt" | "respondedAt"
+> & {
+  /** Without it, or with 0, the request never expires. */
+  readonly expiresInMs?: number;
+};
+
+export interface HITLQuery {
+  readonly executionId?: string;
+  readonly status?: HITLRequestStatus;
+  readonly type?: HITLRequestType;
+  readonly respondToActorId?: string;
+  readonly requestedByActorId?: string;
+  readonly offset?: number;
+  readonly limit?: number;
+}
+
+const UNKNOWN: SerializedContext = { contextId: "unknown", actorId: "unknown", actorType: "app" };
+
+const REQUESTS = new RecordFormat<HITLRequest>(
+  [
+    ...(["requestedBy", "respondTo", "approvalData", "inputData", "selectionData"] as const),
+    ...(["confirmationData", "costPreviewData", "planPreviewData", "metadata"] as const),
+  ],
+  { requestedBy: UNKNOWN, respondTo: UNKNOWN },
+);
+const RESPONSES = new RecordFormat<HITLResponse>(["respondedBy", "data"], { respondedBy: UNKNOWN });
+
+const CONDITIONS = {
+  executionId: "execution_id = @executionId",
+  status: "status = @status",
+  type: "type = @type",
+  respondToActorId: "respond_to ->> '$.actorId' = @respondToActorId",
+  requestedByActorId: "requested_by ->> '$.actorId' = @requestedByActorId",
+} as const satisfies Partial<Record<keyof HITLQuery, string>>;
+
+/** Keeps what people were asked, and what they answered. */
+export class HITLStore {
+  protected readonly connection: QueryConnection;
+
+  constructor(connection: QueryConnection) {
+    this.connection = connection;
+  }
+
+  async createRequest({ expiresInMs, ...fields }: NewHITLRequest): Promise<HITLRequest> {
+    const createdAt = Date.now();
+    const request: HITLRequest = {
+      ...fields,
+      id: randomUUID(),
+      status: "pending",
+      createdAt,
+      ...(expiresInMs && { expiresAt: createdAt + expiresInMs }),
+    };
+    this.insert("hitl_requests", REQUESTS.toRow(request));
+    return request;
+  }
+
+  async getRequest(id: string): Promise<HITLRequest | undefined> {
+    const row = this.connection.get<StoredRow>("SELECT * FROM hitl_requests WHERE id = ?", id);
+    return row && REQUESTS.toRecord(row);
+  }
+
+  /** The newest first. */
+  async queryRequests(query: HITLQuery): Promise<HITLRequest[]> {
+    const { offset = 0, limit = 0 } = query;
+    return this.connection
+      .all<StoredRow>(
+        `SELECT * FROM hitl_requests WHERE ${this.buildHITLConditions(query)}
+         ORDER BY created_at DESC, rowid DESC LIMIT @limit OFFSET @offset`,
+        { ...query, offset, limit: limit || -1 },
+      )
+      .map((row) => REQUESTS.toRecord(row));
+  }
+
+  async countRequests(query: HITLQuery): Promise<number> {
+    const sql = `SELECT count(*) AS count FROM hitl_requests WHERE ${this.buildHITLConditions(query)}`;
+    return this.connection.get<{ count: number }>(sql, { ...query })?.count ?? 0;
+  }
+
+  getRequestsByExecution(executionId: string): Promise<HITLRequest[]> {
+    return this.queryRequests({ executionId });
+  }
+
+  async updateRequestStatus(
+    id: string,
+    status: HITLRequestStatus,
+    respondedAt?: number,
+  ): Promise<HITLRequest> {
+    const row = this.connection.get<StoredRow>(
+      `UPDATE hitl_requests SET status = ?, responded_at = coalesce(?, responded_at) WHERE id = ? RETURNING *`,
+      ...[status, respondedAt, id],
+    );
+    if (!row) throw new Error(`HITL request ${id} not found`);
+    return REQUESTS.toRecord(row);
+  }
+
+  /** Stores the one answer that a request can have. What was withdrawn meanwhile has none. */
+  async createResponse(response: HITLResponse): Promise<HITLResponse> {
+    const { requestId, respondedAt } = response;
+    this.connection.transaction(() => {
+      const request = this.connection.get<{ status: HITLRequestStatus }>(
+        "SELECT status FROM hitl_requests WHERE id = ?",
+        requestId,
+      );
+      if (!request) throw new Error(`HITL request ${requestId} not found`);
+      if (request.status !== "pending") throw new Error(describeClosed(requestId, request.status));
+      this.insert("hitl_responses", RESPONSES.toRow(response));
+      this.connection.run(
+        "UPDATE hitl_requests SET status = 'responded', responded_at = ? WHERE id = ?",
+        ...[respondedAt, requestId],
+      );
+    });
+    return response;
+  }
+
+  async getResponse(requestId: string): Promise<HITLResponse | undefined> {
+    const row = this.connection.get<StoredRow>(
+      "SELECT * FROM hitl_responses WHERE request_id = ?",
+      requestId,
+    );
+    return row && { ...RESPONSES.toRecord(row), accepted: row.accepted === 1 };
+  }
+
+  /** Gives how many requests were still waiting, as do the next ones. */
+  async cancelRequestsByExecution(executionId: string): Promise<number> {
+    return this.connection.run(
+      "UPDATE hitl_requests SET status = 'cancelled' WHERE execution_id = ? AND status = 'pending'",
+      executionId,
+    ).changes;
+  }
+
+  async expireRequests(): Promise<number> {
+    return this.connection.run(
+      "UPDATE hitl_requests SET status = 'expired' WHERE status = 'pending' AND expires_at <= ?",
+      Date.now(),
+    ).changes;
+  }
+
+  /** Whether the request was still waiting. One that was answered stays so. */
+  async closeRequest(id: string, status: "cancelled" | "expired"): Promise<boolean> {
+    const sql = "UPDATE hitl_requests SET status = ? WHERE id = ? AND status = 'pending'";
+    return this.connection.run(sql, status, id).changes > 0;
+  }
+
+  /** The requests of single actions that are still pending. */
+  async findPendingActionRequests(): Promise<HITLRequest[]> {
+    return this.connection
+      .all<StoredRow>(
+        "SELECT * FROM hitl_requests WHERE status = 'pending' AND metadata ->> '$.actionId' IS NOT NULL",
+      )
+      .map((row) => REQUESTS.toRecord(row));
+  }
+
+  /** What a page and its total have in common. The values are bound by their fields' names. */
+  protected buildHITLConditions(query: HITLQuery): string {
+    const given = Object.entries(CONDITIONS).filter(([field]) => query[field as keyof HITLQuery]);
+    return given.map(([, condition]) => condition).join(" AND ") || "TRUE";
+  }
+
+  protected insert(table: string, row: StoredRow): void {
+    this.connection.run(this.connection.compose.insertInto(table).values(row));
+  }
+}
+
+export function describeClosed(requestId: string, status: HITLRequestStatus): string {
+  return `HITL request ${requestId} is already ${status}`;
+}

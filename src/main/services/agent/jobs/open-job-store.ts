@@ -1,0 +1,38 @@
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { isDamagedFileError } from "../../../database/connection/file-fault.ts";
+import { announceReplacedDatabase } from "../../../database/replaceable-database.ts";
+import { setAsideDatabase } from "../../../database/set-aside-database.ts";
+import { SQLiteJobStore } from "./sqlite-job-store.ts";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.jobs");
+
+/** Opens the store of this file. A damaged file is set aside, of which the user is told, and a new one begun. */
+export async function openJobStore(
+  path: string,
+  eventBus: Pick<CentralEventBus, "publish">,
+): Promise<SQLiteJobStore> {
+  try {
+    return await open(path);
+  } catch (error) {
+    if (!isDamagedFileError(error)) throw error;
+    const keptPath = setAsideDatabase(path);
+    logger.error("The database of the assistant's jobs was damaged and was set aside", { keptPath, error });
+    const store = await open(path);
+    const summary =
+      "The list of the assistant’s jobs was damaged. Kestrune has begun a new one and kept the old file.";
+    announceReplacedDatabase(eventBus, { database: "jobs.db", keptPath, summary });
+    return store;
+  }
+}
+
+async function open(path: string): Promise<SQLiteJobStore> {
+  const store = new SQLiteJobStore(path);
+  try {
+    await store.initialize();
+    return store;
+  } catch (error) {
+    store.close();
+    throw error;
+  }
+}

@@ -1,0 +1,181 @@
+import { randomUUID } from "node:crypto";
+import Database from "better-sqlite3";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
+import type { AgentJob, AgentJobPatch, AgentJobStatus, NewAgentJob } from "./agent-job.ts";
+import { createJobTables } from "./create-job-tables.ts";
+import { HITLStore } from "./hitl-store.ts";
+import type {
+  CitationRecord,
+  New,
+  ReasoningTraceRecord,
+  ToolCallRecord,
+  UsageRecord,
+} from "./run-artifacts.ts";
+import { RecordFormat, type StoredRow } from "./stored-record.ts";
+
+type FlatUsageRecord = Omit<UsageRecord, "usage"> & UsageRecord["usage"];
+
+const JOBS = new RecordFormat<AgentJob>(["input", "output", "error", "metadata", "tags"], { input: {} });
+const TOOL_CALLS = new RecordFormat<ToolCallRecord>(["args", "result"]);
+const USAGE = new RecordFormat<FlatUsageRecord>([]);
+const REASONING = new RecordFormat<ReasoningTraceRecord>([]);
+const CITATIONS = new RecordFormat<CitationRecord>([]);
+
+const CHILDREN_FIRST = [
+  ...["tool_calls", "usage_records", "reasoning_traces", "citations"],
+  ...["hitl_responses", "hitl_requests", "assistant_jobs"],
+];
+
+/** Keeps the assistant's jobs, what it asks people during them and what they leave behind. */
+export class SQLiteJobStore extends HITLStore {
+  /** A file's path, or ":memory:". */
+  constructor(location: string) {
+    const raw = new Database(location.replace(/^file:/, ""));
+    try {
+      setUpConnection(raw);
+    } catch (error) {
+      raw.close();
+      throw error;
+    }
+    super(new QueryConnection(raw));
+  }
+
+  async initialize(): Promise<void> {
+    createJobTables(this.connection);
+  }
+
+  async clear(): Promise<void> {
+    this.connection.transaction(() => {
+      for (const table of CHILDREN_FIRST) this.connection.run(`DELETE FROM ${table}`);
+    });
+  }
+
+  close(): void {
+    this.connection.raw.close();
+  }
+
+  async createJob(request: NewAgentJob): Promise<AgentJob> {
+    const now = Date.now();
+    const { id = randomUUID(), priority = 0, maxRetries = 3, type, source, input, metadata, tags } = request;
+    const job: AgentJob = {
+      ...{ id, type, source, status: "pending", priority, input, retryCount: 0, maxRetries },
+      ...(metadata && { metadata }),
+      ...(tags && { tags }),
+      createdAt: now,
+      updatedAt: now,
+    };
+    this.insert("assistant_jobs", JOBS.toRow(job));
+    return job;
+  }
+
+  async getJob(id: string): Promise<AgentJob | undefined> {
+    const row = this.connection.get<StoredRow>("SELECT * FROM assistant_jobs WHERE id = ?", id);
+    return row && JOBS.toRecord(row);
+  }
+
+  async updateJob(id: string, patch: AgentJobPatch): Promise<AgentJob> {
+    const row = this.connection.get(
+      this.connection.compose
+        .updateTable("assistant_jobs")
+        .set(JOBS.toRow({ ...patch, updatedAt: Date.now() }))
+        .where("id", "=", id)
+        .returningAll(),
+    );
+    if (!row) throw new Error(`Job ${id} not found`);
+    return JOBS.toRecord(row);
+  }
+
+  /** Takes the next job, which is running from then on. Nobody else gets it. */
+  async pollNextJob(): Promise<AgentJob | undefined> {
+    const row = this.connection.get<StoredRow>(
+      `UPDATE assistant_jobs SET status = 'running', started_at = @now, updated_at = @now
+       WHERE status = 'pending' AND id = (
+         SELECT id FROM assistant_jobs WHERE status = 'pending' ORDER BY priority DESC, created_at, rowid LIMIT 1
+       ) RETURNING *`,
+      { now: Date.now() },
+    );
+    return row && JOBS.toRecord(row);
+  }
+
+  /** To be called before the first job is taken: whatever is running then was interrupted. */
+  async recoverOrphanedJobs(): Promise<number> {
+    return this.connection.run(
+      `UPDATE assistant_jobs SET status = 'pending', started_at = NULL, updated_at = ? WHERE status = 'running'`,
+      Date.now(),
+    ).changes;
+  }
+
+  /** Deletes jobs that were completed longer ago than this. */
+  async cleanup(maxAgeMs: number): Promise<number> {
+    return this.connection.run(
+      "DELETE FROM assistant_jobs WHERE status = 'completed' AND completed_at < ?",
+      Date.now() - maxAgeMs,
+    ).changes;
+  }
+
+  /** The newest first. */
+  async getJobsByThread(threadId: string, statuses: readonly AgentJobStatus[] = []): Promise<AgentJob[]> {
+    return this.connection
+      .all<StoredRow>(
+        `SELECT * FROM assistant_jobs
+         WHERE (input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId)
+           AND (@statuses = '[]' OR status IN (SELECT value FROM json_each(@statuses)))
+         ORDER BY created_at DESC, rowid DESC`,
+        { threadId, statuses: JSON.stringify(statuses) },
+      )
+      .map((row) => JOBS.toRecord(row));
+  }
+
+  async recordToolCall(call: Omit<New<ToolCallRecord>, "args"> & Partial<Pick<ToolCallRecord, "args">>) {
+    const { args = {}, error } = call;
+    this.#record("tool_calls", TOOL_CALLS.toRow({ ...call, args, error: error || null }));
+  }
+
+  /** The oldest first, as in the lists below. */
+  async getToolCallsByThread(threadId: string): Promise<ToolCallRecord[]> {
+    return this.#listOfThread("tool_calls", threadId).map((row) => TOOL_CALLS.toRecord(row));
+  }
+
+  async recordUsage({ usage, ...record }: New<UsageRecord>): Promise<void> {
+    this.#record("usage_records", USAGE.toRow({ ...record, ...usage }));
+  }
+
+  async getUsageByThread(threadId: string): Promise<UsageRecord[]> {
+    return this.#listOfThread("usage_records", threadId).map((row) => {
+      const { promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens, ...record } =
+        USAGE.toRecord(row);
+      return {
+        ...record,
+        usage: { promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens },
+      };
+    });
+  }
+
+  async recordReasoningTrace(trace: New<ReasoningTraceRecord>): Promise<void> {
+    this.#record("reasoning_traces", REASONING.toRow({ ...trace, duration: trace.duration || null }));
+  }
+
+  async getReasoningTracesByThread(threadId: string): Promise<ReasoningTraceRecord[]> {
+    return this.#listOfThread("reasoning_traces", threadId).map((row) => REASONING.toRecord(row));
+  }
+
+  async recordCitation(citation: New<CitationRecord>): Promise<void> {
+    this.#record("citations", CITATIONS.toRow(citation));
+  }
+
+  async getCitationsByThread(threadId: string): Promise<CitationRecord[]> {
+    return this.#listOfThread("citations", threadId).map((row) => CITATIONS.toRecord(row));
+  }
+
+  #record(table: string, row: StoredRow): void {
+    this.insert(table, { ...row, timestamp: Date.now() });
+  }
+
+  #listOfThread(table: string, threadId: string): StoredRow[] {
+    return this.connection.all(
+      `SELECT * FROM ${table} WHERE thread_id = ? ORDER BY timestamp, rowid`,
+      threadId,
+    );
+  }
+}
