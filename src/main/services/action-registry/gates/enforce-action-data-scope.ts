@@ -13,7 +13,7 @@ export type DataScopeVerdict =
   | { readonly allowed: true; readonly input: unknown }
   | { readonly allowed: false; readonly reason: DataScopeDenial };
 
-type PredicatePolicy = Extract<ActionDataScopePolicy, { kind: "datastore-predicate" }>;
+type PredicatePolicy = Omit<Extract<ActionDataScopePolicy, { kind: "datastore-predicate" }>, "kind">;
 
 /** Keeps an actor to its datastores: what it asks for is narrowed to them, or refused. */
 export function enforceActionDataScope(
@@ -31,10 +31,12 @@ export function enforceActionDataScope(
     const isUnboundRead = vaultScoped && sideEffectClass === "read";
     return isUnboundRead ? deny("missing-data-scope-policy") : { allowed: true, input };
   }
-  return dataScope.kind === "custom" ? { allowed: true, input } : narrow(input, dataScope, allowedIds);
+  if (dataScope.kind === "custom") return { allowed: true, input };
+  return narrowToDatastores(input, dataScope, allowedIds);
 }
 
-function narrow(
+/** What the input asks for, of these datastores only. */
+export function narrowToDatastores(
   input: unknown,
   { field, stripProjectPredicate }: PredicatePolicy,
   allowedIds: readonly string[],
