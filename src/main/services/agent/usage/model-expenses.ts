@@ -1,0 +1,72 @@
+import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
+import type { PricedTokens } from "../../../../../shared/models/price-request.ts";
+import type { ActorType } from "../../../database/context/execution-context-state.ts";
+import type { BudgetConfig, RunConsumption } from "../budgets/budget-config.ts";
+import type { BudgetStopReason } from "../budgets/check-budget-limits.ts";
+import { estimateModelCost } from "../budgets/cost-calculator.ts";
+import { dailySpendTracker } from "../budgets/daily-spend-tracker.ts";
+import type { UsageTracker } from "./usage-tracker.ts";
+
+export interface PlannedModelCall {
+  readonly actor: { readonly type: ActorType; readonly id: string };
+  readonly model: Pick<ModelInfo, "id" | "provider" | "local" | "inputCost" | "outputCost">;
+  /** What the call will probably need. */
+  readonly expectedUsage: PricedTokens;
+}
+
+export interface Allowance {
+  readonly budget: Pick<BudgetConfig, "maxCostUsd" | "dailyMaxUsd">;
+  readonly run: Pick<RunConsumption, "accumulatedCost">;
+}
+
+export interface AdmittedModelCall {
+  readonly stopReason?: undefined;
+  /** Once the call has ended, in whatever way: without usage where none is known. Gives the cost in US dollars. */
+  settle(usage?: PricedTokens): Promise<number>;
+}
+
+export type ModelCallAdmission = AdmittedModelCall | { readonly stopReason: BudgetStopReason };
+
+/**
+ * Every paid call of a model goes through here, be it a step of a run, a title or a summary: it begins only when there is
+ * money left for it, and what it has cost counts for the day and for whoever made it.
+ */
+export class ModelExpenses {
+  readonly #usage: Pick<UsageTracker, "recordUsage">;
+  readonly #dailySpend: typeof dailySpendTracker;
+
+  constructor(usage: Pick<UsageTracker, "recordUsage">, dailySpend = dailySpendTracker) {
+    this.#usage = usage;
+    this.#dailySpend = dailySpend;
+  }
+
+  begin(call: PlannedModelCall, { budget, run }: Allowance): ModelCallAdmission {
+    const expectedUsd = estimateModelCost(call.model, call.expectedUsage);
+    if (budget.maxCostUsd !== null && run.accumulatedCost + expectedUsd > budget.maxCostUsd) {
+      return { stopReason: "max_cost_reached" };
+    }
+    const release = this.#dailySpend.reserve(expectedUsd, budget.dailyMaxUsd);
+    if (!release) return { stopReason: "daily_max_cost_reached" };
+    return {
+      settle: async (usage) => {
+        release();
+        return usage ? this.#record(call, usage) : 0;
+      },
+    };
+  }
+
+  async #record({ actor, model }: PlannedModelCall, usage: PricedTokens): Promise<number> {
+    const costUsd = estimateModelCost(model, usage);
+    this.#dailySpend.recordDailyUsdSpend(costUsd);
+    await this.#usage.recordUsage({
+      actorType: actor.type,
+      actorId: actor.id,
+      provider: model.provider,
+      model: model.id,
+      inputTokens: usage.promptTokens,
+      outputTokens: usage.completionTokens,
+      estimatedCostMicros: Math.round(costUsd * 1e6),
+    });
+    return costUsd;
+  }
+}

@@ -1,0 +1,111 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ActorType } from "../../../database/context/execution-context-state.ts";
+import type { DatabaseAPI } from "../../../database/database-api.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { localDayOf } from "./local-day.ts";
+
+/** One call of a model. */
+export interface ModelUsage {
+  readonly actorType: ActorType;
+  readonly actorId: string;
+  readonly provider: string;
+  readonly model: string;
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  /** In millionths of a US dollar. */
+  readonly estimatedCostMicros?: number;
+}
+
+export interface DailyUsage {
+  readonly totalInputTokens: number;
+  readonly totalOutputTokens: number;
+  readonly totalCalls: number;
+  readonly totalEstimatedCostMicros: number;
+}
+
+export interface QuotaLimits {
+  readonly maxDailyCalls?: number | null;
+  readonly maxDailyTokens?: number | null;
+}
+
+export interface QuotaState {
+  readonly callsExceeded: boolean;
+  readonly tokensExceeded: boolean;
+  readonly currentCalls: number;
+  readonly currentTokens: number;
+}
+
+const NO_USAGE: DailyUsage = {
+  totalInputTokens: 0,
+  totalOutputTokens: 0,
+  totalCalls: 0,
+  totalEstimatedCostMicros: 0,
+};
+
+/** Keeps which models everybody has used, day by day. It never fails: a call isn't lost with its record. */
+export class UsageTracker {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.usage-tracker");
+  readonly #database: DatabaseAPI;
+
+  constructor(database: DatabaseAPI) {
+    this.#database = database;
+  }
+
+  async recordUsage(usage: ModelUsage): Promise<void> {
+    const now = Date.now();
+    const { start, end } = localDayOf(now);
+    try {
+      await writeWithoutStalling(
+        () => this.#database.get("actors.db"),
+        (actors) =>
+          actors.run(
+            `INSERT INTO usage_tracking (
+               actor_type, actor_id, provider, model, input_tokens, output_tokens, estimated_cost_micros,
+               period_start, period_end, call_count, created_at, updated_at
+             ) VALUES (
+               :actorType, :actorId, :provider, :model, :inputTokens, :outputTokens, :estimatedCostMicros,
+               :start, :end, 1, :now, :now
+             )`,
+            { estimatedCostMicros: 0, ...usage, start, end, now },
+          ),
+      );
+    } catch (error) {
+      this.#logger.error("Failed to record usage", { error: messageOf(error), params: usage });
+    }
+  }
+
+  async getDailyUsage(actorType: ActorType, actorId: string): Promise<DailyUsage> {
+    try {
+      const sums = this.#database.get("actors.db").get<DailyUsage>(
+        `SELECT total(input_tokens) AS totalInputTokens, total(output_tokens) AS totalOutputTokens,
+           total(call_count) AS totalCalls, total(estimated_cost_micros) AS totalEstimatedCostMicros
+         FROM usage_tracking WHERE actor_type = ? AND actor_id = ? AND period_start = ?`,
+        actorType,
+        actorId,
+        localDayOf(Date.now()).start,
+      );
+      return sums ?? NO_USAGE;
+    } catch (error) {
+      this.#logger.error("Failed to get daily usage", { error: messageOf(error), actorType, actorId });
+      return NO_USAGE;
+    }
+  }
+
+  /** Only tells; whoever asks decides. */
+  async checkQuota(
+    actorType: ActorType,
+    actorId: string,
+    { maxDailyCalls, maxDailyTokens }: QuotaLimits,
+  ): Promise<QuotaState> {
+    const usage = await this.getDailyUsage(actorType, actorId);
+    const currentCalls = usage.totalCalls;
+    const currentTokens = usage.totalInputTokens + usage.totalOutputTokens;
+    return {
+      callsExceeded: currentCalls >= (maxDailyCalls ?? Number.POSITIVE_INFINITY),
+      tokensExceeded: currentTokens >= (maxDailyTokens ?? Number.POSITIVE_INFINITY),
+      currentCalls,
+      currentTokens,
+    };
+  }
+}
