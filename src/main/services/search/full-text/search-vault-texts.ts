@@ -1,7 +1,11 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
 import { allOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
+import { titleOf } from "../../vault-query/shorten-content.ts";
+import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
@@ -21,12 +25,25 @@ export interface VaultTextRequest {
   readonly reader: ReadingScope;
 }
 
-export interface FoundVaultText extends BlockWithDatastore, ReturnType<typeof findMatchedPlaces> {
-  /** The lower, the better the match. */
-  readonly rank: number;
+/** What is told of a found block. Its texts stay in the vault's thread: each can have many megabytes. */
+export interface FoundVaultText extends FtsMatches {
+  readonly blockId: number;
+  readonly sourceUid: string;
+  /** May be empty. */
+  readonly title: string;
   readonly snippet: string;
+  /** The larger, the better the match. */
+  readonly score: number;
+  readonly datastoreId: number;
+  readonly datastoreName: string;
+  readonly datasourceId: number;
+  readonly datasourceName: string;
   /** 0 for the content, 1 for the text of the properties. */
   readonly snippetColumn: 0 | 1;
+  readonly rootId: number | null;
+  readonly metadata?: Readonly<Record<string, unknown>>;
+  readonly ctime: string;
+  readonly mtime: string;
 }
 
 export interface VaultTextAnswer {
@@ -73,12 +90,31 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   };
 }
 
-function describe(found: BlockWithDatastore, rank: number, terms: readonly string[]): FoundVaultText {
-  const { block } = found;
+function describe(
+  { block, datastore, datasource }: BlockWithDatastore,
+  rank: number,
+  terms: readonly string[],
+): FoundVaultText {
   const places = findMatchedPlaces(block, terms);
   const snippetColumn = places.matchedColumns.includes("property_text") ? 1 : 0;
   const text = snippetColumn === 1 ? block.property_text : block.content;
-  return { ...found, ...places, rank, snippetColumn, snippet: takeSnippet(text, terms, SNIPPET) };
+  const metadata = parseRecord(block.metadata);
+  return {
+    blockId: block._id,
+    sourceUid: block.source_uid,
+    title: titleOf(block.content),
+    snippet: takeSnippet(text, terms, SNIPPET),
+    score: Math.abs(rank),
+    datastoreId: datastore._id,
+    datastoreName: datastore.name,
+    datasourceId: datasource._id,
+    datasourceName: datasource.name,
+    ...{ snippetColumn, ...places },
+    rootId: block.root_id,
+    ...(metadata && { metadata }),
+    ctime: toIsoText(block.ctime),
+    mtime: toIsoText(block.mtime),
+  };
 }
 
 function findWantedDatastores(

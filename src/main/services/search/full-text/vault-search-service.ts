@@ -3,11 +3,8 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
-import { titleOf } from "../../vault-query/shorten-content.ts";
-import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
 import { type RefineSearchRequest, type RefineSearchResult, refineToNothing } from "./refine-found-blocks.ts";
 import type { FoundVaultText, VaultTextAnswer } from "./search-vault-texts.ts";
@@ -36,27 +33,8 @@ export interface VaultSearchRequest {
   readonly failOnSearchError?: boolean | undefined;
 }
 
-export interface VaultSearchHit {
-  readonly blockId: number;
+export interface VaultSearchHit extends FoundVaultText {
   readonly vaultId: string;
-  readonly sourceUid: string;
-  /** May be empty. */
-  readonly title: string;
-  readonly snippet: string;
-  /** The larger, the better the match. */
-  readonly score: number;
-  readonly datastoreId: number;
-  readonly datastoreName: string;
-  readonly datasourceId: number;
-  readonly datasourceName: string;
-  /** 0 for the content, 1 for the text of the properties. */
-  readonly snippetColumn: 0 | 1;
-  readonly matchedColumns: readonly string[];
-  readonly propertyMatches: readonly { readonly key: string; readonly value: string }[];
-  readonly rootId: number | null;
-  readonly metadata?: Readonly<Record<string, unknown>>;
-  readonly ctime: string;
-  readonly mtime: string;
 }
 
 export interface VaultSearchResult {
@@ -184,7 +162,7 @@ class SearchPage {
   }
 
   add(vaultId: string, { found, scannedDatastoreIds, normalizations }: VaultTextAnswer): void {
-    this.results.push(...found.map((text) => toHit(vaultId, text)));
+    this.results.push(...found.map((text) => ({ vaultId, ...text })));
     for (const id of scannedDatastoreIds) this.#scannedDatastoreIds.add(id);
     for (const change of normalizations) this.#normalizations.add(change);
   }
@@ -199,27 +177,6 @@ class SearchPage {
       normalizations: [...this.#normalizations],
     };
   }
-}
-
-function toHit(vaultId: string, found: FoundVaultText): VaultSearchHit {
-  const { block, datastore, datasource, snippet, snippetColumn, matchedColumns, propertyMatches } = found;
-  const metadata = parseRecord(block.metadata);
-  return {
-    blockId: block._id,
-    vaultId,
-    sourceUid: block.source_uid,
-    title: titleOf(block.content),
-    score: Math.abs(found.rank),
-    datastoreId: datastore._id,
-    datastoreName: datastore.name,
-    datasourceId: datasource._id,
-    datasourceName: datasource.name,
-    ...{ snippet, snippetColumn, matchedColumns, propertyMatches },
-    rootId: block.root_id,
-    ...(metadata && { metadata }),
-    ctime: toIsoText(block.ctime),
-    mtime: toIsoText(block.mtime),
-  };
 }
 
 /** One that leads nowhere any more ends the search: from the beginning, everything would come twice. */
