@@ -45,6 +45,15 @@ export class EventStoreReader {
     return select.get(correlation) ?? null;
   }
 
+  /** What was begun before a moment, in milliseconds since the Unix epoch, and has no end. */
+  getUnfinishedOperations(type: string, startedBefore: number): Operation[] {
+    return this.#connection
+      .prepare<[string, number], Operation>(
+        "SELECT * FROM operations WHERE status = 'running' AND type = ? AND started_at < ?",
+      )
+      .all(type, startedBefore);
+  }
+
   getEventsByCorrelation(correlation: string): StoredEvent[] {
     return this.#connection
       .prepare<string, StoredEvent>("SELECT * FROM events WHERE correlation = ? ORDER BY seq")

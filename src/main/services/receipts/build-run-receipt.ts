@@ -45,7 +45,11 @@ export interface RunReceiptResult {
 }
 
 /** The record of a finished run, for the receipt store. */
-export function buildRunReceipt(config: RunReceiptConfig, result: RunReceiptResult): RunRecord {
+export function buildRunReceipt(
+  config: RunReceiptConfig,
+  result: RunReceiptResult,
+  completedAt: number = Date.now(),
+): RunRecord {
   const {
     agentId,
     receiptActor: actor = { id: agentId, type: "agent" },
@@ -53,7 +57,6 @@ export function buildRunReceipt(config: RunReceiptConfig, result: RunReceiptResu
     versionInfo,
   } = config;
   const { state, journalSteps, compensation } = result;
-  const completedAt = Date.now();
   const changes = findChanges(journalSteps);
   return {
     runId: config.runId,

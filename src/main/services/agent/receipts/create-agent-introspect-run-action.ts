@@ -6,6 +6,7 @@ import { OperationSchema, type QueryEventDto, QueryEventDtoSchema } from "../../
 import type { EventStoreQuery } from "../../event-store/event-store-query.ts";
 import type { EventStoreReader } from "../../event-store/event-store-reader.ts";
 import type { Operation } from "../../event-store/event-store-row.ts";
+import { restorePayloads } from "../../event-store/restore-payloads.ts";
 import { errorTypeOfEvent } from "./error-type-of-event.ts";
 import { INTROSPECTION_PRESET } from "./introspection-preset.ts";
 
@@ -17,8 +18,6 @@ export interface RunEventSources {
 
 const DEFAULT_PAGE_EVENTS = 100;
 const MAX_PAGE_EVENTS = 500;
-/** Of the large payloads in one answer, in characters. The others stay shortened. */
-const MAX_RESTORED_CHARS = 1_000_000;
 
 const InputSchema = z.object({
   runId: z.string().min(1).describe("The id of the run"),
@@ -59,22 +58,6 @@ export function createAgentIntrospectRunAction({ store, blobReader }: RunEventSo
 function stripPayload(event: QueryEventDto): QueryEventDto {
   const errorType = errorTypeOfEvent(event.data);
   return { ...event, data: errorType ? { errorType } : {} };
-}
-
-function restorePayloads(
-  events: readonly QueryEventDto[],
-  blobReader: RunEventSources["blobReader"],
-): QueryEventDto[] {
-  let restoredChars = 0;
-  return events.map((event) => {
-    const { blobSeq, size } = event.data;
-    if (typeof blobSeq !== "number" || typeof size !== "number") return event;
-    if (restoredChars + size > MAX_RESTORED_CHARS) return event;
-    const data = blobReader?.getPayload(event.seq);
-    if (!data) return event;
-    restoredChars += size;
-    return { ...event, data };
-  });
 }
 
 interface PageOfEvents {

@@ -23,5 +23,5 @@ export async function openTestStore(types: readonly string[], options: EventStor
     connection
       .all<{ value: Value }>(`SELECT ${column} AS value FROM events ORDER BY seq`)
       .map(({ value }) => value);
-  return { connection, router, publish, stored };
+  return { connection, router, bus, publish, stored };
 }

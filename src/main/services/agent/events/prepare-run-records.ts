@@ -1,0 +1,28 @@
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { EVENT_STORE_DATABASE } from "../../event-store/start-event-store.ts";
+import { endInterruptedRuns } from "./end-interrupted-runs.ts";
+import { registerAgentEvents } from "./register-agent-events.ts";
+
+interface RunRecordParts {
+  readonly eventBus: CentralEventBus;
+  readonly dbInfra: DatabaseInfrastructure;
+  readonly logger: NamedLogger;
+}
+
+/** To be called before the first run. Without an event store, runs leave nothing but receipts. */
+export async function prepareRunRecords({ eventBus, dbInfra, logger }: RunRecordParts): Promise<void> {
+  if (!findService(ServiceTokens.PersistableEventRegistry)) return;
+  registerAgentEvents(logger);
+  try {
+    const connection = dbInfra.connectionManager.getRawConnection(EVENT_STORE_DATABASE);
+    const receiptStore = findService(ServiceTokens.ReceiptStore);
+    await endInterruptedRuns({ connection, eventBus, receiptStore }, performance.timeOrigin);
+  } catch (error) {
+    logger.warn("Interrupted runs stay without an end", { error: messageOf(error) });
+  }
+}

@@ -1,0 +1,132 @@
+import { z } from "zod";
+import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import type { QueryEventDto } from "../../event-store/event-records.ts";
+import type { RunReceiptConfig, RunReceiptResult } from "../../receipts/build-run-receipt.ts";
+import type { JournalStep, JournalToolResult } from "../../receipts/journal-step.ts";
+import type { RunRefs } from "./agent-version-info.ts";
+
+/** The events that tell what a run did and what it cost. */
+export const TELLING_EVENT_TYPES = [
+  AgentRunEventType.EXECUTION_STARTED,
+  AgentRunEventType.CONTEXT_ASSEMBLY,
+  AgentRunEventType.STEP_FINISHED,
+  AgentRunEventType.TOOL_INVOKE,
+  AgentRunEventType.TOOL_RESULT,
+];
+
+export interface RebuiltRun {
+  readonly config: RunReceiptConfig & { readonly refs: RunRefs };
+  readonly result: RunReceiptResult;
+  /** When it was last heard of. */
+  readonly endedAt: number;
+}
+
+const StartSchema = z.object({
+  runId: z.string(),
+  agentId: z.string(),
+  startedAt: z.number(),
+  refs: z.object({
+    runMode: z.string(),
+    agentVersion: z.string(),
+    promptVersion: z.string(),
+    toolsetVersion: z.string(),
+    releaseSha: z.string(),
+  }),
+});
+const StepSchema = z.object({
+  stepNumber: z.number(),
+  latencyMs: z.number(),
+  "kestrune.step.cost_usd": z.number(),
+});
+const ToolCallSchema = z.object({
+  stepNumber: z.number(),
+  "gen_ai.tool.name": z.string(),
+  "gen_ai.tool.call.id": z.string(),
+  "gen_ai.tool.call.arguments": z.unknown(),
+});
+const ToolResultSchema = z.object({
+  "gen_ai.tool.call.id": z.string(),
+  "gen_ai.tool.call.result": z.unknown(),
+  "kestrune.tool.success": z.boolean(),
+  "kestrune.tool.duration_ms": z.number(),
+  "kestrune.tool.error_message": z.string().nullish(),
+});
+
+const UNFINISHED_CALL = "The application ended before this did";
+const FAILED_CALL = "It failed";
+
+/** What a run did, from its events. A run that was tried again has several starts, of which the last counts. */
+export function rebuildRun(events: readonly QueryEventDto[]): RebuiltRun | undefined {
+  const attempt = events.slice(
+    events.findLastIndex(({ type }) => type === AgentRunEventType.EXECUTION_STARTED),
+  );
+  const [start] = read(attempt, AgentRunEventType.EXECUTION_STARTED, StartSchema);
+  const last = attempt.at(-1);
+  if (!start || !last) return undefined;
+  const { refs, startedAt } = start;
+  const { runMode, ...versionInfo } = refs;
+  const journalSteps = rebuildSteps(attempt);
+  const accumulatedCost = journalSteps.reduce((sum, { cost = 0 }) => sum + cost, 0);
+  return {
+    config: {
+      ...{ runId: start.runId, agentId: start.agentId, vaultId: findVaultId(attempt) },
+      ...{ refs, runMode, versionInfo },
+    },
+    result: { outcome: "failed_transient", state: { startedAt, accumulatedCost }, journalSteps },
+    endedAt: Date.parse(last.timestamp),
+  };
+}
+
+function findVaultId(events: readonly QueryEventDto[]): string {
+  const [context] = read(events, AgentRunEventType.CONTEXT_ASSEMBLY, z.object({ vaultId: z.string() }));
+  return context?.vaultId ?? "unknown";
+}
+
+function rebuildSteps(events: readonly QueryEventDto[]): JournalStep[] {
+  const finished = read(events, AgentRunEventType.STEP_FINISHED, StepSchema);
+  const calls = read(events, AgentRunEventType.TOOL_INVOKE, ToolCallSchema);
+  const results = read(events, AgentRunEventType.TOOL_RESULT, ToolResultSchema);
+  const stepNumbers = new Set([...finished, ...calls].map(({ stepNumber }) => stepNumber));
+  return [...stepNumbers]
+    .sort((one, other) => one - other)
+    .map((stepNumber) => {
+      const step = finished.find((candidate) => candidate.stepNumber === stepNumber);
+      const toolCalls = calls.filter((call) => call.stepNumber === stepNumber);
+      return {
+        cost: step?.["kestrune.step.cost_usd"] ?? 0,
+        commitStatus: "committed",
+        modelResponse: {
+          latencyMs: step?.latencyMs ?? 0,
+          toolCalls: toolCalls.map((call) => ({
+            toolCallId: call["gen_ai.tool.call.id"],
+            args: call["gen_ai.tool.call.arguments"],
+          })),
+        },
+        toolResults: toolCalls.map((call) => findResult(call, results)),
+      };
+    });
+}
+
+function findResult(
+  call: z.output<typeof ToolCallSchema>,
+  results: readonly z.output<typeof ToolResultSchema>[],
+): JournalToolResult {
+  const { "gen_ai.tool.call.id": toolCallId, "gen_ai.tool.name": toolName } = call;
+  const found = results.find((result) => result["gen_ai.tool.call.id"] === toolCallId);
+  if (!found) return { toolCallId, toolName, result: null, error: UNFINISHED_CALL, durationMs: 0 };
+  const error = found["kestrune.tool.error_message"] ?? FAILED_CALL;
+  return {
+    ...{ toolCallId, toolName, result: found["gen_ai.tool.call.result"] },
+    error: found["kestrune.tool.success"] ? null : error,
+    durationMs: found["kestrune.tool.duration_ms"],
+  };
+}
+
+function read<Data>(events: readonly QueryEventDto[], type: string, schema: z.ZodType<Data>): Data[] {
+  return (
+    events
+      .filter((event) => event.type === type)
+      // A payload that was shortened lacks them.
+      .flatMap(({ data, refs }) => schema.safeParse({ ...data, refs }).data ?? [])
+  );
+}
