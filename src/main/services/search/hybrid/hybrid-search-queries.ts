@@ -63,6 +63,8 @@ export interface ResultsAnswer {
 
 /** More than any title has. A text can have many megabytes. */
 const TITLE_READ_FROM_CHARACTERS = 1000;
+/** Of each result. A list shows some lines of it, and the main thread passes all of them on. */
+const MOST_SENT_CHARACTERS = 20_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.hybrid-search");
 
@@ -98,7 +100,7 @@ function loadResults(
   const scores = new Map(candidates.map(({ id, rrfScore }) => [id, rrfScore]));
   const finds = new Map(candidates.map((candidate) => [candidate.id, candidate]));
   const ids = candidates.flatMap(({ id, blockId }) => blockId ?? hydrated.get(id) ?? []).slice(0, limit);
-  const stored = loadBlocks(db, ids);
+  const stored = loadBlocks(db, ids, MOST_SENT_CHARACTERS);
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   const damaged = new Set(invalid.map(({ index }) => index));
   const data = valid.map((block) => {

@@ -64,7 +64,7 @@ async function openVault() {
     const { context = userContext(VAULT), ...wishes } = more;
     const request = { vaultId: VAULT, query, limit: 20, semanticWeight: 0.5, ...wishes };
     const { data, meta } = HybridSearchResponseSchema.parse(await service.search(context, request));
-    return { meta, uids: data.map(({ sourceUid }) => sourceUid) };
+    return { data, meta, uids: data.map(({ sourceUid }) => sourceUid) };
   };
   return { addDatastore, addBlock, found, embedQuery, publishClusterEvent, search };
 }
@@ -122,6 +122,13 @@ it("does not wait for ever for a service that never answers", async () => {
   expect(await search("noon")).toMatchObject({
     ...{ uids: ["train"], meta: { limitations: ["semantic-search-unavailable"] } },
   });
+});
+
+it("sends no more of a very long text than a list of results can show", async () => {
+  const { addDatastore, addBlock, search } = await openVault();
+  addBlock(addDatastore(), "book", "Noon. ".repeat(100_000));
+  const { data } = await search("noon");
+  expect(JSON.stringify(data).length).toBeLessThan(100_000);
 });
 
 it("narrows both ways by source and time before it takes the best", async () => {
