@@ -49,16 +49,20 @@ interface AppliedFilter {
 const DEFAULT_LIMIT = 20;
 
 export function refineFoundBlocks(
-  blocks: readonly BlockWithDatastore[],
+  blocks: Iterable<BlockWithDatastore>,
   { blockIds, filters, limit = DEFAULT_LIMIT }: RefineSearchRequest,
 ): RefineSearchResult {
   const applied = describeFilters(filters);
-  const matching = blocks
-    .filter((found) => applied.every((filter) => filter.passes(found)))
-    .toSorted((one, other) => other.block.mtime - one.block.mtime);
   const matchedFilters = applied.map(({ name }) => name);
-  return {
-    matchingBlocks: matching.slice(0, limit).map(({ block, datastore }) => ({
+  const matching: { readonly mtime: number; readonly refined: RefinedBlock }[] = [];
+  let excludedCount = 0;
+  for (const found of blocks) {
+    const { block, datastore } = found;
+    if (!applied.every((filter) => filter.passes(found))) {
+      excludedCount++;
+      continue;
+    }
+    const refined = {
       id: block._id,
       excerpt: excerptOf(block.content),
       datastoreName: datastore.name,
@@ -66,11 +70,16 @@ export function refineFoundBlocks(
       modifiedAt: toIsoText(block.mtime),
       createdAt: toIsoText(block.ctime),
       matchedFilters,
-    })),
+    };
+    matching.push({ mtime: block.mtime, refined });
+  }
+  const newestFirst = matching.toSorted((one, other) => other.mtime - one.mtime);
+  return {
+    matchingBlocks: newestFirst.slice(0, limit).map(({ refined }) => refined),
     totalInput: blockIds.length,
     totalMatches: matching.length,
     appliedFilters: applied.map(({ label }) => label),
-    excludedCount: blocks.length - matching.length,
+    excludedCount,
   };
 }
 

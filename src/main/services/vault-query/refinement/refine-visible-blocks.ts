@@ -6,10 +6,20 @@ import {
 } from "../../search/full-text/refine-found-blocks.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
 
+// A thousand whole texts at once may not fit into memory.
+const BLOCKS_AT_ONCE = 50;
+
 /** What the reader may not see counts like what isn't there. */
 export function refineVisibleBlocks(
   db: QueryConnection,
   request: RefineSearchRequest & VisibleBlocksRequest,
 ): RefineSearchResult {
-  return refineFoundBlocks(fetchVisibleBlocks(db, request), request);
+  return refineFoundBlocks(readVisibleBlocks(db, request), request);
+}
+
+function* readVisibleBlocks(db: QueryConnection, { blockIds, reader }: VisibleBlocksRequest) {
+  const ids = [...new Set(blockIds)];
+  for (let start = 0; start < ids.length; start += BLOCKS_AT_ONCE) {
+    yield* fetchVisibleBlocks(db, { blockIds: ids.slice(start, start + BLOCKS_AT_ONCE), reader });
+  }
 }
