@@ -24,8 +24,10 @@ export class DatastoreSource implements EmbeddingSource {
     this.#onlyRemovals = onlyRemovals;
     this.#vault = new Database(vaultDbPath, { readonly: true, fileMustExist: true });
     this.#datastoreId = datastoreId;
+    // Left to itself, the database goes through all of the datastore.
     this.#findBlock = this.#vault.prepare(
-      `SELECT ${COLUMNS} FROM block ${WITH_PARENT} WHERE block.source_uid = ? AND block.datastore = ? LIMIT 1`,
+      `SELECT ${COLUMNS} FROM block INDEXED BY idx_block_source_uid ${WITH_PARENT}
+        WHERE block.source_uid = ? AND block.datastore = ? LIMIT 1`,
     );
   }
 
