@@ -4,6 +4,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
+import { addRow } from "../../database/testing/add-row.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { startEmbeddingServices } from "./testing/embedding-services.ts";
 import { openEmbeddedVault } from "./testing/open-embedded-vault.ts";
@@ -125,6 +126,26 @@ it("embeds a vault that was built anew, which has lost its vectors, from the sam
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
   const textsAgain = services.requests.flatMap((request) => request.texts);
   expect(texts.sort()).toEqual(expect.arrayContaining(textsAgain));
+});
+
+it("embeds all sources again when the vectors are lost", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  const { connectionManager } = vault.application.database;
+  const database = connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
+  const record = { modelKey: "openai:text-embedding-3-small", isWhole: true };
+  addRow(database, "datasource", { _id: 1 });
+  for (const [index, guid] of ["mail", "notes"].entries()) {
+    addRow(database, "datastore", { _id: index + 1, guid, datasource: 1, status: "active" });
+    addRow(database, "block", { _id: index + 1, source_uid: guid, datastore: index + 1, id_path: "[]" });
+    addRow(database, "augmentation_jobs", {
+      ...{ job_id: guid, datastore_guid: guid, vault_id: vault.vaultId, config_json: JSON.stringify(record) },
+      ...{ augmentation_type: "embedding", status: "completed", source_type: "manual" },
+    });
+  }
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(["mail", "notes"]));
 });
 
 it("follows a way back that cuts off a job, and one of which nobody took notice", async () => {

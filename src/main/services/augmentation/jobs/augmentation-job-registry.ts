@@ -108,6 +108,19 @@ export class AugmentationJobRegistry {
     return this.#update("error_summary = ? WHERE job_id = ?", sanitizeErrorText(summary), jobId);
   }
 
+  /** For jobs whose results are lost: one with a summary doesn't pass for having done its work. */
+  discountCompletedJobs(
+    vaultId: string,
+    augmentationType: AugmentationType,
+    summary: string,
+  ): Promise<boolean> {
+    return this.#update(
+      `error_summary = ? WHERE vault_id = ? AND augmentation_type = ? AND status = 'completed'
+        AND error_summary IS NULL`,
+      ...[summary, vaultId, augmentationType],
+    );
+  }
+
   getJob(jobId: string): AugmentationJob | undefined {
     return readJob(this.#connect(), jobId);
   }

@@ -267,6 +267,7 @@ export class VaultEmbedder {
       this.#wakeIn(RETRY_MS);
       return;
     }
+    await this.#discountLostVectors(vaultId);
     const next = await findOwedDatastore(this.#connect(vaultId), {
       modelKey: model.modelKey,
       vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
@@ -280,6 +281,13 @@ export class VaultEmbedder {
     const jobId = await this.#parts.jobs.create({ vaultId, model, isWhole: true, source });
     this.#logger.info("A datastore is embedded whole", { vaultId, datastoreGuid, jobId });
     this.#wakeIn(AFTER_JOB_MS);
+  }
+
+  /** Or what was embedded before would pass for embedded again as soon as there is a first new vector. */
+  async #discountLostVectors(vaultId: string): Promise<void> {
+    if ((await this.#parts.vectors.findModelKey(vaultId)) !== undefined) return;
+    const registry = new AugmentationJobRegistry(() => this.#connect(vaultId));
+    await registry.discountCompletedJobs(vaultId, "embedding", "There are no vectors any more");
   }
 
   /** All that ways back to earlier states owed is in a datastore that was embedded whole since. */
