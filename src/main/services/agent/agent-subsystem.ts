@@ -22,9 +22,11 @@ import { answerAgentRequests } from "./agents/answer-agent-requests.ts";
 import { answerApprovalRequests } from "./approvals/answer-approval-requests.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
 import { type Approvals, startApprovals } from "./approvals/start-approvals.ts";
+import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
+import { createIntrospectionActions } from "./receipts/create-introspection-actions.ts";
 
 export type AgentParts = Omit<VaultActionParts, "threads">;
 
@@ -49,6 +51,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   override async initialize(): Promise<void> {
     await super.initialize();
+    await prepareRunRecords({ eventBus: this.eventBus, logger: this.logger, dbInfra: this.#parts.dbInfra });
     const parts = { ...this.#parts, threads: this.#threads };
     this.offerActions([
       ...createVaultActions({
@@ -59,6 +62,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       }),
       ...createNavigationActions(parts),
       ...createHydrationActions(parts),
+      ...createIntrospectionActions(parts.dbInfra),
     ]);
     this.#followProviders();
     this.#offerAgents();
