@@ -123,7 +123,12 @@ export class EmbeddingRunner implements AugmentationRunner {
       apiKey = requireEmbeddingApiKey(payload.provider, this.#services.secrets);
     } catch (error) {
       // What was deleted goes at once, whatever the rest has to wait for.
-      await this.#deleteVectors(context, task, payload);
+      await this.#deleteVectors(context, task, payload).catch((failure) =>
+        this.#logger.warn("Deleted texts keep their vectors until the rest is embedded", {
+          jobId: context.jobId,
+          error: messageOf(failure),
+        }),
+      );
       throw error;
     }
     const work: EmbedRecordsTask = {
