@@ -1,4 +1,5 @@
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
+import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { ThreadMetadataSource } from "./thread-scope-lock.ts";
 
 interface ProviderManagerOwner {
@@ -10,6 +11,8 @@ interface ProviderManagerOwner {
 export interface AgentService extends ProviderManagerOwner {
   /** Runs the conversations. */
   readonly engine?: ThreadMetadataSource & ProviderManagerOwner;
+  /** The agents that can run. They are read when somebody first asks. */
+  getAgentRegistry?(): Promise<AgentRegistry>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */
   refreshProviders?(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
   /** Has the assistant's models found, unless that is done, and announces them. Never fails. */

@@ -109,7 +109,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   // Without them, what needs an approval is refused. Everything else goes on.
   async #startApprovals(): Promise<void> {
     try {
-      this.#approvals = await startApprovals({ eventBus: this.eventBus, ...this.#parts });
+      this.#approvals = await startApprovals({
+        ...this.#parts,
+        eventBus: this.eventBus,
+        refreshAgent: (id) => this.#refreshAgent(id),
+      });
       answerApprovalRequests(this, this.#approvals);
     } catch (error) {
       this.logger.error("Nobody can be asked for an approval", { error });
@@ -119,11 +123,15 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   #offerAgents(): void {
     answerAgentRequests(this, {
       getActiveUserId: async () => (await this.#parts.contextService.getActiveUserContext())?.actorId,
-      refreshAgent: async (id) => (await this.#providers.findHost())?.refreshAgent(id),
+      refreshAgent: (id) => this.#refreshAgent(id),
     });
     findService(ServiceTokens.ActionRegistry)?.setConnectionPolicies(async (agentId) =>
       (await this.getAgentRegistry()).getConnectionActionPolicies(agentId),
     );
+  }
+
+  async #refreshAgent(id: string): Promise<void> {
+    await (await this.#providers.findHost())?.refreshAgent(id);
   }
 
   #followProviders(): void {

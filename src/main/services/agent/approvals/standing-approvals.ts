@@ -10,9 +10,12 @@ const GrantSchema = AutonomyMemorySchema.valueType;
 /** What people have allowed an agent for good: each one action, which it may do again without asking. */
 export class StandingApprovals {
   readonly #openActors: () => QueryConnection;
+  readonly #refreshAgent: (agentId: string) => Promise<void>;
 
-  constructor(openActors: () => QueryConnection) {
+  /** An agent that is ready to run has to learn of each change. */
+  constructor(openActors: () => QueryConnection, refreshAgent: (agentId: string) => Promise<void>) {
     this.#openActors = openActors;
+    this.#refreshAgent = refreshAgent;
   }
 
   /** By action id. */
@@ -42,6 +45,7 @@ export class StandingApprovals {
         ...[Object.keys(changed).length > 0 ? JSON.stringify(changed) : null, Date.now(), agentId],
       );
     });
+    await this.#refreshAgent(agentId);
   }
 }
 

@@ -14,6 +14,8 @@ import { StandingApprovals } from "./standing-approvals.ts";
 export interface ApprovalParts extends ActiveUserSource {
   readonly eventBus: CentralEventBus;
   readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager">;
+  /** Has an agent run as it is stored from now on. */
+  readonly refreshAgent: (agentId: string) => Promise<void>;
 }
 
 export interface Approvals {
@@ -29,9 +31,10 @@ export async function startApprovals({
   eventBus,
   dbInfra,
   contextService,
+  refreshAgent,
 }: ApprovalParts): Promise<Approvals> {
   const jobStore = await openJobStore(dbInfra.connectionManager.getDatabasePath("jobs.db"), eventBus);
-  const standing = new StandingApprovals(() => createSystemDatabaseAPI().get("actors.db"));
+  const standing = new StandingApprovals(() => createSystemDatabaseAPI().get("actors.db"), refreshAgent);
   const manager = new HITLManager({
     store: jobStore,
     eventBus,
