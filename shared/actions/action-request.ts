@@ -4,7 +4,13 @@ import { z } from "zod";
 export const ActionRequestSchema = z.object({ actionId: z.string().min(1), input: z.unknown().optional() });
 export type ActionRequest = z.input<typeof ActionRequestSchema>;
 
-export type ActionAnswer<Data = unknown> =
+/** Where the record of an invocation is found that was kept like a run of an agent. */
+export interface ActionTrace {
+  readonly runId: string;
+  readonly invocationId: string;
+}
+
+export type ActionAnswer<Data = unknown> = { readonly trace?: ActionTrace } & (
   | { readonly success: true; readonly data: Data }
   | {
       readonly success: false;
@@ -15,4 +21,5 @@ export type ActionAnswer<Data = unknown> =
         /** The gate that refused. */
         readonly gate?: string;
       };
-    };
+    }
+);

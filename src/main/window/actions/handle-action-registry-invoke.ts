@@ -3,13 +3,12 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { isRecord } from "../../libs/parse-record.ts";
-import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { ActionResult } from "../../services/action-registry/action-result.ts";
+import { invokeTracedRendererAction, type TraceServices } from "./invoke-traced-renderer-action.ts";
 import { narrowContextToVault } from "./narrow-context-to-vault.ts";
 import { rendererInvocableActionIds } from "./renderer-invocable-action-ids.ts";
 
-export interface ActionInvocationParts {
-  readonly actionRegistry: Pick<ActionRegistry, "invoke">;
+export interface ActionInvocationParts extends TraceServices {
   readonly resolveActiveUserContext: () => Promise<ExecutionContext>;
   /** The vault that the window shows. */
   readonly resolveActiveVaultId: () => Promise<string | null | undefined>;
@@ -20,7 +19,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.window.actions");
 
 /** Runs an action for a page, in the active user's name and through all gates of the registry. Never fails. */
 export async function handleActionRegistryInvoke(
-  { actionRegistry, resolveActiveUserContext, resolveActiveVaultId }: ActionInvocationParts,
+  { resolveActiveUserContext, resolveActiveVaultId, ...services }: ActionInvocationParts,
   request: unknown,
 ): Promise<ActionAnswer> {
   const { data, error } = ActionRequestSchema.safeParse(request);
@@ -43,10 +42,11 @@ export async function handleActionRegistryInvoke(
   }
   try {
     const vaultId = findNamedVault(input) ?? (await resolveActiveVaultId()) ?? undefined;
-    const context = narrowContextToVault(user, vaultId);
-    const result = await actionRegistry.invoke(actionId, input, context, { surface: "in-app" });
-    logger.info(CHANNEL, { actionId, success: result.success });
-    return toAnswer(result);
+    const ctx = narrowContextToVault(user, vaultId);
+    const invocation = { actionId, payload: input, ctx, surface: "in-app" } as const;
+    const { result, trace } = await invokeTracedRendererAction(services, invocation);
+    logger.info(CHANNEL, { actionId, success: result.success, traceRunId: trace?.runId });
+    return { ...toAnswer(result), ...(trace && { trace }) };
   } catch (failure) {
     const message = messageOf(failure);
     logger.error(`${CHANNEL} — registry threw an unexpected error`, { actionId, error: message });

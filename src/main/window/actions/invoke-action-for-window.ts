@@ -14,6 +14,8 @@ export async function invokeActionForWindow(request: unknown): Promise<ActionAns
   return handleActionRegistryInvoke(
     {
       actionRegistry,
+      receiptStore: findService(ServiceTokens.ReceiptStore),
+      eventBus: findService(ServiceTokens.CentralEventBus),
       resolveActiveUserContext: () => contexts.contextService.getActiveUserContext(),
       resolveActiveVaultId: async () => findService(ServiceTokens.VaultSubsystem)?.resolveActiveVaultId(),
     },
