@@ -325,12 +325,12 @@ describe("ActionRegistry", () => {
 
   it("asks once, about the cost, where an approval is needed too", async () => {
     const estimatedCost = {
-      expectedInputTokens: 1e6,
-      expectedOutputTokens: 1e6,
+      expectedInputTokens: 1e5,
+      expectedOutputTokens: 1e5,
       confidence: "high",
     } as const;
     await invoke({ ...ASKS_AGENTS, estimatedCost }, agent);
-    const costPreviewData = { actionId: "note.echo", runTotalEstimate: 210, confidence: "high" };
+    const costPreviewData = { actionId: "note.echo", runTotalEstimate: 21, confidence: "high" };
     expect(requestApproval).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ costPreviewData }));
   });
 
