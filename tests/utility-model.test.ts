@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import type { ActionAnswer } from "../shared/actions/action-request.ts";
 import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
 import { DataGridIpcChannel } from "../shared/channels/data-grid.ts";
+import { EventStoreIpcChannel } from "../shared/channels/event-store.ts";
 import { FilesystemIpcChannel } from "../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../shared/channels/import.ts";
 import { SettingsIpcChannel } from "../shared/channels/settings.ts";
@@ -47,5 +48,10 @@ it("A small model that the user picked describes blocks for the window", async (
   expect(await ask(page, FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL, choice)).toMatchObject({
     ok: true,
   });
-  expect(await describe()).toMatchObject({ success: true, data: { ok: true, preview } });
+  const described = await describe();
+  expect(described).toMatchObject({ success: true, data: { ok: true, preview } });
+  const record = { correlationId: described.trace?.runId };
+  expect(await read(EventStoreIpcChannel.EVENTSTORE_GET_OPERATION, record)).toMatchObject({
+    operation: { type: "agent.execution", status: "completed" },
+  });
 });
