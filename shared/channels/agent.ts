@@ -12,8 +12,7 @@ export const AgentIpcChannel = {
   HITL_GET_PENDING: "agent:hitl-get-pending",
   HITL_RESPOND: "agent:hitl-respond",
   HITL_CANCEL: "agent:hitl-cancel",
-  /** What an agent may do again without asking. */
-  GET_STANDING_APPROVALS: "agent:get-standing-approvals",
+  /** Has an agent ask again before it does something. */
   TAKE_BACK_STANDING_APPROVAL: "agent:take-back-standing-approval",
 } as const;
 

@@ -12,7 +12,6 @@ import {
 } from "../../../../shared/agent/agent-settings.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
-import { AutonomyMemorySchema } from "../../database/context/autonomy-memory.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
 const ReachabilitySchema = z.object({
@@ -78,14 +77,8 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       responseSchema: SuccessResultSchema,
       description: "Withdraw a question without an answer",
     })
-    .withDirectResponseChannel(AgentIpcChannel.GET_STANDING_APPROVALS, {
-      requestSchema: z.object({ agentId: z.string().min(1) }),
-      responseSchema: AutonomyMemorySchema,
-      description: "List what an agent may do without asking again",
-    })
     .withDirectResponseChannel(AgentIpcChannel.TAKE_BACK_STANDING_APPROVAL, {
       requestSchema: z.object({ agentId: z.string().min(1), actionId: z.string().min(1) }),
-      responseSchema: AutonomyMemorySchema,
       description: "Have an agent ask again before it does something",
     })
     .withEventChannel(AgentStatusEventType.STATUS_CHANGED, {

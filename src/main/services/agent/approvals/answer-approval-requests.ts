@@ -10,9 +10,7 @@ export function answerApprovalRequests(
   agents.onIpcEvent(AgentIpcChannel.HITL_GET_PENDING, ({ limit }) => desk.listPending(limit));
   agents.onIpcEvent(AgentIpcChannel.HITL_RESPOND, (answer) => desk.respond(answer));
   agents.onIpcEvent(AgentIpcChannel.HITL_CANCEL, (request) => desk.withdraw(request));
-  agents.onIpcEvent(AgentIpcChannel.GET_STANDING_APPROVALS, ({ agentId }) => standing.list(agentId));
-  agents.onIpcEvent(AgentIpcChannel.TAKE_BACK_STANDING_APPROVAL, async ({ agentId, actionId }) => {
-    await standing.takeBack(agentId, actionId);
-    return standing.list(agentId);
-  });
+  agents.onIpcEvent(AgentIpcChannel.TAKE_BACK_STANDING_APPROVAL, ({ agentId, actionId }) =>
+    standing.takeBack(agentId, actionId),
+  );
 }

@@ -18,11 +18,6 @@ export class StandingApprovals {
     this.#refreshAgent = refreshAgent;
   }
 
-  /** By action id. */
-  list(agentId: string): AutonomyMemory {
-    return readGrants(this.#openActors(), agentId) ?? {};
-  }
-
   /** Only a project's agent remembers: whatever it may do ends with its project. */
   async remember({ actionId, sideEffectClass, actor }: RememberedApproval): Promise<void> {
     if (!parseProjectAgentId(actor.id)) return;

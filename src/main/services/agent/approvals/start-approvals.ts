@@ -54,8 +54,7 @@ export async function startApprovals({
     }),
     async stop() {
       registry?.setHITLAdapter(undefined);
-      await manager.cleanup();
-      jobStore.close();
+      await manager.cleanup().finally(() => jobStore.close());
     },
   };
 }
