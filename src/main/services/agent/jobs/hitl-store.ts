@@ -7,6 +7,7 @@ import type {
   HITLResponse,
 } from "../../../../../shared/agent/hitl-request.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { RecordFormat, type StoredRow } from "./stored-record.ts";
 
 export type NewHITLRequest = Omit<
@@ -63,7 +64,7 @@ export class HITLStore {
       createdAt,
       ...(expiresInMs && { expiresAt: createdAt + expiresInMs }),
     };
-    this.insert("hitl_requests", REQUESTS.toRow(request));
+    await this.insert("hitl_requests", REQUESTS.toRow(request));
     return request;
   }
 
@@ -98,9 +99,11 @@ export class HITLStore {
     status: HITLRequestStatus,
     respondedAt?: number,
   ): Promise<HITLRequest> {
-    const row = this.connection.get<StoredRow>(
-      `UPDATE hitl_requests SET status = ?, responded_at = coalesce(?, responded_at) WHERE id = ? RETURNING *`,
-      ...[status, respondedAt, id],
+    const row = await this.write((connection) =>
+      connection.get<StoredRow>(
+        "UPDATE hitl_requests SET status = ?, responded_at = coalesce(?, responded_at) WHERE id = ? RETURNING *",
+        ...[status, respondedAt, id],
+      ),
     );
     if (!row) throw new Error(`HITL request ${id} not found`);
     return REQUESTS.toRecord(row);
@@ -109,15 +112,15 @@ export class HITLStore {
   /** Stores the one answer that a request can have. What was withdrawn meanwhile has none. */
   async createResponse(response: HITLResponse): Promise<HITLResponse> {
     const { requestId, respondedAt } = response;
-    this.connection.transaction(() => {
-      const request = this.connection.get<{ status: HITLRequestStatus }>(
+    await this.write((connection) => {
+      const request = connection.get<{ status: HITLRequestStatus }>(
         "SELECT status FROM hitl_requests WHERE id = ?",
         requestId,
       );
       if (!request) throw new Error(`HITL request ${requestId} not found`);
       if (request.status !== "pending") throw new Error(describeClosed(requestId, request.status));
-      this.insert("hitl_responses", RESPONSES.toRow(response));
-      this.connection.run(
+      connection.run(connection.compose.insertInto("hitl_responses").values(RESPONSES.toRow(response)));
+      connection.run(
         "UPDATE hitl_requests SET status = 'responded', responded_at = ? WHERE id = ?",
         ...[respondedAt, requestId],
       );
@@ -135,23 +138,23 @@ export class HITLStore {
 
   /** Gives how many requests were still waiting, as do the next ones. */
   async cancelRequestsByExecution(executionId: string): Promise<number> {
-    return this.connection.run(
+    return this.change(
       "UPDATE hitl_requests SET status = 'cancelled' WHERE execution_id = ? AND status = 'pending'",
       executionId,
-    ).changes;
+    );
   }
 
   async expireRequests(): Promise<number> {
-    return this.connection.run(
+    return this.change(
       "UPDATE hitl_requests SET status = 'expired' WHERE status = 'pending' AND expires_at <= ?",
       Date.now(),
-    ).changes;
+    );
   }
 
   /** Whether the request was still waiting. One that was answered stays so. */
   async closeRequest(id: string, status: "cancelled" | "expired"): Promise<boolean> {
     const sql = "UPDATE hitl_requests SET status = ? WHERE id = ? AND status = 'pending'";
-    return this.connection.run(sql, status, id).changes > 0;
+    return (await this.change(sql, status, id)) > 0;
   }
 
   /** The requests of single actions that are still pending. */
@@ -169,8 +172,18 @@ export class HITLStore {
     return given.map(([, condition]) => condition).join(" AND ") || "TRUE";
   }
 
-  protected insert(table: string, row: StoredRow): void {
-    this.connection.run(this.connection.compose.insertInto(table).values(row));
+  /** All of it or nothing. */
+  protected write<Result>(work: (connection: QueryConnection) => Result): Promise<Result> {
+    return writeWithoutStalling(() => this.connection, work);
+  }
+
+  /** Gives the number of rows that it touched. */
+  protected change(sql: string, ...parameters: readonly unknown[]): Promise<number> {
+    return this.write((connection) => connection.run(sql, ...parameters).changes);
+  }
+
+  protected async insert(table: string, row: StoredRow): Promise<void> {
+    await this.write((connection) => connection.run(connection.compose.insertInto(table).values(row)));
   }
 }
 

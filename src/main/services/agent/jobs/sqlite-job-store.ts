@@ -46,8 +46,8 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async clear(): Promise<void> {
-    this.connection.transaction(() => {
-      for (const table of CHILDREN_FIRST) this.connection.run(`DELETE FROM ${table}`);
+    await this.write((connection) => {
+      for (const table of CHILDREN_FIRST) connection.run(`DELETE FROM ${table}`);
     });
   }
 
@@ -65,7 +65,7 @@ export class SQLiteJobStore extends HITLStore {
       createdAt: now,
       updatedAt: now,
     };
-    this.insert("assistant_jobs", JOBS.toRow(job));
+    await this.insert("assistant_jobs", JOBS.toRow(job));
     return job;
   }
 
@@ -75,12 +75,11 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async updateJob(id: string, patch: AgentJobPatch): Promise<AgentJob> {
-    const row = this.connection.get(
-      this.connection.compose
-        .updateTable("assistant_jobs")
-        .set(JOBS.toRow({ ...patch, updatedAt: Date.now() }))
-        .where("id", "=", id)
-        .returningAll(),
+    const columns = JOBS.toRow({ ...patch, updatedAt: Date.now() });
+    const row = await this.write((connection) =>
+      connection.get(
+        connection.compose.updateTable("assistant_jobs").set(columns).where("id", "=", id).returningAll(),
+      ),
     );
     if (!row) throw new Error(`Job ${id} not found`);
     return JOBS.toRecord(row);
@@ -88,30 +87,33 @@ export class SQLiteJobStore extends HITLStore {
 
   /** Takes the next job, which is running from then on. Nobody else gets it. */
   async pollNextJob(): Promise<AgentJob | undefined> {
-    const row = this.connection.get<StoredRow>(
-      `UPDATE assistant_jobs SET status = 'running', started_at = @now, updated_at = @now
-       WHERE status = 'pending' AND id = (
-         SELECT id FROM assistant_jobs WHERE status = 'pending' ORDER BY priority DESC, created_at, rowid LIMIT 1
-       ) RETURNING *`,
-      { now: Date.now() },
+    const row = await this.write((connection) =>
+      connection.get<StoredRow>(
+        `UPDATE assistant_jobs SET status = 'running', started_at = @now, updated_at = @now
+         WHERE status = 'pending' AND id = (
+           SELECT id FROM assistant_jobs WHERE status = 'pending'
+           ORDER BY priority DESC, created_at, rowid LIMIT 1
+         ) RETURNING *`,
+        { now: Date.now() },
+      ),
     );
     return row && JOBS.toRecord(row);
   }
 
   /** To be called before the first job is taken: whatever is running then was interrupted. */
   async recoverOrphanedJobs(): Promise<number> {
-    return this.connection.run(
-      `UPDATE assistant_jobs SET status = 'pending', started_at = NULL, updated_at = ? WHERE status = 'running'`,
+    return this.change(
+      "UPDATE assistant_jobs SET status = 'pending', started_at = NULL, updated_at = ? WHERE status = 'running'",
       Date.now(),
-    ).changes;
+    );
   }
 
   /** Deletes jobs that were completed longer ago than this. */
   async cleanup(maxAgeMs: number): Promise<number> {
-    return this.connection.run(
+    return this.change(
       "DELETE FROM assistant_jobs WHERE status = 'completed' AND completed_at < ?",
       Date.now() - maxAgeMs,
-    ).changes;
+    );
   }
 
   /** The newest first. */
@@ -127,9 +129,11 @@ export class SQLiteJobStore extends HITLStore {
       .map((row) => JOBS.toRecord(row));
   }
 
-  async recordToolCall(call: Omit<New<ToolCallRecord>, "args"> & Partial<Pick<ToolCallRecord, "args">>) {
+  async recordToolCall(
+    call: Omit<New<ToolCallRecord>, "args"> & Partial<Pick<ToolCallRecord, "args">>,
+  ): Promise<void> {
     const { args = {}, error } = call;
-    this.#record("tool_calls", TOOL_CALLS.toRow({ ...call, args, error: error || null }));
+    await this.#record("tool_calls", TOOL_CALLS.toRow({ ...call, args, error: error || null }));
   }
 
   /** The oldest first, as in the lists below. */
@@ -138,7 +142,7 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async recordUsage({ usage, ...record }: New<UsageRecord>): Promise<void> {
-    this.#record("usage_records", USAGE.toRow({ ...record, ...usage }));
+    await this.#record("usage_records", USAGE.toRow({ ...record, ...usage }));
   }
 
   async getUsageByThread(threadId: string): Promise<UsageRecord[]> {
@@ -153,7 +157,7 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async recordReasoningTrace(trace: New<ReasoningTraceRecord>): Promise<void> {
-    this.#record("reasoning_traces", REASONING.toRow({ ...trace, duration: trace.duration || null }));
+    await this.#record("reasoning_traces", REASONING.toRow({ ...trace, duration: trace.duration || null }));
   }
 
   async getReasoningTracesByThread(threadId: string): Promise<ReasoningTraceRecord[]> {
@@ -161,15 +165,15 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async recordCitation(citation: New<CitationRecord>): Promise<void> {
-    this.#record("citations", CITATIONS.toRow(citation));
+    await this.#record("citations", CITATIONS.toRow(citation));
   }
 
   async getCitationsByThread(threadId: string): Promise<CitationRecord[]> {
     return this.#listOfThread("citations", threadId).map((row) => CITATIONS.toRecord(row));
   }
 
-  #record(table: string, row: StoredRow): void {
-    this.insert(table, { ...row, timestamp: Date.now() });
+  async #record(table: string, row: StoredRow): Promise<void> {
+    await this.insert(table, { ...row, timestamp: Date.now() });
   }
 
   #listOfThread(table: string, threadId: string): StoredRow[] {
