@@ -8,6 +8,7 @@ import {
   describeUnknownBlock,
   type HierarchyDirection,
 } from "./queries/read-block-hierarchy.ts";
+import type { FoundSurroundings } from "./queries/read-block-surroundings.ts";
 import type { VaultActionParts } from "./vault-action-parts.ts";
 
 interface Question {
@@ -47,6 +48,16 @@ export class BlockNavigationService {
     return vault
       ? vault.read("blockHierarchy", { blockId, direction, maxDepth, reader })
       : describeUnknownBlock(blockId, "[No vault context available]");
+  }
+
+  async getBlockSurroundings(
+    blockIds: readonly number[],
+    depth: number,
+    vaultId: string | undefined,
+    reader: ReadingScope,
+  ): Promise<FoundSurroundings> {
+    const vault = await this.#enter(vaultId, { subject: "block surroundings" });
+    return vault ? vault.read("blockSurroundings", { blockIds, depth, reader }) : { found: [], failures: [] };
   }
 
   async getBlockContent(

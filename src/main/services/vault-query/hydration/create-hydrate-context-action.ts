@@ -7,19 +7,16 @@ import type { ActionDefinition } from "../../action-registry/action-definition.t
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import { BlockNavigationService } from "../../block-navigation/block-navigation-service.ts";
-import type { HierarchyDirection } from "../../block-navigation/queries/read-block-hierarchy.ts";
+import type {
+  BlockSurroundings,
+  FoundSurroundings,
+} from "../../block-navigation/queries/read-block-surroundings.ts";
 import { NearbyBlockSchema, toNearbyBlock } from "../../block-navigation/to-nearby-block.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { toBlockUri } from "../to-research-hit.ts";
-import { type ReadingScope, readingScopeOf } from "../visible-datastores.ts";
+import { readingScopeOf } from "../visible-datastores.ts";
 import { HydrationInputSchema } from "./hydration-input.ts";
 import { listMissingIds, structuralEnvelope } from "./structural-envelope.ts";
-
-interface ContextRequest {
-  readonly vaultId: string;
-  readonly depth: number;
-  readonly reader: ReadingScope;
-}
 
 const HitSchema = ResearchHitSchema.extend({
   parent: NearbyBlockSchema.nullable(),
@@ -53,22 +50,17 @@ export function createHydrateContextAction(parts: VaultActionParts): ActionDefin
       if (!checkActionVaultAccess(vaultId, invocation).allowed) {
         return structuralEnvelope<ContextHit>({ appliedFilters, limitations: ["vault-access-denied"] });
       }
-      const request = { vaultId, depth, reader: readingScopeOf(invocation, vaultId) };
-      const wanted = [...new Set(ids)];
-      const builds = await Promise.all(
-        wanted.map(async (id) => {
-          try {
-            return { id, hit: await buildBlockContextHit(id, request, navigation) };
-          } catch (error) {
-            logger.error("hydrate-context per-id failure", { vaultId, id, error: messageOf(error) });
-            return { id, hasFailed: true };
-          }
-        }),
-      );
-      const hits = builds.flatMap(({ hit }) => hit ?? []);
-      const failed = builds.filter(({ hasFailed }) => hasFailed).map(({ id }) => id);
-      const answered = wanted.filter((id) => !failed.includes(id));
-      const errors = failed.map((id) => `hydration-error:${id}`);
+      const reader = readingScopeOf(invocation, vaultId);
+      const { found, failures } = await navigation
+        .getBlockSurroundings(ids, depth, vaultId, reader)
+        .catch((error) => failForAll(ids, messageOf(error)));
+      for (const failure of failures) {
+        logger.error("hydrate-context per-id failure", { vaultId, ...failure });
+      }
+      const hits = found.map(toContextHit);
+      const failed = new Set(failures.map(({ id }) => id));
+      const answered = ids.filter((id) => !failed.has(id));
+      const errors = [...failed].map((id) => `hydration-error:${id}`);
       return structuralEnvelope({
         appliedFilters,
         hits,
@@ -78,26 +70,12 @@ export function createHydrateContextAction(parts: VaultActionParts): ActionDefin
   });
 }
 
-/** Gives nothing for a block that isn't there for the reader. */
-async function buildBlockContextHit(
-  id: number,
-  { vaultId, depth, reader }: ContextRequest,
-  navigation: BlockNavigationService,
-): Promise<ContextHit | undefined> {
-  const related = async (direction: HierarchyDirection, maxDepth = 1) => {
-    if (depth === 0) return [];
-    const hierarchy = await navigation.getBlockHierarchy(id, direction, maxDepth, vaultId, reader);
-    return hierarchy.relatedBlocks.map(toNearbyBlock);
-  };
-  const [{ blocks }, [parent = null], children, siblings, ancestors] = await Promise.all([
-    navigation.getBlockDetails([id], vaultId, reader),
-    related("parent"),
-    related("children"),
-    related("siblings"),
-    related("ancestors", depth),
-  ]);
-  const [block] = blocks;
-  if (!block) return undefined;
+function failForAll(ids: readonly number[], error: string): FoundSurroundings {
+  return { found: [], failures: [...new Set(ids)].map((id) => ({ id, error })) };
+}
+
+function toContextHit({ block, parent, children, siblings, ancestors }: BlockSurroundings): ContextHit {
+  const { id } = block;
   return {
     id,
     sourceUid: block.sourceUid,
@@ -107,7 +85,9 @@ async function buildBlockContextHit(
     ctime: block.createdAt,
     mtime: block.modifiedAt,
     excerpt: block.excerpt,
-    ...{ parent, children, siblings },
+    parent: parent ? toNearbyBlock(parent) : null,
+    children: children.map(toNearbyBlock),
+    siblings: siblings.map(toNearbyBlock),
     idPath: [...ancestors.map((ancestor) => ancestor.id).reverse(), id].join("/"),
   };
 }

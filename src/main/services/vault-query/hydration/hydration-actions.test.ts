@@ -85,7 +85,7 @@ it("reads whole texts with their annotations, as far as these are sound", async 
 });
 
 it("tells where blocks stand, and goes on when one can't be read", async () => {
-  const { addBlock, hydrate, parts, registry } = await start();
+  const { addBlock, addDatastore, hydrate, parts, registry } = await start();
   const top = addBlock("Top");
   const middle = addBlock("Middle", { container: top });
   const block = addBlock("Block", { container: middle });
@@ -101,17 +101,16 @@ it("tells where blocks stand, and goes on when one can't be read", async () => {
     hits: [{ parent: null, siblings: [], children: [], idPath: `${block}` }],
   });
 
-  registry.deregisterDomain("block");
-  const read: typeof parts.threads.read = async (context, vaultId, name, request) => {
-    const { blockIds } = request as { blockIds?: readonly number[] };
-    if (blockIds?.includes(middle)) throw new Error("The disk is broken");
-    return parts.threads.read(context, vaultId, name, request);
-  };
-  for (const action of createHydrationActions({ ...parts, threads: { read } })) registry.register(action);
-  expect(await hydrate("context", [middle, 999, top])).toMatchObject({
+  const damaged = addBlock("", { content: Buffer.from("Damaged"), datastore: addDatastore() });
+  const failure = `hydration-error:${damaged}`;
+  expect(await hydrate("context", [damaged, 999, top])).toMatchObject({
     hits: [{ id: top }],
-    limitations: ["ids-not-found:999", `hydration-error:${middle}`],
+    limitations: ["ids-not-found:999", failure],
   });
+  registry.deregisterDomain("block");
+  const threads = { read: async () => Promise.reject(new Error("The disk is broken")) };
+  for (const action of createHydrationActions({ ...parts, threads })) registry.register(action);
+  expect(await hydrate("context", [damaged])).toMatchObject({ hits: [], limitations: [failure] });
 });
 
 it("tells where blocks come from", async () => {
