@@ -3,6 +3,7 @@ import type { ActionSurface } from "../../../../shared/actions/action-capabiliti
 import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { isConnectionAgentId } from "../../database/context/connection-agent-id.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { InvocationContextHint } from "../receipts/caller-hint.ts";
@@ -20,7 +21,6 @@ import {
   type ConnectionActionPolicy,
   type ConnectionPolicies,
   evaluateConnectionPolicyGate,
-  isConnectionAgentId,
 } from "./gates/evaluate-connection-policy-gate.ts";
 import type { SurfaceSnapshot } from "./gates/evaluate-surface-gate.ts";
 import type { HITLAdapter } from "./hitl-adapter.ts";

@@ -16,10 +16,6 @@ const LEAST_PRIVILEGE: Readonly<Record<SideEffectClass, ConnectionActionPolicy>>
   destructive: "block",
 };
 
-export function isConnectionAgentId(actorId: string): boolean {
-  return actorId.startsWith("connection:");
-}
-
 export function evaluateConnectionPolicyGate(
   { id, sideEffectClass }: Pick<PreparedActionDefinition, "id" | "sideEffectClass">,
   policies: Readonly<Record<string, string>> | null | undefined,

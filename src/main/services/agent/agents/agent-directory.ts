@@ -101,13 +101,12 @@ function withoutInheritance(changes: AgentChanges): AgentChanges {
 }
 
 function toColumns({ toolIds, searchableToolIds, actionPolicies, ...own }: AgentChanges): Partial<AgentRow> {
-  const columns: Partial<AgentRow> = {
+  return {
     ...own,
     ...(toolIds && { tool_ids: toIdsText(toolIds) }),
     ...(searchableToolIds && { searchable_tool_ids: toIdsText(searchableToolIds) }),
-    action_policies: actionPolicies,
+    ...(actionPolicies !== undefined && { action_policies: actionPolicies }),
   };
-  return Object.fromEntries(Object.entries(columns).filter(([, value]) => value !== undefined));
 }
 
 function toSettings(row: AgentRow): AgentSettings {

@@ -79,14 +79,15 @@ export function toAgentRow(stored: StoredAgent): AgentRow {
   };
 }
 
-/** The given columns alone, as the database takes them. */
+/** The given columns alone, as the database takes them. An undefined one is not given. */
 export function toStoredColumns(row: Partial<AgentRow>): Partial<StoredAgent> {
-  return Object.fromEntries(Object.entries(row).map(([column, value]) => [column, toStoredValue(value)]));
+  const given = Object.entries(row).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(given.map(([column, value]) => [column, toStoredValue(value)]));
 }
 
-function toStoredValue(value: AgentRow[keyof AgentRow] | undefined): string | number | null {
+function toStoredValue(value: AgentRow[keyof AgentRow]): string | number | null {
   if (typeof value === "boolean") return Number(value);
-  return typeof value === "object" && value !== null ? JSON.stringify(value) : (value ?? null);
+  return typeof value === "object" && value !== null ? JSON.stringify(value) : value;
 }
 
 /** Undefined for a column that is empty or damaged. */

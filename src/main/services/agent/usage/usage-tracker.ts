@@ -67,7 +67,7 @@ export class UsageTracker {
                :actorType, :actorId, :provider, :model, :inputTokens, :outputTokens, :estimatedCostMicros,
                :start, :end, 1, :now, :now
              )`,
-            { estimatedCostMicros: 0, ...usage, start, end, now },
+            { ...usage, estimatedCostMicros: usage.estimatedCostMicros ?? 0, start, end, now },
           ),
       );
     } catch (error) {
