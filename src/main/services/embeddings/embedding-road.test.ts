@@ -4,10 +4,11 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
-import { addRow } from "../../database/testing/add-row.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { WorkerSemanticDbClient } from "../vectors/workers/worker-semantic-db-client.ts";
 import { startEmbeddingServices } from "./testing/embedding-services.ts";
-import { openEmbeddedVault } from "./testing/open-embedded-vault.ts";
+import { OPENAI_MODEL, openEmbeddedVault } from "./testing/open-embedded-vault.ts";
+import { textRecord } from "./testing/text-record.ts";
 
 const ON = { "embedding-enabled": true };
 const OPENAI = { "embedding-service": "openai" };
@@ -131,21 +132,27 @@ it("embeds a vault that was built anew, which has lost its vectors, from the sam
 it("embeds all sources again when the vectors are lost", async () => {
   await using _ = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
-  const { connectionManager } = vault.application.database;
-  const database = connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
-  const record = { modelKey: "openai:text-embedding-3-small", isWhole: true };
-  addRow(database, "datasource", { _id: 1 });
-  for (const [index, guid] of ["mail", "notes"].entries()) {
-    addRow(database, "datastore", { _id: index + 1, guid, datasource: 1, status: "active" });
-    addRow(database, "block", { _id: index + 1, source_uid: guid, datastore: index + 1, id_path: "[]" });
-    addRow(database, "augmentation_jobs", {
-      ...{ job_id: guid, datastore_guid: guid, vault_id: vault.vaultId, config_json: JSON.stringify(record) },
-      ...{ augmentation_type: "embedding", status: "completed", source_type: "manual" },
-    });
-  }
+  vault.addEmbeddedSources("mail", "notes");
   await vault.choose(ON, OPENAI);
   await vault.application.start();
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(["mail", "notes"]));
+});
+
+it("keeps the vectors that a vault has in its semantic database when it gets others", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  vault.addEmbeddedSources("mail");
+  const { connectionManager } = vault.application.database;
+  const { semantic } = vaultDatabaseNames(vault.vaultId);
+  const semanticDb = new WorkerSemanticDbClient(connectionManager.getDatabasePath(semantic));
+  semanticDb.connect();
+  semanticDb.batchUpsert([{ ...textRecord("mail"), embedding: Array(768).fill(1) }], OPENAI_MODEL);
+  semanticDb.close();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes(NOTES);
+  await vault.waitForJobs("completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 
 it("follows a way back that cuts off a job, and one of which nobody took notice", async () => {

@@ -71,6 +71,7 @@ export class EmbeddingJobs {
     const { model = NO_MODEL } = order;
     const { provider, modelKey, modelPath, batchSize } = model;
     const { datastoreGuid } = source;
+    await vectors.keepSemanticVectors(vaultId);
     const config: EmbeddingJobConfig & JobSourceConfig = {
       ...source,
       ...{ provider, modelKey, modelPath, consumerName: EMBEDDING_CONSUMER },

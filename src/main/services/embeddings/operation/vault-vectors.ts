@@ -4,11 +4,16 @@ import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-facto
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
 import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
+import type { VectorCollectionInfo } from "../../vectors/vector-collection.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorStoreTarget } from "../../vectors/workers/vector-store-target.ts";
 import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
-import { DEFAULT_COLLECTION_KEY } from "../query/backfill-lance-db-from-semantic-db.ts";
+import {
+  backfillLanceDbFromSemanticDb,
+  DEFAULT_COLLECTION_KEY,
+} from "../query/backfill-lance-db-from-semantic-db.ts";
 import { readStoredModelKey } from "../query/embedding-model-key.ts";
 import {
   activeContextSnapshotForWorker,
@@ -68,6 +73,19 @@ export class VaultVectors {
     this.#modelKeys.delete(toVaultId(vaultId));
   }
 
+  /** Searches copy the vectors of the semantic database only as long as there are no others. */
+  async keepSemanticVectors(vaultId: string): Promise<void> {
+    if (!this.#isLanceDb || !existsSync(this.semanticDbPath(vaultId))) return;
+    const { connectionManager, vectorInfra } = this.#parts;
+    try {
+      if (await this.#findCollection(vaultId)) return;
+      await backfillLanceDbFromSemanticDb({ vaultId, connectionManager, vectorInfra });
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#logger.warn("The vectors of the semantic database could not be taken over", details);
+    }
+  }
+
   async dropCollection(vaultId: string): Promise<void> {
     const { vectorInfra, workerPool } = this.#parts;
     if (this.#isLanceDb) {
@@ -101,14 +119,16 @@ export class VaultVectors {
     return this.#parts.vectorInfra.collectionManager.resolve(vaultId, "blocks");
   }
 
+  /** Of the embedded vector database. */
+  async #findCollection(vaultId: string): Promise<VectorCollectionInfo | undefined> {
+    if (!existsSync(resolveLanceDbRootPath(this.#parts.connectionManager, vaultId))) return undefined;
+    return getVectorCollectionViaWorker(this.#parts, vaultId, this.#collectionNameOf(vaultId));
+  }
+
   /** Vectors of the semantic database count in any case: searches copy them when there are no others. */
   async #readModelKey(vaultId: string): Promise<string | undefined> {
-    const { connectionManager } = this.#parts;
-    if (this.#isLanceDb && existsSync(resolveLanceDbRootPath(connectionManager, vaultId))) {
-      const name = this.#collectionNameOf(vaultId);
-      const collection = await getVectorCollectionViaWorker(this.#parts, vaultId, name);
-      if (collection && collection.count > 0) return readStoredModelKey(collection.metadata.embeddingModel);
-    }
+    const collection = this.#isLanceDb ? await this.#findCollection(vaultId) : undefined;
+    if (collection && collection.count > 0) return readStoredModelKey(collection.metadata.embeddingModel);
     const path = this.semanticDbPath(vaultId);
     if (!existsSync(path)) return undefined;
     const state = peekCollectionState(path, DEFAULT_COLLECTION_KEY, this.#logger);

@@ -12,6 +12,7 @@ import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
 import { initializeActorsDatabase } from "../../../database/initialize-actors-database.ts";
+import { addRow } from "../../../database/testing/add-row.ts";
 import { addUser } from "../../../database/testing/temp-actors-database.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
@@ -35,6 +36,8 @@ import { includeDatastore } from "../operation/include-datastore.ts";
 import { LeftOutDatastores } from "../operation/left-out-datastores.ts";
 import { readEmbeddingCoverage } from "../operation/read-embedding-coverage.ts";
 import { EmbeddingApplication, USER_ID } from "./embedding-application.ts";
+
+export const OPENAI_MODEL = "openai:text-embedding-3-small";
 
 const VAULT_ID = "vault-7b0c5a52-3d0e-4f4c-9f0a-2f6f8f1f3c11";
 const logger = OTelLoggerFactory.getLogger("kestrune.test.embedded-vault");
@@ -114,6 +117,20 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       };
       const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
       publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, completion);
+    },
+    /** Of one block each, which an earlier process has embedded. Where their vectors are is up to the caller. */
+    addEmbeddedSources(...guids: readonly string[]): void {
+      const config_json = JSON.stringify({ modelKey: OPENAI_MODEL, isWhole: true });
+      addRow(client.db, "datasource", { _id: 1 });
+      for (const [index, guid] of guids.entries()) {
+        const datastore = index + 1;
+        addRow(client.db, "datastore", { _id: datastore, guid, datasource: 1, status: "active" });
+        addRow(client.db, "block", { _id: datastore, source_uid: guid, datastore, id_path: "[]" });
+        addRow(client.db, "augmentation_jobs", {
+          ...{ job_id: guid, datastore_guid: guid, vault_id: VAULT_ID, config_json },
+          ...{ augmentation_type: "embedding", status: "completed", source_type: "manual" },
+        });
+      }
     },
     deleteNotes(): void {
       client.db.run("DELETE FROM block");
