@@ -4,6 +4,7 @@ import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { applicationDatabase } from "../../../database/testing/application-database.ts";
 import { EventStoreReader } from "../../event-store/event-store-reader.ts";
 import { openTestStore } from "../../event-store/testing/open-test-store.ts";
+import { buildRunReceipt } from "../../receipts/build-run-receipt.ts";
 import { ReceiptStore } from "../../receipts/receipt-store.ts";
 import { fixedReceiptDatabase } from "../../receipts/testing/fixed-receipt-database.ts";
 import { endInterruptedRuns } from "./end-interrupted-runs.ts";
@@ -31,7 +32,7 @@ async function start() {
     return run;
   };
   const endInterrupted = () =>
-    endInterruptedRuns({ connection: connection.raw, eventBus: bus, receiptStore }, Date.now());
+    endInterruptedRuns({ connect: () => connection.raw, eventBus: bus, receiptStore }, Date.now());
   const statusOf = (runId: string) => new EventStoreReader(connection.raw).getOperation(runId)?.status;
   return { bus, receiptStore, beginRun, endInterrupted, statusOf };
 }
@@ -69,4 +70,17 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
     ],
   });
   expect(await receiptStore.get("run-2")).toBeUndefined();
+});
+
+it("leaves a run alone that waits for an answer", async () => {
+  const { beginRun, endInterrupted, receiptStore, statusOf } = await start();
+  beginRun("run-1").publishStepFinished({
+    ...{ stepNumber: 1, usage, finishReason: "tool-calls", latencyMs: 3, toolCallCount: 1, costUsd: 0 },
+  });
+  const result = { state: { startedAt, accumulatedCost: 0 }, journalSteps: [] };
+  const config = { runId: "run-1", agentId: "agent-1", vaultId: "vault-1" };
+  await receiptStore.save(buildRunReceipt(config, { outcome: "awaiting_approval", ...result }));
+  await endInterrupted();
+  expect(statusOf("run-1")).toBe("running");
+  expect((await receiptStore.getSummary("run-1"))?.status).toBe("awaiting-approval");
 });

@@ -13,9 +13,10 @@ import { KestruneBusIntegration } from "./kestrune-bus-integration.ts";
 import { rebuildRun, TELLING_EVENT_TYPES } from "./rebuild-run.ts";
 
 interface RunRecords {
-  readonly connection: Database.Database;
+  /** To the event store. */
+  readonly connect: () => Database.Database;
   readonly eventBus: CentralEventBus;
-  readonly receiptStore?: Pick<ReceiptStore, "save"> | undefined;
+  readonly receiptStore?: Pick<ReceiptStore, "getSummary" | "save"> | undefined;
 }
 
 const PAGE_EVENTS = 1_000;
@@ -27,7 +28,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.interrupted-
  * called before any of them is tried again.
  */
 export async function endInterruptedRuns(records: RunRecords, startedBefore: number): Promise<void> {
-  const reader = new EventStoreReader(records.connection);
+  const reader = new EventStoreReader(records.connect());
   for (const { correlation } of reader.getUnfinishedOperations("agent.execution", startedBefore)) {
     try {
       await endRun(correlation, records);
@@ -37,14 +38,14 @@ export async function endInterruptedRuns(records: RunRecords, startedBefore: num
   }
 }
 
-async function endRun(
-  executionId: string,
-  { connection, eventBus, receiptStore }: RunRecords,
-): Promise<void> {
-  const run = rebuildRun(readEvents(connection, executionId));
+async function endRun(executionId: string, { connect, eventBus, receiptStore }: RunRecords): Promise<void> {
+  const run = rebuildRun(readEvents(connect(), executionId));
   if (!run) return;
   const { config, result, endedAt } = run;
   const { runId, agentId, refs } = config;
+  const receipt = await receiptStore?.getSummary(runId);
+  // It was not cut off: most likely it waits for an answer.
+  if (receipt && receipt.startedAt >= result.state.startedAt) return;
   const publisher = new KestruneBusIntegration({
     ...{ eventBus, executionId, runId, agentId, refs },
     publishLegacyStreamEvents: false,

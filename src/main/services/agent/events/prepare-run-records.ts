@@ -19,9 +19,9 @@ export async function prepareRunRecords({ eventBus, dbInfra, logger }: RunRecord
   if (!findService(ServiceTokens.PersistableEventRegistry)) return;
   registerAgentEvents(logger);
   try {
-    const connection = dbInfra.connectionManager.getRawConnection(EVENT_STORE_DATABASE);
+    const connect = () => dbInfra.connectionManager.getRawConnection(EVENT_STORE_DATABASE);
     const receiptStore = findService(ServiceTokens.ReceiptStore);
-    await endInterruptedRuns({ connection, eventBus, receiptStore }, performance.timeOrigin);
+    await endInterruptedRuns({ connect, eventBus, receiptStore }, performance.timeOrigin);
   } catch (error) {
     logger.warn("Interrupted runs stay without an end", { error: messageOf(error) });
   }
