@@ -96,7 +96,7 @@ describe("hits that can be cited", () => {
     expect(handles).toEqual(handles.map((_, index) => `S${index + 1}`));
     expect(Object.keys(_meta.citationMap as object)).toEqual(handles);
     expect(Object.keys(_meta.fullRecordsByBlockId as object)).toHaveLength(30);
-    expect(structuredContent.limitations).toEqual([`hits-omitted-to-fit:${30 - handles.length}`]);
+    expect(structuredContent.limitations).toEqual([`${30 - handles.length}-hits-omitted-to-fit`]);
   });
 });
 

@@ -57,7 +57,7 @@ export function projectVaultHitsForAgent(actionId: string, result: unknown): Pro
   const results = sources.slice(0, includedBlockIds.length).map(toResultRow);
   const { derivation_method: derivationMethod, summary } = envelope;
   // Whoever goes on with the next page would never know of those left out.
-  const omitted = omittedBlockIds.length > 0 ? [`hits-omitted-to-fit:${omittedBlockIds.length}`] : [];
+  const omitted = omittedBlockIds.length > 0 ? [`${omittedBlockIds.length}-hits-omitted-to-fit`] : [];
   const limitations = [...envelope.limitations, ...omitted];
   return {
     structuredContent: escapeVaultTexts({
