@@ -1,3 +1,4 @@
+import { redactToolCallContent } from "../event-store/redact-tool-call-content.ts";
 import type { InvocationReceipt } from "./invocation-receipt.ts";
 import type { JournalStep, JournalToolResult } from "./journal-step.ts";
 import type { StepReceipt } from "./run-record.ts";
@@ -42,8 +43,9 @@ function describeToolCalls(step: JournalStep): StepDescription[] {
   }));
 }
 
-function findArguments({ modelResponse }: JournalStep, { toolCallId }: JournalToolResult): unknown {
-  return modelResponse.toolCalls.find((call) => call.toolCallId === toolCallId)?.args;
+function findArguments({ modelResponse }: JournalStep, { toolCallId, toolName }: JournalToolResult): unknown {
+  const args = modelResponse.toolCalls.find((call) => call.toolCallId === toolCallId)?.args;
+  return redactToolCallContent({ toolName, args }).args;
 }
 
 function describeInvocation(receipt: Partial<InvocationReceipt> = {}): Partial<StepReceipt> {

@@ -50,7 +50,7 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
   run.publishStepFinished({ stepNumber: 1, ...step });
   run.publishToolInvoke(call("a"));
   run.publishEnrichedToolResult({
-    ...{ stepNumber: null, toolName: "note_add", toolCallId: "a", result: { blockIds: [4] }, success: true },
+    ...{ stepNumber: null, toolName: "note.add", toolCallId: "a", result: { blockIds: [4] }, success: true },
     ...{ empty: false, resultSizeBytes: 9, durationMs: 5, errorType: null, errorMessage: null },
     externalRecordIds: null,
   });
@@ -63,9 +63,9 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
   expect(failures).toMatchObject([{ runId: "run-1", error: { code: "INTERRUPTED" }, stepCount: 1, refs }]);
   expect((await receiptStore.get("run-1"))?.toRecord()).toMatchObject({
     ...{ actor: { id: "agent-1" }, vaultId: "vault-1", status: "failed-transient", cost: 0.02 },
-    ...{ agentVersion: "1", changes: [{ actionId: "note_add", blockIds: [4] }] },
+    ...{ agentVersion: "1", changes: [{ actionId: "note.add", blockIds: [4] }] },
     steps: [
-      { actionId: "note_add", inputs: { text: "a" }, outputs: { blockIds: [4] }, cost: 0.02 },
+      { actionId: "note.add", inputs: { text: "a" }, outputs: { blockIds: [4] }, cost: 0.02 },
       { inputs: { text: "b" }, outputs: { error: "The application ended before this did" }, cost: 0 },
     ],
   });

@@ -131,6 +131,14 @@ describe("a run that is watched", () => {
     expect(events.some(({ type }) => type === "agent.tool.result")).toBe(false);
   });
 
+  it("shows the file that an agent writes, but does not record it", () => {
+    const { run, dataOf } = startRun();
+    const args = { path: "a.md", content: "Dear Ada" };
+    run.publishToolInvoke({ stepNumber: 1, toolName: "fs_workspace_write", toolCallId: "c1", args });
+    expect(dataOf("agent:stream-tool-call")).toMatchObject([{ args }]);
+    expect(JSON.stringify(dataOf("agent.tool.invoke"))).not.toContain("Ada");
+  });
+
   it("tells its end after the answer", () => {
     const { run, types } = startRun();
     run.publishExecutionCompleted(end);

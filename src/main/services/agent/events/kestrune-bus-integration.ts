@@ -4,6 +4,7 @@ import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { EnrichedToolResult, RunPublisher } from "../../action-registry/run-publishers.ts";
+import { redactToolCallContent } from "../../event-store/redact-tool-call-content.ts";
 import type { RunRefs } from "./agent-version-info.ts";
 import { cutToBytes } from "./cut-to-bytes.ts";
 import type {
@@ -130,10 +131,12 @@ export class KestruneBusIntegration implements RunPublisher {
     });
   }
 
-  publishToolInvoke({ stepNumber, toolName, toolCallId, args }: ToolCall): void {
+  publishToolInvoke(call: ToolCall): void {
+    const { toolName, toolCallId, args } = call;
     this.publish(AgentRunEventType.TOOL_INVOKE, {
-      ...toolAttributes({ stepNumber, toolName, toolCallId }),
-      "gen_ai.tool.call.arguments": args,
+      ...toolAttributes(call),
+      // The record would otherwise keep each file that an agent writes.
+      "gen_ai.tool.call.arguments": redactToolCallContent({ toolName, args }).args,
     });
     const part = this.#parts.toolCall(toolCallId);
     this.#publishLive(AgentEventType.STREAM_TOOL_CALL, { toolName, toolCallId, args, ...part });

@@ -45,6 +45,8 @@ const ToolCallSchema = z.object({
   "gen_ai.tool.call.arguments": z.unknown(),
 });
 const ToolResultSchema = z.object({
+  // The action's own name, while the call has the one that the model knows.
+  "gen_ai.tool.name": z.string(),
   "gen_ai.tool.call.id": z.string(),
   "gen_ai.tool.call.result": z.unknown(),
   "kestrune.tool.success": z.boolean(),
@@ -116,7 +118,7 @@ function findResult(
   if (!found) return { toolCallId, toolName, result: null, error: UNFINISHED_CALL, durationMs: 0 };
   const error = found["kestrune.tool.error_message"] ?? FAILED_CALL;
   return {
-    ...{ toolCallId, toolName, result: found["gen_ai.tool.call.result"] },
+    ...{ toolCallId, toolName: found["gen_ai.tool.name"], result: found["gen_ai.tool.call.result"] },
     error: found["kestrune.tool.success"] ? null : error,
     durationMs: found["kestrune.tool.duration_ms"],
   };
