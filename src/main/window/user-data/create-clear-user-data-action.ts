@@ -4,6 +4,8 @@ import {
   CLEAR_DATA_CATEGORIES,
   CLEAR_DATA_LABELS,
 } from "../../../../shared/user-data/clear-data-categories.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { ActionDefinition } from "../../services/action-registry/action-definition.ts";
 import { defineAction } from "../../services/action-registry/define-action.ts";
 
@@ -64,7 +66,6 @@ export function createClearUserDataAction(clearUserData: Clear = clearAll): Acti
   });
 }
 
-async function clearAll(request: ClearUserDataRequest): Promise<ClearUserDataResult> {
-  const { UserDataCleaner } = await import("./user-data-cleaner.ts");
-  return new UserDataCleaner().clearUserData(request);
+function clearAll(request: ClearUserDataRequest): Promise<ClearUserDataResult> {
+  return DIContainer.getInstance().resolve(ServiceTokens.UserDataCleaner).clearUserData(request);
 }

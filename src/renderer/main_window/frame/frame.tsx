@@ -8,6 +8,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
+import { suggestionRequest } from "../reading/suggestions/suggestion-request.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
@@ -18,6 +19,7 @@ import { StatusBar } from "./status-bar.tsx";
 import { useFrameCommands } from "./use-frame-commands.ts";
 
 const Palette = lazySoon(() => import("../palette/palette.tsx"));
+const SuggestionDialog = lazySoon(() => import("../reading/suggestions/suggestion-dialog.tsx"));
 
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
@@ -27,6 +29,7 @@ export function Frame() {
   const [part = ""] = useRoute().parts;
   const CurrentScreen = findScreen(part);
   const isPaletteOpen = useStore(paletteStore) !== null;
+  const isSuggesting = useStore(suggestionRequest) !== null;
   useEffect(() => {
     const preparation = requestIdleCallback(() => void fetchSoon(), { timeout: 1000 });
     return () => cancelIdleCallback(preparation);
@@ -46,6 +49,11 @@ export function Frame() {
       {isPaletteOpen && (
         <Suspense>
           <Palette />
+        </Suspense>
+      )}
+      {isSuggesting && (
+        <Suspense>
+          <SuggestionDialog />
         </Suspense>
       )}
     </div>

@@ -1,4 +1,3 @@
-import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { Badge } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
@@ -6,9 +5,9 @@ import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useAccount } from "../queries/account.ts";
-import { useRoute } from "../routing/route.ts";
 import { SettingGroup, SettingRow, SettingsPage } from "../settings/setting-list.tsx";
 import { ConsentDialog } from "../settings/tokens/consent-dialog.tsx";
+import { WayBack } from "../settings/way-back.tsx";
 import { switchOff } from "./choose-model.ts";
 import { CLOUD_SERVICES } from "./cloud-services.ts";
 import { LocalModelRow } from "./local-model-row.tsx";
@@ -45,21 +44,6 @@ export function MeaningSettings() {
       {coverage?.model && <SourceCoverage coverage={coverage} />}
       <ConsentDialog />
     </SettingsPage>
-  );
-}
-
-/** For who came here from a search. */
-function WayBack() {
-  const { back } = useRoute().params;
-  if (!back?.startsWith("#/search")) return null;
-  return (
-    <a
-      href={back}
-      className="-mt-2 inline-flex items-center gap-1.5 self-start rounded text-text-link underline-offset-2 hover:underline"
-    >
-      <ArrowLeft aria-hidden className="size-4 shrink-0" />
-      Back to your search
-    </a>
   );
 }
 

@@ -1,15 +1,19 @@
-import { Link } from "lucide-react";
+import { Link, Sparkles } from "lucide-react";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
 import { nearThis } from "../search/near-this.ts";
 import { copyLink } from "./document/copy-part.ts";
+import { suggestFor } from "./suggestions/suggestion-request.ts";
 
 /** What can be done with an entry or a part of one, wherever it is listed. */
-export const entryMenu = (block: Pick<UiBlock, "_id" | "rootId" | "datastoreId"> | undefined): MenuGroups =>
+export const entryMenu = (
+  block: Pick<UiBlock, "_id" | "sourceUid" | "rootId" | "datastoreId"> | undefined,
+): MenuGroups =>
   block
     ? [
         [
           nearThis(block._id),
+          { label: "Suggest a title and labels", icon: Sparkles, onSelect: () => suggestFor([block]) },
           {
             ...{ label: "Copy link", icon: Link },
             onSelect: () => copyLink(block.datastoreId, block.rootId ?? block._id, block._id),

@@ -2,6 +2,7 @@ import { SettingGroup, SettingsPage } from "../setting-list.tsx";
 import { ConsentDialog } from "../tokens/consent-dialog.tsx";
 import { MODEL_SERVICES } from "../tokens/model-services.ts";
 import { TokenRow } from "../tokens/token-row.tsx";
+import { WayBack } from "../way-back.tsx";
 import { LocalGemma } from "./local-gemma.tsx";
 import { LocalServer } from "./local-server.tsx";
 import { LocalUtilityGgufPicker } from "./local-utility-gguf-picker.tsx";
@@ -12,6 +13,7 @@ export const ModelSettings = () => (
     title="Models"
     description="Language models answer questions and do small text tasks. They run at a service for which you have a key, or on this computer."
   >
+    <WayBack />
     <SettingGroup
       title="On the internet"
       description="Each service takes a key of your own. What you ask, and the texts that are read for it, go to the service whose model you use."

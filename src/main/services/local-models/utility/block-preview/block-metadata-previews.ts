@@ -1,3 +1,7 @@
+import {
+  MAX_PREVIEW_BLOCKS,
+  MAX_PREVIEW_CHARS,
+} from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
@@ -21,7 +25,6 @@ import type {
   BlockAiMetadataPreviewResult,
 } from "./create-block-ai-metadata-preview-action.ts";
 import { normalizeMetadataPreview } from "./normalize-metadata-preview.ts";
-import { MAX_PREVIEW_BLOCKS, MAX_PREVIEW_CHARS } from "./preview-limits.ts";
 
 type UtilityWorkerPool = Pick<WorkerPoolSubsystem, "runTask">;
 

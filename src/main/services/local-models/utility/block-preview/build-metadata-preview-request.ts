@@ -1,6 +1,10 @@
+import {
+  MAX_PREVIEW_CHARS,
+  PREVIEW_OUTPUT_TOKENS,
+  PREVIEW_TIMEOUT_MS,
+} from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { estimateTokens, type LocalUtilityRequest } from "../utility-request.ts";
-import { MAX_PREVIEW_CHARS, PREVIEW_OUTPUT_TOKENS, PREVIEW_TIMEOUT_MS } from "./preview-limits.ts";
 
 const INSTRUCTIONS = [
   "Generate a compact metadata preview for the provided blocks.",

@@ -1,6 +1,6 @@
+import { MAX_BLOCK_CHARS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { cutText } from "./cut-text.ts";
-import { MAX_BLOCK_CHARS } from "./preview-limits.ts";
 
 const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 

@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { PREVIEW_TIMEOUT_MS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import type { BlockMetadataPreviews, BlockPreviewParts } from "./block-metadata-previews.ts";
 import { BlockAiMetadataPreviewSchema } from "./normalize-metadata-preview.ts";
-import { PREVIEW_TIMEOUT_MS } from "./preview-limits.ts";
 
 const InputSchema = z.object({
   blockIds: z.array(z.string()).describe("The ids that the blocks have in their sources"),

@@ -1,5 +1,6 @@
-import { Copy, CornerDownRight, SearchX } from "lucide-react";
+import { Copy, CornerDownRight, SearchX, Sparkles } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useCallback, useId, useMemo, useRef } from "react";
+import { MAX_PREVIEW_BLOCKS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { countOf } from "../../../formats/numbers.ts";
 import { notify } from "../../../notifications/notify.ts";
@@ -14,6 +15,7 @@ import { useDatastores } from "../../../queries/datastores.ts";
 import { useVault } from "../../../queries/vault-context.ts";
 import { goTo } from "../../../routing/route.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
+import { suggestFor } from "../../suggestions/suggestion-request.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { DrawnRows } from "../drawn-rows.tsx";
@@ -99,6 +101,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const [anchor, setAnchor] = useActiveRow(tree, list.anchor);
   const [selectedFrom, selectedTo] =
     anchor < 0 ? [-1, -1] : [Math.min(anchor, active), Math.max(anchor, active)];
+  const [chosenFrom, chosenTo] = anchor < 0 ? [active, active] : [selectedFrom, selectedTo];
   const activeColumn = Math.min(list.column.current, columns.length - 1);
   const nameOfGroup = useGroupNames(view.groupField);
 
@@ -137,6 +140,15 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
       );
     } catch (error) {
       notify("error", `The rows could not be copied. ${explainProblem(error).reason}`);
+    }
+  };
+
+  const suggest = async () => {
+    try {
+      const rows = await tree.readAll(chosenFrom, chosenTo);
+      suggestFor(rows.flatMap((row) => (isGroup(row) ? [] : row)));
+    } catch (error) {
+      notify("error", `The rows could not be read. ${explainProblem(error).reason}`);
     }
   };
 
@@ -197,9 +209,20 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
 
   const selectedCount = selectedFrom < 0 ? 0 : selectedTo - selectedFrom + 1;
   const copyLabel = selectedCount > 0 ? `Copy ${countOf(selectedCount, "row")}` : "Copy the cell";
+  const activeRow = tree.at(active)?.row;
+  const isGroupAlone = selectedCount === 0 && activeRow !== undefined && isGroup(activeRow);
+  const isSuggestible = selectedCount <= MAX_PREVIEW_BLOCKS && !isGroupAlone;
   const actions = [
     { id: "browse-open", label: "Open in its document", icon: CornerDownRight, run: () => open(active) },
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
+    ...(isSuggestible
+      ? [
+          {
+            ...{ id: "browse-suggest", label: "Suggest a title and labels", icon: Sparkles },
+            run: () => void suggest(),
+          },
+        ]
+      : []),
   ];
   useCommands(
     active < 0 ? [] : actions.map(({ label, ...action }) => ({ ...action, title: label, group: "Browse" })),
