@@ -85,9 +85,10 @@ export class SemanticDbDestination implements VectorDestination {
   }
 
   async findOutdated(records: readonly SemanticTextRecord[], modelKey?: string) {
+    // With the model's index, the database would go through all that the model has embedded.
     const stored = this.#client.connection.all<{ itemGuid: string; text: string }>(
       `SELECT item_guid AS itemGuid, content_text AS text FROM semantic_items
-        WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND model_key = ?`,
+        WHERE item_guid IN (SELECT value FROM json_each(?)) AND embedding_state = 'ready' AND +model_key = ?`,
       ...[JSON.stringify(records.map(({ itemGuid }) => itemGuid)), modelKey ?? null],
     );
     const current = new Map(stored.map(({ itemGuid, text }) => [itemGuid, text]));
@@ -104,7 +105,7 @@ export class SemanticDbDestination implements VectorDestination {
     const nextPage = (after: string) =>
       this.#client.connection
         .all<{ uid: string }>(
-          `SELECT DISTINCT canonical_guid AS uid FROM semantic_items
+          `SELECT DISTINCT canonical_guid AS uid FROM semantic_items INDEXED BY idx_semantic_items_canonical
             WHERE canonical_table = 'blocks' AND canonical_guid > ? ORDER BY canonical_guid LIMIT ?`,
           ...[after, PAGE_ROWS],
         )
