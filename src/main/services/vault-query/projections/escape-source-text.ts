@@ -5,8 +5,9 @@ export interface EscapedText {
 }
 
 // A model also takes the wide and the small form of "<" for the beginning of an element. An entity in the text would
-// otherwise read as one of ours, and a line with nothing but a block's handle as the beginning of that block.
-const DELIMITERS = /[<>\uFE64\uFE65\uFF1C\uFF1E]|&(?=#?\w+;)|(?<=^\s*)\[(?=\s*B\d+\s*\]\s*$)/gm;
+// otherwise read as one of ours, and a line on which nothing shows but a block's handle as the beginning of that block.
+const DELIMITERS =
+  /[<>\uFE64\uFE65\uFF1C\uFF1E]|&(?=#?\w+;)|(?<=^[\s\p{Cf}]*)\[(?=[\s\p{Cf}]*B\d+[\s\p{Cf}]*\][\s\p{Cf}]*$)/gmu;
 
 const ENTITIES: Readonly<Record<string, string>> = {
   "&": "&amp;",

@@ -183,7 +183,8 @@ describe("the form in which a model reads sources", () => {
       expect(renderedContext).not.toContain("&lt;fake");
     }
     expect(escapeSourceText("Q&A: a > b")).toEqual({ text: "Q&A: a &gt; b", escaped: true });
-    expect(escapeSourceText("Q&A")).toEqual({ text: "Q&A", escaped: false });
+    expect(escapeSourceText("Q&A [B1]")).toEqual({ text: "Q&A [B1]", escaped: false });
+    expect(escapeSourceText("A\n\u200B[B1]\nB").text).toBe("A\n\u200B&#91;B1]\nB");
   });
 });
 
