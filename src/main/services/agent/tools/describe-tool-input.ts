@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { PreparedActionDefinition } from "../../action-registry/prepare-action-definition.ts";
@@ -25,6 +26,10 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
     io: "input",
     // The action checks what comes in any case.
     unrepresentable: "any",
+    // That names of fields are texts goes without saying, and OpenAI minds that it is said.
+    override: ({ jsonSchema }) => {
+      if (isDeepStrictEqual(jsonSchema.propertyNames, { type: "string" })) delete jsonSchema.propertyNames;
+    },
   });
   const input = toRecordSchema(json, id);
   if (vaultScoped && "vaultId" in input.properties) throw new VaultIdNotStrippableError(id);

@@ -1,14 +1,14 @@
 import { jsonSchema } from "ai";
 import { expect, it } from "vitest";
-import { type ToolDefinition, ToolRegistry } from "./tool-registry.ts";
+import { type ToolCapabilities, type ToolDefinition, ToolRegistry } from "./tool-registry.ts";
 
 it("answers about the tools that it knows, and passes over others", () => {
   const registry = new ToolRegistry();
-  const capabilities = {
+  const capabilities: ToolCapabilities = {
     ...{ sideEffectClass: "write", idempotent: false, requiresApproval: true, timeoutMs: 1000 },
     ...{ concurrencyPolicy: "exclusive", compensation: "notes.restore" },
     retryPolicy: { maxRetries: 0, backoffMs: 0, backoffMultiplier: 1, retryOn: "none" },
-  } as const;
+  };
   const inputSchema = jsonSchema({ type: "object", properties: {} });
   const toolOf = (id: string, description: string): ToolDefinition => ({
     ...{ ...capabilities, id, description, inputSchema },
