@@ -56,7 +56,7 @@ export class BlockNavigationService {
     vaultId: string | undefined,
     reader: ReadingScope,
   ): Promise<FoundSurroundings> {
-    const vault = await this.#enter(vaultId, { subject: "block surroundings" });
+    const vault = await this.#enter(vaultId, { subject: "block details" });
     return vault ? vault.read("blockSurroundings", { blockIds, depth, reader }) : { found: [], failures: [] };
   }
 
