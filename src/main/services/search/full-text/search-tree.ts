@@ -65,5 +65,8 @@ export function wantedTermsOf(tree: SearchTree): string[] {
 
 function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchTree {
   const flat = parts.flatMap((part) => (part.kind === kind ? part.parts : [part]));
-  return flat.length === 1 ? flat[0]! : { kind, parts: flat };
+  // A pasted text repeats its words, and each would be looked up as often.
+  const known = new Map(flat.map((part) => [part.kind === "term" ? part.text.toLowerCase() : part, part]));
+  const distinct = [...known.values()];
+  return distinct.length === 1 ? distinct[0]! : { kind, parts: distinct };
 }
