@@ -61,3 +61,8 @@ export interface ActionWorkDescriptor {
 export function keepsJobRecord({ persistenceMode }: ActionWorkDescriptor): boolean {
   return persistenceMode !== "return-only";
 }
+
+/** Whether only an invocation of the action registry can ask for the work. */
+export function requiresCorrelation(descriptor: ActionWorkDescriptor): boolean {
+  return descriptor.requiresInvocationCorrelation ?? keepsJobRecord(descriptor);
+}

@@ -23,6 +23,7 @@ function start(descriptor: Partial<ActionWorkDescriptor> = {}) {
     cancellable: true,
     handler,
     queuedValue: () => "later",
+    metadata: { language: "de" },
     ...descriptor,
   });
   const invocation = { ctx: ada, executionId: "invocation-1" };
@@ -36,6 +37,10 @@ describe("ActionWorkRuntime", () => {
     const { value, job, modelVisible } = await execute({ surface: "in-app" });
     expect(value).toBe("later");
     expect(job).toMatchObject({ status: "queued", vaultId: "vault-1", invocationId: "invocation-1" });
+    expect(job?.metadata).toMatchObject({
+      language: "de",
+      workflowContextSnapshot: { snapshotId: `workflow-snapshot:${job?.jobId}`, actionId: ACTION },
+    });
     expect(Object.keys(modelVisible!)).toEqual([
       "jobId",
       "actionId",

@@ -10,6 +10,7 @@ import {
   type ActionWorkResultSink,
   type KeptOutput,
   keepsJobRecord,
+  requiresCorrelation,
 } from "./action-work-descriptor.ts";
 import { ActionWorkDescriptorRegistry } from "./action-work-descriptor-registry.ts";
 import { type ActionWorkExecutionMode, type ActionWorkJob, isTerminal } from "./action-work-job.ts";
@@ -238,8 +239,7 @@ function refuseUnfitWork(descriptor: ActionWorkDescriptor, { executionId }: Acti
     const message = `Action-work '${actionId}' declares '${unfit.type}' sink without a persist handler`;
     throw new ActionWorkRuntimeError("invalid-descriptor", message);
   }
-  const { requiresInvocationCorrelation = keepsJobRecord(descriptor) } = descriptor;
-  if (requiresInvocationCorrelation && !executionId) {
+  if (requiresCorrelation(descriptor) && !executionId) {
     const message = `Action-work '${actionId}' requires ActionRegistry invocation correlation`;
     throw new ActionWorkRuntimeError("missing-invocation-correlation", message);
   }

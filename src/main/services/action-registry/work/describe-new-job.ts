@@ -1,6 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import type { ActionWorkContext, ActionWorkDescriptor } from "./action-work-descriptor.ts";
+import { buildActionWorkContextReceipt } from "../../agent/memory/receipts/build-action-work-context-receipt.ts";
+import { buildPrivateRuntimeScopeSnapshot } from "../../agent/memory/receipts/build-private-runtime-scope-snapshot.ts";
+import {
+  type ActionWorkContext,
+  type ActionWorkDescriptor,
+  requiresCorrelation,
+} from "./action-work-descriptor.ts";
 import { ActionWorkRuntimeError } from "./action-work-runtime-error.ts";
 import type { NewActionWorkJob } from "./action-work-store.ts";
 
@@ -24,7 +30,8 @@ export function describeNewJob(
     throw new ActionWorkRuntimeError("invalid-descriptor", message, metadata.error);
   }
   const jobId = randomUUID();
-  return {
+  const idempotencyKey = descriptor.idempotencyKey?.(input, actionContext);
+  const job = {
     jobId,
     actionId,
     vaultId,
@@ -35,7 +42,26 @@ export function describeNewJob(
     invocationId: executionId ?? jobId,
     executionMode,
     persistenceMode,
-    idempotencyKey: descriptor.idempotencyKey?.(input, actionContext),
-    metadata: metadata.data,
+    idempotencyKey,
+  };
+  const snapshotId = `workflow-snapshot:${jobId}`;
+  const { datastoreScope } = ctx.capabilities.data;
+  const workflowContextSnapshot = buildActionWorkContextReceipt({
+    ...job,
+    snapshotId,
+    datastoreScope,
+    input,
+    runExecutionId: actionContext.runExecutionId,
+    resultSinkTypes: descriptor.resultSinks.map(({ type }) => type),
+    requiresInvocationCorrelation: requiresCorrelation(descriptor),
+  });
+  const workflowContextRecovery = buildPrivateRuntimeScopeSnapshot({ snapshotId, vaultId, datastoreScope });
+  return {
+    ...job,
+    metadata: {
+      ...metadata.data,
+      workflowContextSnapshot,
+      ...(workflowContextRecovery && { workflowContextRecovery }),
+    },
   };
 }
