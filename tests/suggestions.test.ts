@@ -56,11 +56,13 @@ it("A model on this computer suggests a title for chosen entries, once there is 
   await ada.click("radio", "Table");
   await ada.click("row", /bread/);
   await ada.press("Shift+ArrowDown");
-  await ada.click("row", /keeper/, "right");
-  await ada.click("menuitem", "Suggest a title and labels");
+  await ada.press("Control+K");
+  await ada.find("combobox", /./);
+  await ada.type("suggest a title");
+  await ada.click("option", /Suggest a title and labels/);
   await ada.read("For 2 texts");
   await ada.read(SUGGESTION.summary);
-  await ada.click("button", "Close");
+  await ada.press("Escape");
 
   await ada.click("row", /bread/);
   await ada.click("row", /bread/, "right");

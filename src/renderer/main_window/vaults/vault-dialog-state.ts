@@ -1,6 +1,7 @@
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import type { OrphanedVaultDatabase } from "../../../main/services/vault/vault-channel-config.ts";
 import { Store } from "../bridge/store.ts";
+import { onceFocusReturned } from "../primitives/once-focus-returned.ts";
 
 /** A vault that lies on this computer but is on nobody's list. */
 export interface FoundVault extends OrphanedVaultDatabase {
@@ -18,10 +19,7 @@ export type VaultDialog =
 /** The dialog about a vault that is open. Commands open them from every screen. */
 export const vaultDialog = new Store<VaultDialog | null>(null);
 
-// A menu and the palette give the focus back just after their command has run. Only then can a dialog keep it.
-const FOCUS_RETURNS_MS = 20;
-
 export function openVaultDialog(dialog: VaultDialog): void {
-  setTimeout(() => vaultDialog.set(dialog), FOCUS_RETURNS_MS);
+  onceFocusReturned(() => vaultDialog.set(dialog));
 }
 export const closeVaultDialog = (): void => vaultDialog.set(null);

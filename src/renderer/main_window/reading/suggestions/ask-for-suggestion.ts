@@ -8,11 +8,26 @@ import type { SuggestionSubject } from "./suggestion-request.ts";
 
 export type Suggestion = NonNullable<BlockAiMetadataPreviewResult["preview"]>;
 
-/** Has the small model inside the application read the texts. What it refuses has a code. */
-export async function askForSuggestion(
+let earlier: Promise<unknown> = Promise.resolve();
+
+/**
+ * Has the small model inside the application read the texts. What it refuses has a code. It takes one request at a time
+ * and finishes also those for which nobody waits any more.
+ */
+export function askForSuggestion(
   database: string,
   subjects: readonly SuggestionSubject[],
+  signal: AbortSignal,
 ): Promise<Suggestion> {
+  const suggestion = earlier.then(() => {
+    signal.throwIfAborted();
+    return askModel(database, subjects);
+  });
+  earlier = suggestion.catch(() => {});
+  return suggestion;
+}
+
+async function askModel(database: string, subjects: readonly SuggestionSubject[]): Promise<Suggestion> {
   const channel = ActionRegistryIpcChannel.INVOKE;
   const blockIds = await chooseTexts(database, subjects);
   const request: ActionRequest = { actionId: "block.previewAiMetadata", input: { blockIds, database } };

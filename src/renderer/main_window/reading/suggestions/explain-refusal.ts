@@ -46,6 +46,7 @@ const REFUSALS: Readonly<Record<string, Refusal>> = {
     isUpToModel: true,
     canRetry: true,
   },
+  "queue-full": { what: "The model is still reading other texts", remedy: "Try again soon.", canRetry: true },
   "input-too-large": TOO_LONG,
   "too-many-blocks": TOO_LONG,
   "no-blocks-found": { what: "These texts are not in the vault any more", remedy: "Choose others." },
@@ -54,7 +55,3 @@ const REFUSALS: Readonly<Record<string, Refusal>> = {
 /** Why there is no suggestion, for the refusals that a person can do something about. */
 export const explainRefusal = (error: unknown): Refusal | undefined =>
   error instanceof RequestError ? REFUSALS[error.code] : undefined;
-
-/** The model reads one selection at a time, also one whose dialog was closed. */
-export const isBusy = (error: unknown): boolean =>
-  error instanceof RequestError && error.code === "queue-full";

@@ -12,10 +12,8 @@ import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
 import { askForSuggestion, type Suggestion } from "./ask-for-suggestion.ts";
-import { explainRefusal, isBusy } from "./explain-refusal.ts";
+import { explainRefusal } from "./explain-refusal.ts";
 import { dropSuggestion, type SuggestionSubject, suggestionRequest } from "./suggestion-request.ts";
-
-const BUSY_RETRY_MS = 1000;
 
 /** Stands over the list where it was asked for. Who leaves that to choose a model finds it again. */
 export default function SuggestionDialog() {
@@ -32,9 +30,7 @@ function SuggestionFor({ subjects }: { subjects: readonly SuggestionSubject[] })
   const { id: database } = useVault();
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: ["suggestion", database, subjects],
-    queryFn: () => askForSuggestion(database, subjects),
-    retry: (_count, failure) => isBusy(failure),
-    retryDelay: BUSY_RETRY_MS,
+    queryFn: ({ signal }) => askForSuggestion(database, subjects, signal),
     gcTime: 0,
   });
   return (

@@ -1,4 +1,5 @@
 import { Store } from "../../bridge/store.ts";
+import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 
 /** An entry or a part of one. */
 export interface SuggestionSubject {
@@ -16,8 +17,10 @@ interface SuggestionRequest {
 export const suggestionRequest = new Store<SuggestionRequest | null>(null);
 
 /** Has the model inside the application suggest a title and labels for these together. */
-export function suggestFor(subjects: readonly SuggestionSubject[]): void {
-  if (subjects.length > 0) suggestionRequest.set({ subjects, origin: window.location.hash });
+export function suggestFor(chosen: readonly SuggestionSubject[]): void {
+  if (chosen.length === 0) return;
+  const subjects = chosen.map(({ _id, sourceUid }) => ({ _id, sourceUid }));
+  onceFocusReturned(() => suggestionRequest.set({ subjects, origin: window.location.hash }));
 }
 
 export const dropSuggestion = (): void => suggestionRequest.set(null);
