@@ -8,6 +8,8 @@ const LETTERS_OF_SPACED_WORDS = "0-9A-Z_a-z\\u00aa\\u00b5\\u00ba\\u00c0-\\u0e00\
 const BEGINS_WITH_LETTER = new RegExp(`^[${LETTERS_OF_SPACED_WORDS}]`);
 const ENDS_WITH_LETTER = new RegExp(`[${LETTERS_OF_SPACED_WORDS}]$`);
 const APOSTROPHES = /['’]/g;
+/** Accents behind their letters, and the writings that build characters of several. */
+const MAY_NEED_COMPOSING = /[\u0300-\u1fff\u3000-\uffff]/;
 
 /** The index finds any three characters or more. What is shorter has to be looked for in the texts. */
 export function isIndexed(term: string): boolean {
@@ -26,6 +28,11 @@ export function formsOf(term: string): string[] {
 /** Whether a term is only found as a word of its own: "AI" not in "said". */
 export function isWholeWord(term: string): boolean {
   return !isIndexed(term) && (BEGINS_WITH_LETTER.test(term) || ENDS_WITH_LETTER.test(term));
+}
+
+/** For `patternOf`. Most texts are composed as they are, which is quicker to see than to do. */
+export function compose(text: string): string {
+  return MAY_NEED_COMPOSING.test(text) ? text.normalize("NFC") : text;
 }
 
 /** Finds the term in composed texts, whatever the case, and also where two finds overlap: each is the first group. */

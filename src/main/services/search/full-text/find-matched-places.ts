@@ -1,4 +1,4 @@
-import { formsOf, patternOf } from "../../../../../shared/search/search-term.ts";
+import { compose, formsOf, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { findPropertyMatches } from "../../../database/queries/find-property-matches.ts";
 
@@ -11,7 +11,7 @@ interface FoundBlock {
 /** Where a found block holds one of the terms. */
 export function findMatchedPlaces(block: FoundBlock, terms: readonly string[]): FtsMatches {
   const matchedColumns = (["content", "property_text"] as const).filter((column) => {
-    const text = block[column].normalize("NFC");
+    const text = compose(block[column]);
     return terms.some((term) => text.search(patternOf(term)) >= 0);
   });
   const hasPropertyMatch = matchedColumns.includes("property_text");

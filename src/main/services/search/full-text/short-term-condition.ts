@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
 import { sql } from "kysely";
-import { formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
+import { compose, formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
@@ -42,7 +42,7 @@ function addWordFunction(database: Database.Database): void {
   if (prepared.has(database)) return;
   database.function("holds_word", { deterministic: true }, (text: string, word: string) => {
     // To compose millions of texts takes long, and "ai" looks the same in all of them.
-    const comparable = /^[ -~]*$/.test(word) ? text : text.normalize("NFC");
+    const comparable = /^[ -~]*$/.test(word) ? text : compose(text);
     return Number(findPattern(word).test(comparable));
   });
   prepared.add(database);

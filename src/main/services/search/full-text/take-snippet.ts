@@ -1,4 +1,4 @@
-import { patternOf } from "../../../../../shared/search/search-term.ts";
+import { compose, patternOf } from "../../../../../shared/search/search-term.ts";
 
 export interface SnippetStyle {
   /** About how many words to show. */
@@ -28,7 +28,7 @@ export function takeSnippet(
   terms: readonly string[],
   { snippetTokens, highlightStart, highlightEnd }: SnippetStyle,
 ): string {
-  const text = stored.normalize("NFC");
+  const text = compose(stored);
   const length = snippetTokens * LETTERS_PER_WORD;
   const matches = findMatches(text, terms);
   const isWhole = text.length <= length;

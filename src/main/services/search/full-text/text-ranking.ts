@@ -1,5 +1,5 @@
 import { sql } from "kysely";
-import { patternOf } from "../../../../../shared/search/search-term.ts";
+import { compose, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 
@@ -91,7 +91,7 @@ export function readTotals(db: QueryConnection): { rowCount: number; averageSize
 
 /** The index passes over zero characters. */
 function toComparable(text: string): string {
-  return text.replaceAll("\0", "").normalize("NFC");
+  return compose(text.replaceAll("\0", ""));
 }
 
 /** SQLite's numbers of variable length: seven bits in each byte, the eighth says that more follow. */
