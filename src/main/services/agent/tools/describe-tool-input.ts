@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { PreparedActionDefinition } from "../../action-registry/prepare-action-definition.ts";
@@ -26,9 +25,9 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
     io: "input",
     // The action checks what comes in any case.
     unrepresentable: "any",
-    // That names of fields are texts goes without saying, and OpenAI minds that it is said.
-    override: ({ jsonSchema }) => {
-      if (isDeepStrictEqual(jsonSchema.propertyNames, { type: "string" })) delete jsonSchema.propertyNames;
+    override: ({ jsonSchema: { propertyNames }, jsonSchema }) => {
+      // How long a field's name may be helps no model, and OpenAI complains about it.
+      if (isRecord(propertyNames) && !propertyNames.enum) delete jsonSchema.propertyNames;
     },
   });
   const input = toRecordSchema(json, id);

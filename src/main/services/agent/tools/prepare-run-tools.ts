@@ -6,6 +6,7 @@ import {
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
 import { createActionRegistryTools, type ToolSource } from "./bridge/create-action-registry-tools.ts";
 import { buildToolCatalogIndex } from "./catalog/build-tool-catalog-index.ts";
+import { describeActionsInTurns } from "./catalog/describe-actions-in-turns.ts";
 import { RunTools } from "./run-tools.ts";
 import { loadToolSearchAdapters, type ToolSearchAdapters } from "./search/tool-search-adapters.ts";
 import { resolveToolSearchCapability, type ToolSearchCapability } from "./search/tool-search-capability.ts";
@@ -37,6 +38,7 @@ export async function prepareRunTools(registry: ToolSource, request: RunToolsReq
   const agentId = context.actorId;
   const actionIdFilter = projectAgentActionFilter(agentId);
   const strategyConfig = normalizeToolSearchConfig(request.toolSearch);
+  await describeActionsInTurns(registry);
   const toolCatalog = buildToolCatalogIndex(registry, {
     ...{ actionIdFilter, toolIds, searchableToolIds },
     availabilityContext: {
