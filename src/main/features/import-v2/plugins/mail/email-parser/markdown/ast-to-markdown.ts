@@ -1,0 +1,207 @@
+import type { Element, Nodes, Properties, Root } from "hast";
+import { MarkdownOutput } from "./markdown-output.ts";
+import { renderTable, type TableOptions } from "./tables.ts";
+
+export interface MarkdownOptions extends TableOptions {
+  readonly includeImages: boolean;
+  /** Else only the text of links. */
+  readonly includeLinks: boolean;
+  readonly includeTrackingPixels: boolean;
+  /** Else tables are written as what is in them, run together. */
+  readonly preserveTables: boolean;
+}
+
+/** Where in the mail a node stands that is to be written. */
+export interface RenderState {
+  readonly options: MarkdownOptions;
+  readonly output: MarkdownOutput;
+  readonly openLists: readonly string[];
+  /** The marks around the text, none of which is written twice. */
+  readonly marks: readonly string[];
+  readonly isPreformatted: boolean;
+  /** Of the open table. */
+  readonly rows?: string[][];
+  readonly row?: string[];
+}
+
+type Renderer = (element: Element, state: RenderState) => void;
+
+/** They stand on lines of their own. */
+const LINES = (
+  "address article aside caption center dd details div dl dt fieldset figcaption figure footer form header legend " +
+  "main nav section summary"
+).split(" ");
+
+const RENDERERS: ReadonlyMap<string, Renderer> = new Map<string, Renderer>([
+  ...each(["script", "style", "meta", "noscript"], () => {}),
+  ...each(["h1", "h2", "h3", "h4", "h5", "h6"], renderHeading),
+  ...each(["em", "i"], (element, state) => renderMarked(element, state, "*")),
+  ...each(["strong", "b"], (element, state) => renderMarked(element, state, "**")),
+  ...each(["ul", "ol"], renderList),
+  ...each(["td", "th"], renderCell),
+  ...each(LINES, renderLines),
+  ["code", (element, state) => renderMarked(element, state, "`")],
+  ["a", renderLink],
+  ["img", renderImage],
+  ["p", renderParagraph],
+  ["br", (_element, { output }) => output.add("  \n")],
+  ["hr", (_element, { output }) => output.addBlock("\n\n---\n\n")],
+  ["pre", renderPreformatted],
+  ["blockquote", renderQuote],
+  ["li", renderItem],
+  ["table", renderWholeTable],
+  ["tr", renderRow],
+]);
+
+export function astToMarkdown(tree: Root, options: MarkdownOptions): string {
+  const output = new MarkdownOutput();
+  const state: RenderState = { options, output, openLists: [], marks: [], isPreformatted: false };
+  for (const child of tree.children) processNode(child, state);
+  return output
+    .toString()
+    .replace(/\n{3,}/g, "\n\n")
+    .split("\n")
+    .map((line) => line.replace(/^[ \t]+/, "").trimEnd())
+    .join("\n")
+    .trim();
+}
+
+export function processNode(node: Nodes, state: RenderState, parentTag?: string): void {
+  if (node.type === "text") {
+    renderText(node.value, state, parentTag);
+  } else if (node.type === "element") {
+    const render = RENDERERS.get(node.tagName.toLowerCase()) ?? renderContent;
+    render(node, state);
+  }
+}
+
+function renderText(text: string, { output, isPreformatted }: RenderState, parentTag?: string): void {
+  if (isPreformatted || parentTag === "code") output.add(text);
+  else output.addText(text.replace(/\s+/g, " "));
+}
+
+function renderContent(element: Element, state: RenderState): void {
+  const tag = element.tagName.toLowerCase();
+  for (const child of element.children) processNode(child, state, tag);
+}
+
+function renderApart(element: Element, state: RenderState, output = new MarkdownOutput()): string {
+  renderContent(element, { ...state, output });
+  return output.toString().trim();
+}
+
+function renderLines(element: Element, state: RenderState): void {
+  state.output.startLine();
+  renderContent(element, state);
+  state.output.startLine();
+}
+
+function renderParagraph(element: Element, state: RenderState): void {
+  state.output.add("\n\n");
+  renderContent(element, state);
+  state.output.add("\n\n");
+}
+
+function renderHeading(element: Element, state: RenderState): void {
+  const text = renderApart(element, state);
+  const level = Number(element.tagName.slice(1));
+  if (text) state.output.addBlock(`\n\n${"#".repeat(level)} ${text}\n\n`);
+}
+
+function renderMarked(element: Element, state: RenderState, mark: string): void {
+  if (state.isPreformatted || state.marks.includes(mark)) {
+    renderContent(element, state);
+    return;
+  }
+  renderEnclosed(element, { ...state, marks: [...state.marks, mark] }, mark, mark);
+}
+
+function renderLink(element: Element, state: RenderState): void {
+  const { href } = element.properties;
+  if (!state.options.includeLinks || !href || state.isPreformatted) renderContent(element, state);
+  else renderEnclosed(element, state, "[", `](${href})`);
+}
+
+/** Markdown knows marks only close to a text, and only within a paragraph. */
+function renderEnclosed(element: Element, state: RenderState, before: string, after: string): void {
+  const { output } = state;
+  const inner = output.fork();
+  renderContent(element, { ...state, output: inner });
+  const content = inner.toString();
+  const text = content.trim();
+  if (inner.hasBlocks) {
+    output.addBlock(content);
+  } else if (text === "" || text.includes("\n\n")) {
+    output.add(content);
+  } else {
+    const start = content.indexOf(text);
+    output.add(content.slice(0, start));
+    output.add(before + text + after);
+    output.add(content.slice(start + text.length));
+  }
+}
+
+function renderImage({ properties }: Element, { options, output }: RenderState): void {
+  const { src, alt } = properties;
+  if (!options.includeImages || !src) return;
+  if (options.includeTrackingPixels || !looksLikeTrackingPixel(properties)) {
+    output.add(`![${alt ?? ""}](${src})`);
+  }
+}
+
+function looksLikeTrackingPixel({ src, alt, width, height }: Properties): boolean {
+  return (String(width) === "1" && String(height) === "1") || (!alt && String(src).includes("track"));
+}
+
+function renderPreformatted(element: Element, state: RenderState): void {
+  const text = renderApart(element, { ...state, isPreformatted: true });
+  if (text) state.output.addBlock(`\n\n\`\`\`\n${text}\n\`\`\`\n\n`);
+}
+
+function renderQuote(element: Element, state: RenderState): void {
+  state.output.add("\n\n");
+  state.output.addMarker("> ");
+  renderContent(element, state);
+  state.output.add("\n\n");
+}
+
+function renderList(element: Element, state: RenderState): void {
+  state.output.add("\n");
+  renderContent(element, { ...state, openLists: [...state.openLists, element.tagName] });
+  state.output.add("\n");
+}
+
+function renderItem(element: Element, state: RenderState): void {
+  const text = renderApart(element, state);
+  const marker = state.openLists.at(-1) === "ol" ? "1." : "-";
+  if (text) state.output.addBlock(`${marker} ${text}\n`);
+}
+
+function renderWholeTable(table: Element, state: RenderState): void {
+  if (!state.options.preserveTables) {
+    renderContent(table, state);
+    return;
+  }
+  const rows: string[][] = [];
+  renderContent(table, { ...state, rows, row: undefined });
+  if (rows.length > 0) state.output.addBlock(`\n\n${renderTable(table, rows, state.options)}\n\n`);
+}
+
+function renderRow(element: Element, state: RenderState): void {
+  const row: string[] = [];
+  renderContent(element, state.rows ? { ...state, row } : state);
+  if (row.length > 0) state.rows?.push(row);
+}
+
+/** Tables inside the cell are none of the outer table's business. */
+function renderCell(element: Element, state: RenderState): void {
+  if (!state.row) {
+    renderContent(element, state);
+    return;
+  }
+  state.row.push(renderApart(element, { ...state, rows: undefined, row: undefined }));
+}
+
+function each(tagNames: readonly string[], renderer: Renderer): [string, Renderer][] {
+  return tagNames.map((tagName) => [tagName, renderer]);
+}

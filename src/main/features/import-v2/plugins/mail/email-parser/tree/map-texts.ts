@@ -1,0 +1,16 @@
+import type { Root, RootContent } from "hast";
+
+/** A copy of the tree in which every text is what `change` makes of it. */
+export function mapTexts(tree: Root, change: (text: string, isPreformatted: boolean) => string): Root {
+  const copy = <Node extends RootContent>(node: Node, isPreformatted: boolean): Node => {
+    if (node.type === "text") return { ...node, value: change(node.value, isPreformatted) };
+    if (node.type !== "element") return { ...node };
+    const areChildren = isPreformatted || node.tagName === "pre";
+    return {
+      ...node,
+      properties: { ...node.properties },
+      children: node.children.map((child) => copy(child, areChildren)),
+    };
+  };
+  return { ...tree, children: tree.children.map((child) => copy(child, false)) };
+}
