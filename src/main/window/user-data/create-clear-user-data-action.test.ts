@@ -1,8 +1,13 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { HITLApprovalRequest } from "../../services/action-registry/hitl-adapter.ts";
+import { ReceiptStore } from "../../services/receipts/receipt-store.ts";
+import { fixedReceiptDatabase } from "../../services/receipts/testing/fixed-receipt-database.ts";
+import { bind, startVaults } from "../../services/vault/testing/start-vaults.ts";
 import { createClearUserDataAction } from "./create-clear-user-data-action.ts";
+import { UserDataCleaner } from "./user-data-cleaner.ts";
 
 it("clears what a person has seen and allowed", async () => {
   const clear = vi.fn(async () => ({
@@ -32,4 +37,29 @@ it("clears what a person has seen and allowed", async () => {
     approvalData: { summary: "Delete 1 Clear Data category." },
   });
   expect(await invoke(["everything"])).toMatchObject({ success: false });
+});
+
+it("leaves a receipt, also when the receipts are deleted", async () => {
+  const { appDataPath, api } = await startVaults();
+  vi.stubEnv("TEST_HARNESS", "true");
+  vi.stubEnv("TEST_DATA_PATH", appDataPath);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { connectionManager, migrationManager } = api.infra;
+  const connect = () => connectionManager.getConnection("agent-receipts.db");
+  bind(ServiceTokens.UserDataCleaner, new UserDataCleaner());
+  await migrationManager.migrate("agent-receipts.db", "agent-receipts");
+  const connection = connect();
+  const receipts = new ReceiptStore({ ...fixedReceiptDatabase(connection), connect });
+  const registry = new ActionRegistry(undefined, () => receipts);
+  registry.register(createClearUserDataAction());
+  registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+
+  const input = { categories: ["agents"] };
+  const options = { surface: "in-app" } as const;
+  const result = await registry.invoke("system.clearUserData", input, userContext(), options);
+  expect(result).toMatchObject({ success: true, data: { success: true } });
+  expect(connect()).not.toBe(connection);
+  expect(connect().all("SELECT action_id FROM action_invocations")).toEqual([
+    { action_id: "system.clearUserData" },
+  ]);
 });

@@ -27,7 +27,7 @@ const OutputSchema = z.object({
 type Clear = (request: ClearUserDataRequest) => Promise<ClearUserDataResult>;
 
 /** Restarting, where it is due, is up to the caller. */
-export function createClearUserDataAction(clearUserData: Clear = clearAll): ActionDefinition {
+export function createClearUserDataAction(clearUserData: Clear = clearAndRecord): ActionDefinition {
   return defineAction({
     id: "system.clearUserData",
     name: "Clear User Data",
@@ -66,6 +66,14 @@ export function createClearUserDataAction(clearUserData: Clear = clearAll): Acti
   });
 }
 
-function clearAll(request: ClearUserDataRequest): Promise<ClearUserDataResult> {
-  return DIContainer.getInstance().resolve(ServiceTokens.UserDataCleaner).clearUserData(request);
+async function clearAndRecord(request: ClearUserDataRequest): Promise<ClearUserDataResult> {
+  const container = DIContainer.getInstance();
+  const result = await container.resolve(ServiceTokens.UserDataCleaner).clearUserData(request);
+  const { agents } = result.results;
+  // The record of actions is gone with the agents' data, and this deletion is the first entry of the next one.
+  if (agents?.success && !agents.details?.selectAll) {
+    const { migrationManager } = container.resolve(ServiceTokens.DatabaseInfra);
+    await migrationManager.migrate("agent-receipts.db", "agent-receipts");
+  }
+  return result;
 }
