@@ -88,6 +88,7 @@ describe("the tools of a run", () => {
       stopWhen: isStepCount(3),
     });
     expect(text).toBe("It hovers.");
+    expect(services.requests.at(-1)?.sent).not.toMatch(/_meta|invocationReceipt/);
   });
 });
 

@@ -9,6 +9,8 @@ import { toProviderToolName } from "../provider-tool-name.ts";
 import { VaultIdNotStrippableError } from "../vault-id-not-strippable-error.ts";
 import { BridgedToolCaller } from "./bridged-tool-caller.ts";
 
+import { toModelOutput } from "./render-tool-result.ts";
+
 export type ToolSource = Pick<ActionRegistry, "discover" | "getDefinition" | "invoke">;
 
 export interface BridgeOptions {
@@ -70,6 +72,7 @@ function buildTool(
       // The action checks what comes in, and answers what is wrong with it.
       inputSchema: jsonSchema(describeToolInput(action)),
       execute: (args, { toolCallId, abortSignal }) => caller.call(action, args, { toolCallId, abortSignal }),
+      toModelOutput,
     };
   } catch (error) {
     if (error instanceof VaultIdNotStrippableError) {

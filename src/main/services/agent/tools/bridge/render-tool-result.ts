@@ -1,3 +1,4 @@
+import type { JSONValue } from "ai";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { projectToolResult } from "../../../vault-query/tool-results/project-tool-result.ts";
@@ -26,4 +27,12 @@ export function renderToolResult(actionId: string, data: unknown): BridgedToolRe
 
 export function renderToolFailure(errorMessage: string): BridgedToolResult {
   return { error: errorMessage, _meta: { errorMessage } };
+}
+
+/** What the model reads of it, whichever way the result takes. */
+export function toModelOutput({ output }: { readonly output: BridgedToolResult }) {
+  const { _meta, ...visible } = output;
+  const { errorMessage } = _meta;
+  if (errorMessage !== undefined) return { type: "error-text" as const, value: errorMessage };
+  return { type: "json" as const, value: visible as JSONValue };
 }
