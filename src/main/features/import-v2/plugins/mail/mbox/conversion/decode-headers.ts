@@ -1,0 +1,39 @@
+import { isUtf8 } from "node:buffer";
+import { decodeWords } from "postal-mime";
+
+const WINDOWS_1252 = new TextDecoder("windows-1252");
+const ADDRESS_CHARACTERS = /[\w.%+@-]+/g;
+const ADDRESS = /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
+/** Testing a longer text for addresses would take minutes. */
+const MAX_ADDRESSES_LENGTH = 1000;
+
+/** The text of a header value that has one character for each byte. */
+export function decodeHeaderField(value: string): string {
+  const text = /[\x80-\xff]/.test(value) ? decodeBytes(Buffer.from(value, "latin1")) : value;
+  return text.includes("=?") ? decodeWords(text) : text;
+}
+
+/** Headers should be ASCII. Newer programs write UTF-8 all the same, old ones what their computer uses. */
+function decodeBytes(bytes: Buffer): string {
+  return isUtf8(bytes) ? bytes.toString() : WINDOWS_1252.decode(bytes);
+}
+
+export function decodeAllHeaders(headers: ReadonlyMap<string, readonly string[]>): Map<string, string[]> {
+  return new Map(Array.from(headers, ([name, values]) => [name, values.map(decodeHeaderField)]));
+}
+
+export function extractEmailAddresses(text: string): string[] {
+  const candidates = text.match(ADDRESS_CHARACTERS) ?? [];
+  return candidates.flatMap((candidate) =>
+    candidate.length <= MAX_ADDRESSES_LENGTH ? (candidate.match(ADDRESS) ?? []) : [],
+  );
+}
+
+export function extractContentTypeInfo(value: string): { mediaType: string; boundary: string | undefined } {
+  const [mediaType = ""] = value.split(";", 1);
+  const [, boundary] = /boundary="?([^";\r\n]+)/i.exec(value) ?? [];
+  return { mediaType: mediaType.trim().toLowerCase(), boundary };
+}
+
+/** The words of a value, such as the messages that a mail refers to. */
+export const splitWords = (value: string | undefined): string[] => value?.split(/\s+/).filter(Boolean) ?? [];
