@@ -1,5 +1,6 @@
 /** The actions that pages may run by themselves. Each must be offered in the application ("in-app"). */
 export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
+  "action.list",
   "agent.context.compact",
   "block.previewAiMetadata",
   "block.resolveFile",
