@@ -276,9 +276,9 @@ export class VaultEmbedder {
     });
     if (!next) return;
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
-    this.#attempted.add(datastoreGuid);
     const source = { datastoreGuid, wholeDatastore };
     const jobId = await this.#parts.jobs.create({ vaultId, model, isWhole: true, source });
+    this.#attempted.add(datastoreGuid);
     this.#logger.info("A datastore is embedded whole", { vaultId, datastoreGuid, jobId });
     this.#wakeIn(AFTER_JOB_MS);
   }

@@ -38,6 +38,8 @@ type WorkerAnswer = Counts & Pick<EmbedTaskResult, "durationMs" | "serializedErr
 const SYSTEM = { actorId: "system" };
 /** How long a job waits when something is in the way that has nothing to do with its texts. */
 const WAIT_MS = 60_000;
+/** Of a model on this computer, whatever it was to read. */
+const MODEL_FAILURE = /^LOCAL_LLAMA_(INVALID_MODEL|LOAD_ERROR)/;
 
 /** Embeds what imports bring, and takes what they remove out of the vector store. Workers do both. */
 export class EmbeddingRunner implements AugmentationRunner {
@@ -210,7 +212,12 @@ export class EmbeddingRunner implements AugmentationRunner {
       throw new RateLimitError(messageOf(refusal), WAIT_MS, poolType);
     });
     if (!success) throw new Error(`embedding worker failed: ${error?.message ?? "unknown worker error"}`);
-    if (result?.serializedError) throw rehydrateServiceError(result.serializedError);
+    if (result?.serializedError) {
+      const { message = "" } = result.serializedError;
+      // Its file may be on a drive that was pulled out.
+      if (MODEL_FAILURE.test(message)) throw new RateLimitError(message, WAIT_MS, poolType);
+      throw rehydrateServiceError(result.serializedError);
+    }
     return result;
   }
 

@@ -69,6 +69,15 @@ it("A file that failed is tried again only after another one, or after all was r
   expect(steps.filter((step) => step === "load bad")).toHaveLength(3);
 });
 
+it("A file that was missing is found as soon as it is back", async () => {
+  const { models } = startModels();
+  const path = join(tempFolder(), "a.gguf");
+  const load = () => models.withModel(path, undefined, logger, async ({ modelName }) => modelName);
+  await expect(load()).rejects.toThrow("LOCAL_LLAMA_INVALID_MODEL");
+  writeEmbeddingModel(path, { dimensions: 32 });
+  await expect(load()).resolves.toBe("a.gguf");
+});
+
 it("A model that loads too late is released, and no thread ends before that", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const slow = Promise.withResolvers<void>();

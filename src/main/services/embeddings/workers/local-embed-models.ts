@@ -12,6 +12,7 @@ import { LocalEmbedModelContext } from "./local-embed-model.ts";
 
 const LOAD_TIMEOUT_MS = 120_000;
 const STACK_LINES = 5;
+const INVALID_MODEL = "LOCAL_LLAMA_INVALID_MODEL";
 
 interface LlamaEngine {
   open(): Promise<Pick<Llama, "loadModel">>;
@@ -23,7 +24,7 @@ export class LocalEmbedModels {
   readonly #engine: LlamaEngine;
   #loaded: LocalEmbedModelContext | undefined;
   #inflightLoad: Promise<LocalEmbedModelContext> | undefined;
-  /** A file that failed is not tried again until another one was, as each attempt can take minutes. */
+  /** A model that failed is not tried again until another one was, as each attempt can take minutes. */
   #lastFailure: { readonly file: string; readonly error: unknown } | undefined;
   /** Loads that nobody waits for any more. */
   readonly #lateLoads = new Set<Promise<void>>();
@@ -96,7 +97,8 @@ export class LocalEmbedModels {
     try {
       this.#loaded = await this.#inflightLoad;
     } catch (error) {
-      this.#lastFailure = { file, error };
+      // A file that is missing or unfinished is looked for again: that takes no time.
+      if (!messageOf(error).startsWith(INVALID_MODEL)) this.#lastFailure = { file, error };
       throw error;
     } finally {
       this.#inflightLoad = undefined;
@@ -138,7 +140,7 @@ export class LocalEmbedModels {
     const check = await validateGgufPath(file);
     const modelName = basename(file);
     const fault = check.ok ? await findModelFileFault(check.realpath) : check.error;
-    if (!check.ok || fault) throw new Error(`LOCAL_LLAMA_INVALID_MODEL: ${fault} (${modelName})`);
+    if (!check.ok || fault) throw new Error(`${INVALID_MODEL}: ${fault} (${modelName})`);
     const modelPath = check.realpath;
     await this.#disposePrevious(modelPath, logger);
     const startedAt = performance.now();
