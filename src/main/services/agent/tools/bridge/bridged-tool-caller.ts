@@ -76,8 +76,15 @@ export class BridgedToolCaller {
     return { ...input, vaultId: this.#context.environment.activeVaultId };
   }
 
-  async #answer(call: Call): Promise<Answer> {
-    const result = await this.#invoke(call);
+  async #answer(asked: Call): Promise<Answer> {
+    const { datastoreScope } = this.#context.capabilities.data;
+    const { action, input, startedAt } = asked;
+    const scoped = datastoreScope && narrowBridgedInputToDatastoreScope(action.id, input, datastoreScope);
+    const call = scoped?.allowed ? { ...asked, input: scoped.input } : asked;
+    const result =
+      scoped?.allowed === false
+        ? this.#refuse(action.id, scoped.reason, startedAt)
+        : await this.#invoke(call);
     const json = result.success ? toReadableJson(result.data) : undefined;
     const answer = describeAnswer(call, result, json);
     try {
@@ -90,13 +97,8 @@ export class BridgedToolCaller {
     }
   }
 
-  async #invoke({ action, input, abortSignal, startedAt }: Call): Promise<ActionResult> {
-    const { datastoreScope } = this.#context.capabilities.data;
-    const narrowed = datastoreScope
-      ? narrowBridgedInputToDatastoreScope(action.id, input, datastoreScope)
-      : { allowed: true as const, input };
-    if (!narrowed.allowed) return this.#refuse(action.id, narrowed.reason, startedAt);
-    return this.#registry.invoke(action.id, narrowed.input, this.#context, {
+  #invoke({ action, input, abortSignal }: Call): Promise<ActionResult> {
+    return this.#registry.invoke(action.id, input, this.#context, {
       surface: SURFACE,
       ...(this.#runExecutionId && { runExecutionId: this.#runExecutionId }),
       ...(abortSignal && { abortSignal }),

@@ -157,6 +157,18 @@ describe("tools for a model", () => {
     expect(heard).toMatchObject([{ success: false, errorType, errorMessage: error, resultSizeBytes: 0 }]);
   });
 
+  it("answer also when no receipt can be made", async () => {
+    const heard = followRun();
+    const registry = registryOf({});
+    const context = agentContext("trusted", VAULT);
+    const tools = createActionRegistryTools(registry, context, { runExecutionId: RUN });
+    const result = await registry.invoke("note.echo", { answer: 42 }, context, { surface: "in-app" });
+    const execution = { ...result.execution, durationMs: Number.NaN };
+    vi.spyOn(registry, "invoke").mockResolvedValue({ ...result, execution });
+    expect(await call(tools.note_echo, {})).toEqual({ answer: 42, _meta: {} });
+    expect(heard).toMatchObject([{ success: false, errorType: "receipt-construction-failed" }]);
+  });
+
   it("keep out of the receipt what an action takes out of it", async () => {
     const registry = registryOf(
       { id: "key.read", sanitizeOutputForReceipt: () => ({ key: "taken out" }) },

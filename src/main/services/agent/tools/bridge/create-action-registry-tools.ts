@@ -8,7 +8,6 @@ import { describeToolInput } from "../describe-tool-input.ts";
 import { toProviderToolName } from "../provider-tool-name.ts";
 import { VaultIdNotStrippableError } from "../vault-id-not-strippable-error.ts";
 import { BridgedToolCaller } from "./bridged-tool-caller.ts";
-
 import { toModelOutput } from "./render-tool-result.ts";
 
 export type ToolSource = Pick<ActionRegistry, "discover" | "getDefinition" | "invoke">;

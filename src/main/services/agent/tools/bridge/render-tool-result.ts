@@ -29,10 +29,9 @@ export function renderToolFailure(errorMessage: string): BridgedToolResult {
   return { error: errorMessage, _meta: { errorMessage } };
 }
 
-/** What the model reads of it, whichever way the result takes. */
-export function toModelOutput({ output }: { readonly output: BridgedToolResult }) {
+/** What the model reads of it, whether or not somebody has taken `_meta` off before. */
+export function toModelOutput({ output }: { readonly output: Partial<BridgedToolResult> }) {
   const { _meta, ...visible } = output;
-  const { errorMessage } = _meta;
-  if (errorMessage !== undefined) return { type: "error-text" as const, value: errorMessage };
+  if (_meta?.errorMessage !== undefined) return { type: "error-text" as const, value: _meta.errorMessage };
   return { type: "json" as const, value: visible as JSONValue };
 }
