@@ -1,9 +1,11 @@
-import { History as HistoryIcon, ListChecks } from "lucide-react";
+import { History as HistoryIcon, ListChecks, MessageCircleQuestion } from "lucide-react";
 import { useCommands } from "../palette/commands.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { Segments } from "../primitives/segments.tsx";
 import { Select, type SelectOption } from "../primitives/select.tsx";
 import { useDatastores } from "../queries/datastores.ts";
+import { Questions } from "../questions/questions.tsx";
+import { useQuestions } from "../questions/use-questions.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { ACTIVITY_KINDS } from "./describe-activity.ts";
 import { History } from "./history.tsx";
@@ -35,11 +37,15 @@ const PLACES: readonly SelectOption[] = [
   { value: "everywhere", label: "Everywhere" },
 ];
 
+const VIEWS = ["history", "tasks", "questions"] as const;
+
 /** What happened in the vault, and what Kestrune does in the background. */
 export default function ActivityScreen() {
   const { params } = useRoute();
   const { data: datastores = [] } = useDatastores();
-  const isTasks = params.show === "tasks";
+  const { total: questionCount = 0 } = useQuestions().data ?? {};
+  const view = VIEWS.find((name) => name === params.show) ?? "history";
+  const isTasks = view === "tasks";
   const { kind, source, since, state, where } = params;
   const sources = [
     { value: ALL, label: "All sources" },
@@ -56,6 +62,11 @@ export default function ActivityScreen() {
       ...{ id: "activity-tasks", title: "Show background tasks", group: "Activity", icon: ListChecks },
       run: () => goTo("/activity", { show: "tasks" }),
     },
+    {
+      ...{ id: "activity-questions", title: "Show what waits for you", group: "Activity" },
+      ...{ icon: MessageCircleQuestion, keywords: "questions approvals allow refuse answer" },
+      run: () => goTo("/activity", { show: "questions" }),
+    },
   ]);
   return (
     <Screen
@@ -64,16 +75,17 @@ export default function ActivityScreen() {
       aside={
         <Segments
           label="Show"
-          value={isTasks ? "tasks" : "history"}
+          value={view}
           options={[
             { value: "history", label: "History" },
             { value: "tasks", label: "Tasks" },
+            { value: "questions", label: questionCount > 0 ? `Questions (${questionCount})` : "Questions" },
           ]}
-          onChange={(show) => goTo("/activity", { show: show === "tasks" ? show : undefined })}
+          onChange={(show) => goTo("/activity", { show: show === "history" ? undefined : show })}
         />
       }
       actions={
-        isTasks ? (
+        view === "questions" ? undefined : isTasks ? (
           <>
             <Select label="State" value={state ?? ALL} options={STATES} onChange={choose("state")} />
             <Select label="Place" value={where ?? ALL} options={PLACES} onChange={choose("where")} />
@@ -93,7 +105,9 @@ export default function ActivityScreen() {
         )
       }
     >
-      {isTasks ? <Tasks filters={{ state, where }} /> : <History filters={{ kind, source, since }} />}
+      {view === "questions" && <Questions />}
+      {view === "tasks" && <Tasks filters={{ state, where }} />}
+      {view === "history" && <History filters={{ kind, source, since }} />}
     </Screen>
   );
 }

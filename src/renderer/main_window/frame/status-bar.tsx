@@ -1,6 +1,7 @@
 import { JobIndicator } from "../activity/jobs/job-indicator.tsx";
 import { ImportIndicator } from "../imports/import-indicator.tsx";
 import { NotificationsButton } from "../notifications/notifications-button.tsx";
+import { QuestionIndicator } from "../questions/question-indicator.tsx";
 import { GoingBackIndicator } from "../sources/history/going-back-indicator.tsx";
 import { SpaceHint } from "../storage/space-hint.tsx";
 import { UpdateIndicator } from "../updates/update-indicator.tsx";
@@ -13,6 +14,7 @@ export function StatusBar() {
     <footer className="flex h-7 items-center gap-3 border-t border-border-subtle bg-sidebar px-3 text-xs text-text-tertiary">
       <Whereabouts />
       <div className="flex-1" />
+      <QuestionIndicator />
       <RebuildIndicator />
       <SpaceHint />
       <GoingBackIndicator />

@@ -27,6 +27,27 @@ export function TextField({
   );
 }
 
+/** Several lines of text. It grows with what is typed. */
+export function TextArea({
+  label,
+  hint,
+  error,
+  className,
+  ...area
+}: FieldProps & Omit<ComponentProps<"textarea">, "className">) {
+  return (
+    <Labelled {...{ label, hint, error, className }}>
+      {(ids) => (
+        <textarea
+          {...ids}
+          {...area}
+          className={cx(INPUT, "field-sizing-content max-h-96 min-h-20 resize-none py-1.5")}
+        />
+      )}
+    </Labelled>
+  );
+}
+
 interface ControlIds {
   readonly id: string;
   readonly "aria-invalid"?: true;

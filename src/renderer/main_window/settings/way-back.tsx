@@ -4,6 +4,8 @@ import { useRoute } from "../routing/route.ts";
 const PLACES = [
   ["#/search", "Back to your search"],
   ["#/browse", "Back to the entries"],
+  ["#/activity", "Back to the questions"],
+  ["#/settings/assistant", "Back to the assistant"],
 ] as const;
 
 /** For who came here from a list that needed a setting. */

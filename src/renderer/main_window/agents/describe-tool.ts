@@ -1,0 +1,129 @@
+import type { ActionCatalogEntry } from "../../../main/services/action-registry/catalog/build-action-catalog.ts";
+
+/** Something that agents can do in the application, as people read of it. */
+export interface Tool {
+  readonly id: string;
+  readonly name: string;
+  readonly purpose: string;
+  readonly sideEffectClass: ActionCatalogEntry["sideEffectClass"];
+  /** Whether an agent needs somebody's word each time, unless that was given for good. */
+  readonly asksFirst: boolean;
+  /** Whether that word can be given for good. */
+  readonly canBeAllowedForGood: boolean;
+}
+
+export interface ToolGroup {
+  readonly title: string;
+  readonly purpose: string;
+  readonly tools: readonly Tool[];
+}
+
+/** For actions whose own names are written for models. */
+const NAMES: Readonly<Record<string, string>> = {
+  "action.list": "See which tools there are",
+  "action.work.cancel": "Stop long work",
+  "action.work.get": "Follow long work",
+  "action.work.list": "List long work",
+  "agent.introspect.invocation": "Look back at one step of an earlier run",
+  "agent.introspect.query": "Search what happened in earlier runs",
+  "agent.introspect.run": "Look back at an earlier run",
+  "agent.introspect.run.receipt": "See what an earlier run did and cost",
+  "augmentation.listJobs": "List work in the background",
+  "block.hydrate.content": "Read the whole text of entries",
+  "block.hydrate.context": "See what surrounds several entries",
+  "block.hydrate.meaning": "See the tags and projects of entries",
+  "block.hydrate.provenance": "See where entries come from",
+  "block.hydrate.resources": "List the files of entries",
+  "block.resolveFile": "Read an entry’s file",
+  "block.resolveFilePath": "Find an entry’s file on the disk",
+  "datastore.diffPage": "See what an import has changed",
+  "datastore.eventMetadata": "See how much an import has changed",
+  "datastore.getAiAccess": "See whether AI may read a source",
+  "datastore.reclaimReport": "See how much space can be freed",
+  "datastore.rewind": "Take a source back to an earlier state",
+  "datastore.setAiAccess": "Decide whether AI may read a source",
+  "filesystem.promoteReference": "Import a file that an entry refers to",
+  "navigation.blockDetails": "See an entry’s details",
+  "navigation.blockHierarchy": "See what surrounds an entry",
+  "navigation.getBlockContext": "Follow a link to an entry",
+  "resource.resolveBytes": "Read a stored file",
+  "scheduler.triggerNow": "Run a scheduled task now",
+  "shell.openFile": "Open a file or folder",
+  "shell.openUrl": "Open a web page",
+  "system.clearUserData": "Delete your data",
+  "system.tempdb.cleanupExpired": "Tidy up what searches have left",
+  "vault.aggregate.dimension": "Count entries by source or kind",
+  "vault.aggregate.temporal": "Count entries by time",
+  "vault.cite": "Quote an entry",
+  "vault.get.byIds": "Look up entries",
+  "vault.get.byUri": "Look up an entry by its address",
+  "vault.query.count": "Count entries",
+  "vault.query.filter": "List entries",
+  "vault.reparseBlocks": "Read imported sources anew",
+  "vault.search.lexical": "Search for words",
+  "vault.setActive": "Switch to another vault",
+  "vault.updateDataPath": "Move a vault to another folder",
+};
+
+/** By how the ids begin. The first that fits counts, and what fits none is listed last. */
+const GROUPS = [
+  {
+    title: "Find and read entries",
+    purpose: "Searches what you have gathered, counts it and reads it.",
+    ids: /^(?:vault\.(?:search|refine|query|get\.|getDocument|aggregate|cite)|navigation|block|resource)/,
+  },
+  {
+    title: "Sources and imports",
+    purpose: "Looks after your sources, and brings in new ones.",
+    ids: /^(?:datastore|import|filesystem|augmentation|vault\.reparse)/,
+  },
+  {
+    title: "Files and web pages",
+    purpose: "Opens them on this computer, in the programs that you use.",
+    ids: /^(?:shell|archive)/,
+  },
+  { title: "Schedules", purpose: "Sees what runs by itself, and starts it.", ids: /^scheduler/ },
+  {
+    title: "Vaults and your data",
+    purpose: "Creates, moves and deletes whole vaults.",
+    ids: /^(?:vault|system)/,
+  },
+  { title: "Its own work", purpose: "Looks back at what it has done.", ids: /^(?:agent|action)/ },
+  { title: "More", purpose: "What else Kestrune can do.", ids: /^/ },
+] as const;
+
+export function describeTool(action: ActionCatalogEntry): Tool {
+  const { id, name, description, sideEffectClass, hitl, requiresApproval } = action;
+  const [firstSentence = ""] = description.split(/[.:](?=\s|$)/, 1);
+  return {
+    ...{ id, sideEffectClass },
+    name: nameTool(id, name),
+    purpose: `${inPeoplesWords(firstSentence)}.`,
+    asksFirst: hitl?.agent === "required" || requiresApproval,
+    canBeAllowedForGood: hitl?.agent === "required" && sideEffectClass !== "read",
+  };
+}
+
+/** "Rename Datastore" becomes "Rename source". */
+export function nameTool(id: string, name: string): string {
+  const [first = "", ...others] = inPeoplesWords(name).split(" ");
+  const isOrdinary = (word: string) => /^\p{Lu}\p{Ll}+$/u.test(word);
+  return (
+    NAMES[id] ?? [first, ...others.map((word) => (isOrdinary(word) ? word.toLowerCase() : word))].join(" ")
+  );
+}
+
+export function groupTools(tools: readonly Tool[]): readonly ToolGroup[] {
+  const byGroup = Map.groupBy(tools, ({ id }) => GROUPS.find(({ ids }) => ids.test(id))!);
+  return GROUPS.flatMap((group) => {
+    const members = byGroup.get(group);
+    return members ? { title: group.title, purpose: group.purpose, tools: members } : [];
+  });
+}
+
+const inPeoplesWords = (text: string): string =>
+  text
+    .replace(/\bdatastore(s?)\b/gi, "source$1")
+    .replace(/\bblocks\b/gi, "entries")
+    .replace(/\bblock\b/gi, "entry")
+    .replace(/^./u, (first) => first.toUpperCase());

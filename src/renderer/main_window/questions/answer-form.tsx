@@ -1,0 +1,89 @@
+import { type ReactNode, useState } from "react";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { Button } from "../primitives/button.tsx";
+import { TextField } from "../primitives/field.tsx";
+import { Problem } from "../problems/problem.tsx";
+import { isDeliberate } from "./deliberate.ts";
+import { type Answer, useAnswer } from "./use-answer.ts";
+
+interface AnswerFormProps {
+  readonly question: HITLRequest;
+  /** What the button does: "Allow". */
+  readonly acceptLabel: string;
+  /** Whether a yes does what can't be undone. */
+  readonly isGrave?: boolean;
+  readonly isReady?: boolean;
+  /** What goes with a yes. Without an answer something is still missing, which the fields say themselves. */
+  readonly accept?: () => Promise<Omit<Answer, "accepted"> | undefined>;
+  readonly children?: ReactNode;
+}
+
+/** Takes a yes, with what belongs to it, or a no, with what should be different. */
+export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...form }: AnswerFormProps) {
+  const [comment, setComment] = useState<string>();
+  const [isPreparing, setPreparing] = useState(false);
+  const answer = useAnswer(question);
+  const isRefusing = comment !== undefined;
+  const isBusy = isPreparing || answer.isPending;
+  const accept = async () => {
+    if (!isDeliberate() || !isReady || isBusy) return;
+    setPreparing(true);
+    try {
+      const given = form.accept ? await form.accept() : {};
+      if (given) answer.mutate({ accepted: true, ...given });
+    } finally {
+      setPreparing(false);
+    }
+  };
+  const refuse = () => {
+    if (isBusy) return;
+    const reason = comment?.trim();
+    answer.mutate({ accepted: false, ...(reason && { comment: reason }) });
+  };
+  return (
+    <form
+      className="mt-4 flex flex-col gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isRefusing) refuse();
+        else void accept();
+      }}
+    >
+      {isRefusing ? (
+        <TextField
+          autoFocus
+          label="What should be different?"
+          hint="You can leave this empty."
+          value={comment}
+          onChange={(event) => setComment(event.target.value)}
+          onKeyDown={(event) => event.key === "Escape" && setComment(undefined)}
+        />
+      ) : (
+        form.children
+      )}
+      {answer.isError && <Problem what="The answer could not be sent." error={answer.error} />}
+      <div className="flex flex-wrap justify-end gap-2">
+        {isRefusing ? (
+          <>
+            <Button onClick={() => setComment(undefined)}>Back</Button>
+            <Button kind="primary" busy={isBusy} onClick={refuse}>
+              Refuse
+            </Button>
+          </>
+        ) : (
+          <>
+            <Button onClick={() => setComment("")}>Refuse</Button>
+            <Button
+              kind={isGrave ? "danger" : "primary"}
+              disabled={!isReady}
+              busy={isBusy}
+              onClick={() => void accept()}
+            >
+              {acceptLabel}
+            </Button>
+          </>
+        )}
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,34 @@
+import { useState } from "react";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { useAgents } from "../agents/use-agents.ts";
+import { useTools } from "../agents/use-tools.ts";
+import { CheckboxField } from "../primitives/checkbox.tsx";
+import { AnswerForm } from "./answer-form.tsx";
+import { canAllowForGood, describeQuestion, nameAsker } from "./describe-question.ts";
+
+/** Takes the user's word on something that would be done. */
+export function Approval({ question }: { readonly question: HITLRequest }) {
+  const { data: agents } = useAgents();
+  const { data: tools } = useTools();
+  const [isForGood, setForGood] = useState(false);
+  const { title, isGrave } = describeQuestion(question);
+  const asker = nameAsker(question.requestedBy, agents);
+  return (
+    <AnswerForm
+      question={question}
+      // What only tells of a failure belongs to no tool.
+      acceptLabel={question.metadata ? "Allow" : "Continue"}
+      isGrave={isGrave}
+      accept={async () => (isForGood ? { rememberForAgent: true } : {})}
+    >
+      {canAllowForGood(question, agents, tools) && (
+        <CheckboxField
+          label={`Always allow “${title}”`}
+          hint={`${asker} then does this without asking, whatever it concerns. Nothing else is allowed by it. You can take it back in the settings, under Assistant.`}
+          checked={isForGood}
+          onChange={setForGood}
+        />
+      )}
+    </AnswerForm>
+  );
+}

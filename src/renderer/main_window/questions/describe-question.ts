@@ -1,0 +1,116 @@
+import type { ApprovalFact, ApprovalPayload } from "../../../../shared/actions/approval-payload.ts";
+import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
+import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
+import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { nameTool, type Tool } from "../agents/describe-tool.ts";
+import { countOf } from "../formats/numbers.ts";
+
+export interface QuestionText {
+  /** What would be done: "Open a web page". */
+  readonly title: string;
+  readonly explanation: string | undefined;
+  readonly facts: readonly ApprovalFact[];
+  /** Whether it can be undone. */
+  readonly consequence?: string;
+  readonly isGrave: boolean;
+}
+
+const dollars = new Intl.NumberFormat(undefined, {
+  ...{ style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" },
+});
+
+/** What somebody wants to do or to know, in words that help to decide. */
+export function describeQuestion(question: HITLRequest): QuestionText {
+  const { title, description, metadata, approvalData, costPreviewData, planPreviewData } = question;
+  const { actionId } = metadata ?? {};
+  const text = {
+    title: typeof actionId === "string" ? nameTool(actionId, title) : title,
+    explanation: description,
+    facts: [],
+    isGrave: false,
+  };
+  if (planPreviewData) return { ...text, ...describePlan(planPreviewData) };
+  if (costPreviewData) {
+    const { runTotalEstimate, confidence } = costPreviewData;
+    return { ...text, facts: [{ label: "Cost", value: estimateCost(runTotalEstimate, confidence) }] };
+  }
+  if (!approvalData) return text;
+  const { action, summary, description: details } = approvalData;
+  return {
+    ...text,
+    title: typeof actionId === "string" ? text.title : title || action,
+    explanation: summary ?? details ?? description,
+    facts: listFacts(approvalData),
+    ...describeConsequence(approvalData),
+  };
+}
+
+function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): readonly ApprovalFact[] {
+  const isTold = inputSummary.some(({ value }) => value === affects);
+  return [
+    ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),
+    ...inputSummary,
+    ...(impact ? [{ label: "Effect", value: impact }] : []),
+  ];
+}
+
+function describeConsequence({
+  sideEffectClass,
+  reversibility,
+}: ApprovalPayload): Pick<QuestionText, "consequence" | "isGrave"> {
+  const isGrave = sideEffectClass === "destructive";
+  if (!sideEffectClass) return { isGrave };
+  if (sideEffectClass === "read") return { consequence: "This changes nothing.", isGrave };
+  if (reversibility === "reversible") return { consequence: "This can be undone.", isGrave };
+  if (reversibility === "auto-revert-attempt") {
+    return { consequence: "Kestrune can try to undo this.", isGrave };
+  }
+  return { consequence: isGrave ? "This can’t be undone." : "Kestrune can’t undo this by itself.", isGrave };
+}
+
+function describePlan({ plan, hasCompensation }: PlanPreviewPayload): Partial<QuestionText> {
+  const { affectsBlockCount, totalCostEstimate, confidence } = plan;
+  return {
+    facts: [
+      { label: "Changes", value: countOf(affectsBlockCount, "entry", "entries") },
+      ...(totalCostEstimate > 0
+        ? [{ label: "Cost", value: estimateCost(totalCostEstimate, confidence) }]
+        : []),
+    ],
+    consequence: hasCompensation ? "Kestrune can try to undo this." : "This can’t be undone.",
+    isGrave: !hasCompensation,
+  };
+}
+
+function estimateCost(costUsd: number, confidence: string): string {
+  const cost = costUsd < 0.01 ? `less than ${dollars.format(0.01)}` : `about ${dollars.format(costUsd)}`;
+  return confidence === "low" ? `${cost}, as a rough guess` : cost;
+}
+
+const OTHERS: Readonly<Record<SerializedContext["actorType"], string>> = {
+  agent: "An agent",
+  // Programs outside that were let in act in the user's name.
+  user: "A program in your name",
+  app: "Kestrune",
+  plugin: "An extension",
+};
+
+/** Who asks. */
+export function nameAsker(
+  { actorId, actorType, actorName }: SerializedContext,
+  agents: readonly AgentSettings[] = [],
+): string {
+  return agents.find(({ id }) => id === actorId)?.name ?? actorName ?? OTHERS[actorType];
+}
+
+/** Whether "always" would spare the user this question. It holds for one action of one project's agent. */
+export function canAllowForGood(
+  { type, requestedBy, metadata }: HITLRequest,
+  agents: readonly AgentSettings[] = [],
+  tools: readonly Tool[] = [],
+): boolean {
+  const asker = agents.find(({ id }) => id === requestedBy.actorId);
+  const tool = tools.find(({ id }) => id === metadata?.actionId);
+  return type === "approval" && asker?.kind === "project" && tool?.canBeAllowedForGood === true;
+}

@@ -1,0 +1,77 @@
+import { useId } from "react";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { useAgents } from "../agents/use-agents.ts";
+import { formatClock } from "../formats/times.ts";
+import { cx } from "../primitives/cx.ts";
+import { Moment } from "../primitives/moment.tsx";
+import { Approval } from "./approval.tsx";
+import { ChoiceAnswer } from "./choice-answer.tsx";
+import { useMoves } from "./deliberate.ts";
+import { describeQuestion, nameAsker } from "./describe-question.ts";
+import { findMissingKey } from "./find-missing-key.ts";
+import { KeyAnswer } from "./key-answer.tsx";
+import { PlanSteps } from "./plan-steps.tsx";
+import { showHidden } from "./show-hidden.ts";
+import { TextAnswer } from "./text-answer.tsx";
+
+const ONE_DAY_MS = 86_400_000;
+
+/** One question to the user, wherever it is asked: who asks, what exactly would happen, and the answer. */
+export function QuestionCard({ question }: { readonly question: HITLRequest }) {
+  const id = useId();
+  useMoves();
+  const { data: agents } = useAgents();
+  const { requestedBy, createdAt, expiresAt, planPreviewData } = question;
+  const { title, explanation, facts, consequence, isGrave } = describeQuestion(question);
+  const isShort = expiresAt !== undefined && expiresAt - createdAt < ONE_DAY_MS;
+  return (
+    <article
+      aria-labelledby={id}
+      className="rounded-xl border border-border-default bg-surface-0 p-4 shadow-raised dark:bg-surface-1"
+    >
+      <header className="flex flex-wrap justify-between gap-x-4 text-text-tertiary">
+        <span>
+          <span className="font-medium text-text-secondary">{nameAsker(requestedBy, agents)}</span> asks
+        </span>
+        <span>
+          <Moment at={createdAt} />
+          {isShort && `, waits until ${formatClock(expiresAt)}`}
+        </span>
+      </header>
+      <h3 id={id} dir="auto" className="mt-2 text-base font-semibold break-words">
+        {showHidden(title)}
+      </h3>
+      {explanation && (
+        <p dir="auto" className="mt-0.5 break-words text-text-secondary">
+          {showHidden(explanation)}
+        </p>
+      )}
+      {facts.length > 0 && (
+        <dl className="mt-3 grid max-h-80 grid-cols-[minmax(0,auto)_minmax(0,1fr)] gap-x-4 gap-y-1.5 overflow-y-auto rounded-lg bg-surface-1 px-3 py-2.5 dark:bg-surface-2">
+          {facts.map(({ label, value }) => (
+            <div key={label} className="contents">
+              <dt className="text-text-tertiary">{showHidden(label)}</dt>
+              <dd dir="auto" className="break-words whitespace-pre-wrap">
+                {showHidden(value)}
+              </dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {planPreviewData && <PlanSteps steps={planPreviewData.plan.steps} />}
+      {consequence && (
+        <p className={cx("mt-3", isGrave ? "font-medium text-error-foreground" : "text-text-tertiary")}>
+          {consequence}
+        </p>
+      )}
+      <AnswerArea question={question} />
+    </article>
+  );
+}
+
+function AnswerArea({ question }: { readonly question: HITLRequest }) {
+  if (findMissingKey(question)) return <KeyAnswer question={question} />;
+  if (question.type === "input") return <TextAnswer question={question} />;
+  if (question.type === "selection") return <ChoiceAnswer question={question} />;
+  return <Approval question={question} />;
+}

@@ -1,0 +1,22 @@
+import { MessageCircleQuestion } from "lucide-react";
+import { countOf } from "../formats/numbers.ts";
+import { hrefTo } from "../routing/route.ts";
+import { useQuestions } from "./use-questions.ts";
+
+/** Says from everywhere that somebody waits for the user. */
+export function QuestionIndicator() {
+  const { total = 0 } = useQuestions().data ?? {};
+  return (
+    <div role="status" className="shrink-0">
+      {total > 0 && (
+        <a
+          href={hrefTo("/activity", { show: "questions" })}
+          className="flex h-5 animate-appear items-center gap-1.5 rounded-full bg-accent-primary px-2 font-medium text-text-inverse hover:brightness-110"
+        >
+          <MessageCircleQuestion aria-hidden className="size-3.5 shrink-0" />
+          {countOf(total, "question")}
+        </a>
+      )}
+    </div>
+  );
+}

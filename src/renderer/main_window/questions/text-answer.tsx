@@ -1,0 +1,28 @@
+import { useState } from "react";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { TextField } from "../primitives/field.tsx";
+import { AnswerForm } from "./answer-form.tsx";
+
+/** Takes a line of text. */
+export function TextAnswer({ question }: { readonly question: HITLRequest }) {
+  const { label, placeholder, inputType, required } = question.inputData ?? {};
+  const isSecret = inputType === "password";
+  const [text, setText] = useState("");
+  return (
+    <AnswerForm
+      question={question}
+      acceptLabel="Send"
+      isReady={required === false || text.trim() !== ""}
+      accept={async () => ({ data: { inputValue: isSecret ? text : text.trim() } })}
+    >
+      <TextField
+        label={typeof label === "string" && label ? label : "Your answer"}
+        placeholder={typeof placeholder === "string" ? placeholder : undefined}
+        type={isSecret ? "password" : "text"}
+        autoComplete="off"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+    </AnswerForm>
+  );
+}
