@@ -104,6 +104,10 @@ describe("tools for a model", () => {
     const registry = registryOf(
       { id: "note.read", vaultScoped: true, inputSchema: z.object({ vaultId, id: z.number() }) },
       { id: "note.refined", vaultScoped: true, inputSchema: z.object({ vaultId }).refine(() => true) },
+      {
+        ...{ id: "note.prepared", vaultScoped: true },
+        inputSchema: z.lazy(() => z.preprocess((input) => input, z.object({ vaultId, text: z.string() }))),
+      },
       { id: "note.hidden", agentExposable: false },
       { id: "note.outside", surfaces: ["cli"] },
       { id: `note.${"a".repeat(64)}` },
@@ -126,10 +130,11 @@ describe("tools for a model", () => {
     ]);
     expect(Object.fromEntries(schemas)).toMatchObject({
       note_read: { type: "object", properties: { id: { type: "number" } }, required: ["id"] },
+      note_prepared: { type: "object", properties: { text: { type: "string" } }, required: ["text"] },
       note_anything: { type: "object", properties: {} },
       note_either: { type: "object", properties: { id: { type: "number" } }, required: ["kind"] },
     });
-    expect(Object.keys(tools)).toEqual(["note_read", "note_anything", "note_either"]);
+    expect(Object.keys(tools)).toEqual(["note_read", "note_prepared", "note_anything", "note_either"]);
   });
 
   const fail = () => Promise.reject(new Error("The disk is full"));
