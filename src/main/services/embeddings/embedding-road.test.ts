@@ -278,15 +278,16 @@ it("doesn't wait for the key of a service that the user has given up", async () 
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 
-it("embeds with a model on this computer", async () => {
+it("embeds with a model on this computer, as soon as its file is there", async () => {
   await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
   const modelPath = join(vault.folder, "tiny.gguf");
-  writeEmbeddingModel(modelPath);
   const flags = { ...ON, "local-embedding-enabled": true };
   await vault.choose(flags, { ...OPENAI, "local-embedding-model-path": modelPath });
   await vault.application.start();
   await vault.importNotes(NOTES);
+  await eventually(async () => expect((await vault.readCoverage()).trouble).toBe("model-unusable"));
+  writeEmbeddingModel(modelPath);
   await vault.waitForJobs("completed");
   expect(await vault.readVectors()).toMatchObject({
     blocks: vault.blocks(),

@@ -22,7 +22,7 @@ it.each([
     choice: { find: vi.fn() },
     vectors: { deleteMissing: async () => {}, findModelKey: vi.fn() },
     jobs: { create: vi.fn(), mayEmbed: vi.fn() },
-    requestSwitch: vi.fn(),
+    catchUp: vi.fn(),
   });
   await expect(operation.shouldRun(event)).resolves.toEqual(reason ? { ok: false, reason } : { ok: true });
 });

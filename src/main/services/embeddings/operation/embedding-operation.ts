@@ -18,8 +18,8 @@ export interface EmbeddingOperationParts {
   readonly choice: Pick<EmbeddingModelChoice, "find">;
   readonly vectors: Pick<VaultVectors, "deleteMissing" | "findModelKey">;
   readonly jobs: Pick<EmbeddingJobs, "create" | "mayEmbed">;
-  /** Gives the vault to the chosen model. */
-  readonly requestSwitch: () => void;
+  /** Has all of the vault embedded with the chosen model, as soon as nothing is in the way. */
+  readonly catchUp: () => void;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.augmentation.embedding-operation");
@@ -58,13 +58,13 @@ export class EmbeddingOperation implements AugmentationOperation {
   }
 
   async #createJob(event: ImportOperationCompleted): Promise<OperationRunResult> {
-    const { choice, vectors, jobs, requestSwitch } = this.#parts;
+    const { choice, vectors, jobs, catchUp } = this.#parts;
     const { vaultId, importId, datastoreId: datastoreGuid, tempDbPath, reaugment, isUpdate } = event;
     try {
       const chosen = await choice.find();
       const modelKey = await vectors.findModelKey(vaultId);
       if (chosen && modelKey && modelKey !== chosen.modelKey) {
-        requestSwitch();
+        catchUp();
         return { status: "skipped", reason: "switch-in-progress" };
       }
       const model = chosen && (await jobs.mayEmbed(chosen, vaultId, datastoreGuid)) ? chosen : undefined;
@@ -77,6 +77,7 @@ export class EmbeddingOperation implements AugmentationOperation {
       });
       return jobId ? { status: "completed", jobId } : { status: "failed", reason: "no-job-created" };
     } catch (cause) {
+      catchUp();
       return { status: "failed", reason: "preflight-failed", cause };
     }
   }

@@ -82,9 +82,9 @@ export async function loadEmbeddingOperation(
   });
   embedder.begin();
 
-  const requestSwitch = () => embedder.begin();
+  const catchUp = () => embedder.catchUp();
   return {
-    operation: new EmbeddingOperation({ host, flags, choice, vectors, jobs, requestSwitch }),
+    operation: new EmbeddingOperation({ host, flags, choice, vectors, jobs, catchUp }),
     runner: new EmbeddingRunner({
       ...{ workerPool, secrets, trouble: embeddingTrouble },
       isWanted: (modelKey) => choice.isWanted(modelKey),

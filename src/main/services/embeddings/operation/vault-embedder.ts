@@ -85,9 +85,14 @@ export class VaultEmbedder {
 
   /** To be called when the user has changed something, or has opened a vault. */
   begin(): void {
+    this.#parts.trouble.forget();
+    this.catchUp();
+  }
+
+  /** To be called when an import could not be embedded. */
+  catchUp(): void {
     this.#attempted.clear();
     this.#failureCount = 0;
-    this.#parts.trouble.forget();
     this.#wakeIn(SETTLE_MS);
   }
 
@@ -275,6 +280,7 @@ export class VaultEmbedder {
       excludedGuids: [...this.#attempted, ...(await this.#parts.leftOut.list())],
     });
     if (!next) return;
+    if (!isCloudModel(model)) await this.#checkUsable(model);
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
     const source = { datastoreGuid, wholeDatastore };
     const jobId = await this.#parts.jobs.create({ vaultId, model, isWhole: true, source });
