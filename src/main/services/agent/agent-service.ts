@@ -1,5 +1,6 @@
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
+import type { HITLManager } from "./approvals/hitl-manager.ts";
 import type { ThreadMetadataSource } from "./thread-scope-lock.ts";
 
 interface ProviderManagerOwner {
@@ -17,6 +18,10 @@ export interface AgentService extends ProviderManagerOwner {
   refreshProviders?(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
   /** Has the assistant's models found, unless that is done, and announces them. Never fails. */
   wakeProviders?(): Promise<void>;
+  /** Puts questions to the user. */
+  getHITLManager?(): Promise<HITLManager>;
+  /** Takes the answer that the user gives through a chat bot. */
+  respondToConnectionHITL?(requestId: string, accepted: boolean): Promise<void>;
   /** Releases the assistant's databases. */
   cleanup(): Promise<void>;
 }

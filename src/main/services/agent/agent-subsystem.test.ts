@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -8,9 +8,10 @@ import { tempInfrastructure } from "../../database/testing/temp-infrastructure.t
 import { userContext } from "../../database/testing/test-contexts.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
+import { testAction } from "../action-registry/testing/test-action.ts";
 import { AgentSubSystem } from "./agent-subsystem.ts";
 
-it("offers the actions of vaults until it ends", async () => {
+it("offers the actions of vaults, and asks the user where it must, until it ends", async () => {
   providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
   const registry = new ActionRegistry();
   DIContainer.getInstance().bind(ServiceTokens.ActionRegistry, registry, { type: "singleton" });
@@ -36,6 +37,18 @@ it("offers the actions of vaults until it ends", async () => {
     ...["vault.cite", "vault.reparseBlocks", "vault.revertReparse"],
   ]);
   expect(ids).toEqual(expect.arrayContaining(["navigation.blockDetails", "block.hydrate.content"]));
+
+  registry.register(testAction({ id: "note.delete", sideEffectClass: "destructive" }));
+  const deletion = registry.invoke("note.delete", {}, userContext(), { surface: "in-app" });
+  const manager = await agents.getHITLManager();
+  const [question] = await vi.waitUntil(async () => {
+    const pending = await manager.getPendingRequestsForActor("user-1");
+    return pending.length > 0 && pending;
+  });
+  await agents.respondToConnectionHITL(question!.id, true);
+  expect(await deletion).toMatchObject({ success: true });
+  registry.deregister("note.delete");
+
   await agents.shutdown();
   expect(registry.discover()).toEqual([]);
 });

@@ -20,8 +20,8 @@ import type { AgentService } from "./agent-service.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import { answerAgentRequests } from "./agents/answer-agent-requests.ts";
 import { answerApprovalRequests } from "./approvals/answer-approval-requests.ts";
+import { ApprovalService } from "./approvals/approval-service.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
-import { type Approvals, startApprovals } from "./approvals/start-approvals.ts";
 import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
@@ -40,13 +40,17 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       (await import("./agents/create-agent-registry.ts")).createAgentRegistry(this.eventBus),
     announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
   });
-
-  #approvals: Approvals | undefined;
+  readonly #approvals: ApprovalService;
 
   constructor(eventBus: CentralEventBus, parts: AgentParts) {
     super(eventBus, { subsystemName: "agent-subsystem", channelConfig: agentChannelConfig });
     this.#parts = parts;
     this.#threads = new VaultQueryThreads(parts.dbInfra);
+    this.#approvals = new ApprovalService({
+      ...parts,
+      eventBus,
+      refreshAgent: (id) => this.#refreshAgent(id),
+    });
   }
 
   override async initialize(): Promise<void> {
@@ -66,7 +70,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     ]);
     this.#followProviders();
     this.#offerAgents();
-    await this.#startApprovals();
+    answerApprovalRequests(this, this.#approvals);
+    findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(this.#approvals);
   }
 
   /** Ready to use, although its providers may not be set up yet. */
@@ -86,38 +91,25 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.#providers.wakeProviders();
   }
 
-  getHITLManager(): HITLManager | undefined {
-    return this.#approvals?.manager;
+  async getHITLManager(): Promise<HITLManager> {
+    return (await this.#approvals.open()).manager;
   }
 
-  getJobStore(): SQLiteJobStore | undefined {
-    return this.#approvals?.jobStore;
+  async getJobStore(): Promise<SQLiteJobStore> {
+    return (await this.#approvals.open()).jobStore;
   }
 
+  /** Takes the answer that the user gives through a chat bot. */
   async respondToConnectionHITL(requestId: string, accepted: boolean): Promise<void> {
-    if (!this.#approvals) throw new Error("Approvals are not available");
-    await this.#approvals.desk.respondToConnectionHITL(requestId, accepted);
+    const { desk } = await this.#approvals.open();
+    await desk.respondToConnectionHITL(requestId, accepted);
   }
 
   override async cleanup(): Promise<void> {
-    await this.#approvals?.stop();
-    this.#approvals = undefined;
+    findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(undefined);
+    await this.#approvals.close();
     await this.#threads.shutdown();
     await super.cleanup();
-  }
-
-  // Without them, what needs an approval is refused. Everything else goes on.
-  async #startApprovals(): Promise<void> {
-    try {
-      this.#approvals = await startApprovals({
-        ...this.#parts,
-        eventBus: this.eventBus,
-        refreshAgent: (id) => this.#refreshAgent(id),
-      });
-      answerApprovalRequests(this, this.#approvals);
-    } catch (error) {
-      this.logger.error("Nobody can be asked for an approval", { error });
-    }
   }
 
   #offerAgents(): void {

@@ -1,16 +1,17 @@
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AgentSubSystem } from "../agent-subsystem.ts";
-import type { Approvals } from "./start-approvals.ts";
+import type { ApprovalService } from "./approval-service.ts";
 
 /** Lets the window show what waits for the user, and send the answers. */
 export function answerApprovalRequests(
   agents: Pick<AgentSubSystem, "onIpcEvent">,
-  { desk, standing }: Approvals,
+  approvals: ApprovalService,
 ): void {
-  agents.onIpcEvent(AgentIpcChannel.HITL_GET_PENDING, ({ limit }) => desk.listPending(limit));
-  agents.onIpcEvent(AgentIpcChannel.HITL_RESPOND, (answer) => desk.respond(answer));
-  agents.onIpcEvent(AgentIpcChannel.HITL_CANCEL, (request) => desk.withdraw(request));
-  agents.onIpcEvent(AgentIpcChannel.TAKE_BACK_STANDING_APPROVAL, ({ agentId, actionId }) =>
-    standing.takeBack(agentId, actionId),
+  const { HITL_GET_PENDING, HITL_RESPOND, HITL_CANCEL, TAKE_BACK_STANDING_APPROVAL } = AgentIpcChannel;
+  agents.onIpcEvent(HITL_GET_PENDING, async ({ limit }) => (await approvals.open()).desk.listPending(limit));
+  agents.onIpcEvent(HITL_RESPOND, async (answer) => (await approvals.open()).desk.respond(answer));
+  agents.onIpcEvent(HITL_CANCEL, async (request) => (await approvals.open()).desk.withdraw(request));
+  agents.onIpcEvent(TAKE_BACK_STANDING_APPROVAL, async ({ agentId, actionId }) =>
+    (await approvals.open()).standing.takeBack(agentId, actionId),
   );
 }

@@ -1,0 +1,40 @@
+import type {
+  HITLAdapter,
+  HITLApprovalRequest,
+  HITLApprovalResponse,
+} from "../../action-registry/hitl-adapter.ts";
+import type { ApprovalParts, Approvals } from "./start-approvals.ts";
+
+/** Opens what is needed to ask people when somebody first asks or answers: many starts of the application do neither. */
+export class ApprovalService implements HITLAdapter {
+  readonly #parts: ApprovalParts;
+  #opened: Promise<Approvals> | undefined;
+
+  constructor(parts: ApprovalParts) {
+    this.#parts = parts;
+  }
+
+  open(): Promise<Approvals> {
+    this.#opened ??= this.#start().catch((error: unknown) => {
+      this.#opened = undefined;
+      throw error;
+    });
+    return this.#opened;
+  }
+
+  async requestApproval(request: HITLApprovalRequest): Promise<HITLApprovalResponse> {
+    const { adapter } = await this.open();
+    return adapter.requestApproval(request);
+  }
+
+  async close(): Promise<void> {
+    const opened = await this.#opened?.catch(() => undefined);
+    this.#opened = undefined;
+    await opened?.stop();
+  }
+
+  async #start(): Promise<Approvals> {
+    const { startApprovals } = await import("./start-approvals.ts");
+    return startApprovals(this.#parts);
+  }
+}
