@@ -87,7 +87,7 @@ export class VaultSearchService {
       if (!answer) continue;
       page.add(vaultId, answer);
       const nextVaultId = vaultIds[index + 1];
-      if (answer.hasMore) return page.finish(`${vaultId}:${offset + answer.found.length}`);
+      if (answer.hasMore) return page.finish(`${vaultId}:${offset + remaining}`);
       if (page.results.length >= limit) return page.finish(nextVaultId && `${nextVaultId}:0`);
     }
     return page.finish();

@@ -40,7 +40,9 @@ export const LexicalSearchInputSchema = z.object({
   query: z
     .string()
     .max(MAX_QUERY_LENGTH)
-    .describe('Words that all have to be there, "phrases", beginnings* and AND, OR, NOT between them'),
+    .describe(
+      'Words that all have to be there, "phrases", beginnings* and AND, OR, NOT between them. To look for one of these three itself, quote it: do "not" disturb',
+    ),
   limit: z.int().min(0).max(100).default(20).describe("Hits per page"),
   cursor: z.string().optional().describe("summary.nextCursor of an earlier answer, to go on from there"),
   scope: z
