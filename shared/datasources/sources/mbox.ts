@@ -1,6 +1,6 @@
-import type { KnownDatasource } from "../datasource-descriptor.ts";
+import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
-export const MBOX: KnownDatasource = {
+export const MBOX: ImportableDatasource = {
   id: "mbox",
   name: "Mail archive",
   icon: "mail",
@@ -8,4 +8,28 @@ export const MBOX: KnownDatasource = {
   aliases: ["mbox-email"],
   // The bodies of its messages are turned into markdown.
   textFormat: "markdown",
+  importer: {
+    name: "Mbox",
+    supportedTypes: ["mbox"],
+    supportsDirectory: "both",
+    supportsMultipleFiles: false,
+    guide: {
+      brings: "Your mails with their senders, recipients, dates and attachments",
+      steps: [
+        "From Gmail: order an export of your mails at takeout.google.com, and unpack it.",
+        "From Apple Mail: select a mailbox, then choose Export Mailbox in the menu Mailbox.",
+        "From other programs: export as mbox. Thunderbird has such files in its profile; give a copy the ending .mbox.",
+        "Choose the file, or the folder that it is in.",
+      ],
+      mainFile: { name: "mbox file", pattern: /^mbox$|\.mbox$/i, holds: "Messages" },
+    },
+    manifest: {
+      version: "4.0.0",
+      capabilities: ["emails", "resources", "source-archive"],
+      metadataDomainType: "email",
+      metadataSchemaVersion: "1.0.0",
+      schemaCompatibility: [">=1.0.0 <2.0.0"],
+      archivePolicy: "full",
+    },
+  },
 };

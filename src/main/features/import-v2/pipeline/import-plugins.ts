@@ -20,4 +20,5 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   otter: async () => new (await import("../plugins/otter/otter-plugin-v2.ts")).OtterPluginV2(),
   "otter-docx": async () =>
     new (await import("../plugins/otter-docx/otter-docx-plugin-v2.ts")).OtterDocxPluginV2(),
+  mbox: async () => new (await import("../plugins/mail/mbox/mbox-plugin-v2.ts")).MboxPluginV2(),
 };

@@ -15,9 +15,11 @@ export async function createPluginContext(folder: string) {
   const warnings: PluginWarning[] = [];
   const unread: UnreadReport[] = [];
   const log = (message: string) => logs.push(message);
+  const tempDir = tempFolder();
   const executionContext = {
-    ...{ userId: "ann", vaultId: "vault", vaultPath: "", dbPath: "", tempDir: tempFolder() },
-    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
+    ...{ userId: "ann", vaultId: "vault", vaultPath: "", dbPath: "", tempDir },
+    ...{ readablePaths: [folder, tempDir], writablePaths: [tempDir] },
+    ...{ importSourcePath: "", externalResourcesPath: "" },
   };
   const context: PluginContext = {
     fsApi: new WorkerFsApi({ executionContext }),

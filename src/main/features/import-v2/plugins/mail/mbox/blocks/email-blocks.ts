@@ -1,0 +1,65 @@
+import type { BlockMetadata } from "../../../../framework/block-metadata.ts";
+import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
+import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
+import { buildEnvelopeMetadata } from "../../build-envelope-metadata.ts";
+import { splitContentIntoParagraphs } from "../../split-content-into-paragraphs.ts";
+import type { EmailBody } from "./body-converter.ts";
+import { dateOf, extractEmailEntity } from "./email-entity.ts";
+import { type SourceArchiveRef, toEmailProvenance } from "./email-provenance.ts";
+import type { ThreadedEmail } from "./threaded-email.ts";
+
+const DATASOURCE = "mbox";
+
+export const envelopeUidOf = ({ id }: Pick<ThreadedEmail, "id">): string => `${id}:envelope`;
+
+/** The mail, its envelope, and the paragraphs of its body below that. */
+export function buildEmailBlocks(
+  email: ThreadedEmail,
+  body: EmailBody,
+  archive: SourceArchiveRef,
+): PluginBlockOutput[] {
+  const time = dateOf(email);
+  const common = { ctime: time, mtime: time, is_boundary: false, is_entry: false } as const;
+  const title = email.subject || "(no subject)";
+  const envelope = envelopeUidOf(email);
+  const described = extractEmailEntity(email);
+  const bodyFormat = email.htmlContent ? "html" : "text";
+  const paragraphs = splitContentIntoParagraphs(body.text);
+  return [
+    {
+      ...{ ...common, source_uid: email.id, content: title, container: null, sequence: email.threadSequence },
+      ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+      metadata: {
+        ...described,
+        original: toEmailProvenance(email, archive),
+        processed_data: {
+          blockType: "email",
+          hasAttachments: email.hasAttachments,
+          attachmentCount: email.attachments.length,
+        },
+        display_metadata: { shouldDisplay: true, blockType: "email", hasThread: true, bodyFormat },
+      },
+    },
+    {
+      ...{ ...common, source_uid: envelope, content: title, container: email.id, sequence: 0 },
+      structure_type: "sequence",
+      metadata: {
+        shape: DocumentShapes.item.emailEnvelope(),
+        processed_data: { blockType: "email-envelope", datasource: DATASOURCE },
+        envelope: buildEnvelopeMetadata(described.entity.properties, bodyFormat),
+      },
+    },
+    ...paragraphs.map((content, index) => ({
+      ...{ ...common, source_uid: `${email.id}:p:${index}`, content, container: envelope, sequence: index },
+      ...{ structure_type: "sequence" as const, metadata: describeParagraph(body) },
+    })),
+  ];
+}
+
+const describeParagraph = ({ isMarkdown }: EmailBody): BlockMetadata => ({
+  shape: DocumentShapes.item.paragraph(),
+  processed_data: {
+    ...{ blockType: "email-body", datasource: DATASOURCE },
+    ...(!isMarkdown && { contentType: "raw" }),
+  },
+});

@@ -1,0 +1,205 @@
+import { cpSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
+import { createTestVault, importInThread } from "../../../pipeline/testing/import-worker-run.ts";
+import { MboxPluginV2 } from "./mbox-plugin-v2.ts";
+
+const DATE = "Mon Jan 01 10:00:00 2018";
+const TIME = Date.UTC(2018, 0, 1, 10);
+
+const mail = (headers: string, body = "Text", date = DATE) =>
+  `From ann@x.org ${date}\n${headers}\n\n${body}\n\n`;
+
+const attachment = (name: string, content: string, type = "application/octet-stream") =>
+  `--b\nContent-Type: ${type}; name="${name}"\nContent-Disposition: attachment\n\n${content}`;
+
+const WITH_ATTACHMENTS = mail(
+  'Message-ID: <files@x.org>\nSubject: Files\nFrom: "Lee, Ann" <ann@x.org>\nTo: Bob <bob@x.org>\n' +
+    'Content-Type: multipart/mixed; boundary="b"',
+  [
+    "--b\nContent-Type: text/html\n\n<p>Hello <b>Bob</b>,</p><p>look</p>",
+    attachment(`a/b:${"long".repeat(80)}.txt`, "first", "text/plain"),
+    attachment("a.txt", "first", "text/plain"),
+    "--b\nContent-Type: application/pdf\n\n%PDF-1.4",
+    "--b--",
+  ].join("\n"),
+);
+
+async function importArchive(archive: string | Buffer, name = "mails.mbox") {
+  const folder = tempFolder();
+  writeFileSync(join(folder, name), archive);
+  const run = await createPluginContext(folder);
+  return { ...run, ...(await runPlugin(new MboxPluginV2(), join(folder, name), run.context)) };
+}
+
+const bodyOf = ({ blocks }: Awaited<ReturnType<typeof importArchive>>) =>
+  blocks.filter(({ metadata }) => metadata.processed_data.blockType === "email-body");
+
+it("makes a tree of each mail, with its attachments", async () => {
+  const { blocks, find, result, warnings } = await importArchive(WITH_ATTACHMENTS);
+  const id = `files@x.org-${TIME}`;
+  const [first, second, pdf] = blocks.slice(-3).map(({ metadata }) => metadata.original.sha256.slice(0, 12));
+  expect(second).toBe(first);
+  expect(blocks.map((block) => [block.source_uid, block.container, block.sequence])).toEqual([
+    [id, null, 0],
+    [`${id}:envelope`, id, 0],
+    [`${id}:p:0`, `${id}:envelope`, 0],
+    [`${id}:p:1`, `${id}:envelope`, 1],
+    [`${id}:envelope:attachment:0:${first}`, `${id}:envelope`, 2],
+    [`${id}:envelope:attachment:1:${first}`, `${id}:envelope`, 3],
+    [`${id}:envelope:attachment:2:${pdf}`, `${id}:envelope`, 4],
+  ]);
+  expect(find(id)).toMatchObject({
+    ...{ content: "Files", ctime: TIME, mtime: TIME, is_entry: 1, structure_type: "tree" },
+    metadata: {
+      entity: {
+        ...{ type: "Email", subtype: "received" },
+        properties: {
+          ...{ from: "ann@x.org", from_name: "Lee, Ann", to: ["bob@x.org"], subject: "Files" },
+          ...{ message_id: "files@x.org", thread_id: "thread_files@x.org", has_attachments: true },
+        },
+      },
+      shape: ["document", "entry", "email", "received"],
+      original: { sourceOffset: 0, sourceArchiveRef: { archiveType: "file", fileName: "mails.mbox" } },
+      display_metadata: { bodyFormat: "html" },
+    },
+  });
+  expect(find(`${id}:p:0`)!.content).toBe("Hello **Bob**,");
+  expect(blocks.at(-1)).toMatchObject({
+    content: "attachment-3.pdf",
+    metadata: {
+      shape: ["document", "item", "embed", "pdf"],
+      component_entities: [{ component_id: "comp_pdf_002", entity_type: "Pdf" }],
+    },
+  });
+  expect(result.resources?.count).toBe(3);
+  expect(result.metadata).toMatchObject({
+    ...{ blockCount: 7, emailsProcessed: 1, attachmentsCopied: 3, errorsEncountered: 0 },
+    sourceAnalysis: { totalEmails: 1, mimeAttachments: { totalAttachmentCount: 3 } },
+  });
+  expect(warnings).toEqual([]);
+});
+
+describe("the text of a mail", () => {
+  it("stays as it was typed", async () => {
+    const text = "See <https://x.org> or <bob@x.org>:\n  a<b  and *this*\n\n--\n> From there";
+    const paragraphs = bodyOf(await importArchive(mail("Subject: Plain", text)));
+    expect(paragraphs.map(({ content }) => content).join("\n\n")).toBe(text);
+    expect(paragraphs[0]!.metadata.processed_data.contentType).toBe("raw");
+  });
+
+  it.each([
+    ["utf-8", "8bit", Buffer.from("Grüße")],
+    ["iso-8859-1", "quoted-printable", Buffer.from("Gr=FC=DFe")],
+    ["windows-1252", "base64", Buffer.from(Buffer.from("Grüße", "latin1").toString("base64"))],
+    ["iso-2022-jp", "7bit", Buffer.from('\x1B$B$"\x1B(B'), "あ"],
+    ["koi8-r", "8bit", Buffer.from([0xf0, 0xd2]), "Пр"],
+  ])("is read in %s, %s", async (charset, encoding, bytes, expected = "Grüße") => {
+    const header = `Content-Type: text/plain; charset=${charset}\nContent-Transfer-Encoding: ${encoding}`;
+    const [before, after] = mail(header, "|").split("|");
+    const archive = Buffer.concat([Buffer.from(before!), bytes, Buffer.from(after!)]);
+    expect(bodyOf(await importArchive(archive))[0]!.content).toBe(expected);
+  });
+});
+
+it("reads headers that hold more than they may", async () => {
+  const utf8 = mail("Message-ID: <1>\nSubject: voilà =?utf-8?Q?=E2=82=AC?=");
+  const latin = Buffer.from(mail("Message-ID: <2>\nSubject: voilà"), "latin1");
+  const { blocks } = await importArchive(Buffer.concat([Buffer.from(utf8), latin]));
+  const subjects = blocks.filter(({ container }) => container === null).map(({ content }) => content);
+  expect(subjects).toEqual(["voilà €", "voilà"]);
+});
+
+it("tells mails without an id apart, but not copies of one", async () => {
+  const archive = [
+    mail("Subject: One\nStatus: RO"),
+    mail("Subject: One"),
+    mail("Subject: Two"),
+    mail("Subject: Three", "", "never"),
+  ];
+  const { blocks } = await importArchive(archive.join(""));
+  const roots = blocks.filter(({ container }) => container === null);
+  expect(roots.map(({ source_uid, ctime }) => [source_uid, ctime])).toEqual([
+    ["-0", 0],
+    [`-${TIME}`, TIME],
+    [`-${TIME}`, TIME],
+    [expect.stringMatching(new RegExp(`^-${TIME}-[0-9a-f]{12}$`)), TIME],
+  ]);
+  expect(roots[0]!.metadata.entity.properties.date).toBe("1970-01-01T00:00:00.000Z");
+});
+
+it("puts the mails of a thread into the order in which they came", async () => {
+  const archive = [3, 1, 2].map((day) =>
+    mail(`Message-ID: <${day}>\nX-GM-THRID: 7`, "", `Mon Jan 0${day} 10:00:00 2018`),
+  );
+  const { blocks } = await importArchive(archive.join(""));
+  const roots = blocks.filter(({ container }) => container === null);
+  expect(roots.map(({ source_uid, sequence }) => [source_uid[0], sequence])).toEqual([
+    ["1", 0],
+    ["2", 1],
+    ["3", 2],
+  ]);
+});
+
+it("keeps the header of a damaged message, and says which it was", async () => {
+  const parts = "--b\n\n".repeat(10_001);
+  const damaged = mail('Subject: Broken\nContent-Type: multipart/mixed; boundary="b"', parts);
+  const { blocks, warnings, result } = await importArchive(
+    mail("Subject: Sound") + damaged + mail("Subject: Last"),
+  );
+  expect(blocks.filter(({ container }) => container === null).map(({ content }) => content)).toEqual(
+    expect.arrayContaining(["Sound", "Broken", "Last"]),
+  );
+  expect(warnings.map(({ message }) => message)).toEqual([
+    "Message 2, “Broken”, is damaged: only its header could be read",
+  ]);
+  expect(result.metadata).toMatchObject({
+    conversionStats: { mimeParseFailures: 1 },
+    sourceAnalysis: { totalEmails: 3, dataQuality: { parseErrorCount: 1 } },
+  });
+});
+
+it.each([
+  ["", "File is empty"],
+  ["From the start, all went well.", "Ambiguous format"],
+  ["Dear diary", "No mbox format indicators found"],
+])("refuses a file that holds %j", async (text, reason) => {
+  await expect(importArchive(text)).rejects.toThrow(`Invalid mbox source: ${reason}`);
+});
+
+it("takes the folder that a mail program has exported", async () => {
+  const folder = join(tempFolder(), "Inbox.mbox");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "mbox"), mail("Subject: One"));
+  writeFileSync(join(folder, "table_of_contents"), "");
+  const { context } = await createPluginContext(folder);
+  const { blocks, result } = await runPlugin(new MboxPluginV2(), folder, context);
+  expect(blocks[0]!.metadata.original).toMatchObject({
+    sourceOffset: null,
+    sourceByteRange: { status: "ineligible-apple-mail-directory", globalOrdinal: 0 },
+    sourceArchiveRef: { archiveType: "directory", directoryName: "Inbox.mbox" },
+  });
+  expect(result.sourceArchive).toMatchObject({ type: "directory", dirName: "Inbox.mbox", required: true });
+});
+
+it("changes only what changed in the archive, wherever it lies", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "mails.mbox");
+  const undated = mail("Subject: Undated", "Text", "");
+  writeFileSync(path, WITH_ATTACHMENTS + undated);
+  const first = await importInThread(vault, "mbox", path);
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 10 });
+
+  const copy = join(vault.folder, "copy", "mails.mbox");
+  cpSync(path, copy);
+  const second = await importInThread(vault, "mbox", copy, first.datastoreGuid);
+  expect(second.statistics.activity).toMatchObject({
+    ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 10 },
+  });
+
+  writeFileSync(path, WITH_ATTACHMENTS + undated + mail("Message-ID: <new>"));
+  const third = await importInThread(vault, "mbox", path, first.datastoreGuid);
+  expect(third.statistics.activity).toMatchObject({ blocksAdded: 3, blocksModified: 0, blocksDeleted: 0 });
+});

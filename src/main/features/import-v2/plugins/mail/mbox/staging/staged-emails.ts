@@ -1,0 +1,135 @@
+import type { TempDatabase } from "../../../../framework/temp-database.ts";
+import type { ThreadedEmail } from "../blocks/threaded-email.ts";
+import type { EmailMessage } from "../conversion/email-message.ts";
+import { threadIdOf } from "../thread-id-of.ts";
+
+export const STAGED_EMAIL_TABLE = "mbox_staged_emails";
+/** Also of mails that are read back at once. */
+export const STAGED_EMAIL_BATCH_SIZE = 250;
+
+export interface ThreadSummary {
+  readonly threadId: string;
+  readonly messageCount: number;
+}
+
+interface StagedEmailRow {
+  readonly id: number;
+  readonly unique_email_id: string;
+  readonly sort_timestamp: number;
+  readonly email_json: string;
+  readonly text_content: string | null;
+  readonly html_content: string | null;
+}
+
+interface PendingEmail {
+  readonly email: EmailMessage;
+  readonly contentHash: string;
+}
+
+const TABLES = [
+  `CREATE TABLE IF NOT EXISTS ${STAGED_EMAIL_TABLE} (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    thread_id TEXT NOT NULL,
+    unique_email_id TEXT NOT NULL,
+    sort_timestamp INTEGER NOT NULL,
+    date_value TEXT,
+    subject TEXT,
+    email_json TEXT NOT NULL,
+    text_content TEXT,
+    html_content TEXT
+  ) STRICT`,
+  `CREATE INDEX IF NOT EXISTS idx_mbox_staged_emails_thread_sort
+   ON ${STAGED_EMAIL_TABLE} (thread_id, sort_timestamp, id)`,
+  "CREATE TABLE IF NOT EXISTS mbox_email_names (name TEXT PRIMARY KEY, content_hash TEXT NOT NULL) WITHOUT ROWID",
+  `DELETE FROM ${STAGED_EMAIL_TABLE}`,
+  "DELETE FROM mbox_email_names",
+];
+
+/** Keeps the mails of an archive in the import's database until they are read back by their threads. */
+export class StagedEmails {
+  readonly #database: TempDatabase;
+  #pending: PendingEmail[] = [];
+
+  constructor(database: TempDatabase) {
+    this.#database = database;
+  }
+
+  async initializeStagedEmailTable(): Promise<void> {
+    await this.#database.batch(TABLES.map((sql) => ({ sql })));
+  }
+
+  add(email: EmailMessage, contentHash: string): void {
+    this.#pending.push({ email, contentHash });
+    if (this.#pending.length >= STAGED_EMAIL_BATCH_SIZE) this.flush();
+  }
+
+  flush(): void {
+    const pending = this.#pending;
+    this.#pending = [];
+    this.#database.transactionSync(() => {
+      for (const { email, contentHash } of pending) this.#insert(email, contentHash);
+    });
+  }
+
+  /** The thread whose first mail is the oldest comes first. */
+  listThreads(): ThreadSummary[] {
+    return this.#database.all<ThreadSummary>(`
+      SELECT thread_id AS threadId, COUNT(*) AS messageCount FROM ${STAGED_EMAIL_TABLE}
+      GROUP BY thread_id ORDER BY MIN(sort_timestamp), MIN(id)`);
+  }
+
+  *iterateThreadEmails(threadId: string, pageSize = STAGED_EMAIL_BATCH_SIZE): Generator<ThreadedEmail[]> {
+    let [timestamp, id, sequence] = [Number.MIN_SAFE_INTEGER, 0, 0];
+    while (true) {
+      const page = this.#database.all<StagedEmailRow>(
+        `SELECT id, unique_email_id, sort_timestamp, email_json, text_content, html_content
+         FROM ${STAGED_EMAIL_TABLE}
+         WHERE thread_id = ? AND (sort_timestamp, id) > (?, ?) ORDER BY sort_timestamp, id LIMIT ?`,
+        ...[threadId, timestamp, id, pageSize],
+      );
+      const firstSequence = sequence;
+      if (page.length > 0)
+        yield page.map((row, index) => toThreadedEmail(row, threadId, firstSequence + index));
+      const last = page.at(-1);
+      if (!last || page.length < pageSize) return;
+      [timestamp, id, sequence] = [last.sort_timestamp, last.id, sequence + page.length];
+    }
+  }
+
+  #insert(email: EmailMessage, contentHash: string): void {
+    const { rawContent: _, textContent, htmlContent, ...compact } = email;
+    this.#database.run(
+      `INSERT INTO ${STAGED_EMAIL_TABLE} (thread_id, unique_email_id, sort_timestamp, date_value, subject,
+         email_json, text_content, html_content)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      ...[threadIdOf(email), this.#generateUniqueEmailId(email, contentHash), parseSortTimestamp(email.date)],
+      ...[email.date, email.subject, JSON.stringify(compact), textContent, htmlContent],
+    );
+  }
+
+  /** Copies of a mail share a name. Others that would, as for want of a Message-ID, are told apart by their content. */
+  #generateUniqueEmailId({ id, date }: EmailMessage, contentHash: string): string {
+    const name = `${id}-${parseSortTimestamp(date)}`;
+    const { changes } = this.#database.run(
+      "INSERT OR IGNORE INTO mbox_email_names (name, content_hash) VALUES (?, ?)",
+      ...[name, contentHash],
+    );
+    if (changes > 0) return name;
+    const first = this.#database.get<{ content_hash: string }>(
+      "SELECT content_hash FROM mbox_email_names WHERE name = ?",
+      name,
+    );
+    return first?.content_hash === contentHash ? name : `${name}-${contentHash.slice(0, 12)}`;
+  }
+}
+
+/** Milliseconds since the epoch, which also stands for an unknown date. */
+export const parseSortTimestamp = (date: string | null): number => (date && Date.parse(date)) || 0;
+
+function toThreadedEmail(row: StagedEmailRow, threadId: string, threadSequence: number): ThreadedEmail {
+  return {
+    ...(JSON.parse(row.email_json) as EmailMessage),
+    ...{ textContent: row.text_content, htmlContent: row.html_content },
+    ...{ id: row.unique_email_id, threadId, threadSequence },
+  };
+}
