@@ -155,6 +155,14 @@ describe("A connection's agent", () => {
     expect(await storage.getAgent("connection:v1")).toMatchObject({ model: null, instructions: null });
   });
 
+  it("still inherits its instructions after a start, when it has a model of its own", async () => {
+    await storage.insertConnectionAgent({ id: "connection:v1", name: "Bot", vaultId: "v1" });
+    await storage.updateAgent("connection:v1", { model: "gpt-5.4" });
+    await registry.initialize();
+    const { config } = await registry.getOrCreateConnectionAgent({ vaultId: "v1" });
+    expect(config).toMatchObject({ model: "gpt-5.4", instructions: DEFAULT_SYSTEM_AGENT.instructions });
+  });
+
   it("keeps to the policies that were set last", async () => {
     const policies = () => registry.getConnectionActionPolicies("connection:v1");
     expect(await policies()).toBeNull();

@@ -32,7 +32,11 @@ const idsOf = (rows: readonly AgentRow[]) => rows.map(({ id }) => id);
 
 describe("The default agent", () => {
   it("is created once, and keeps what the user has chosen", async () => {
-    const created = await storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT);
+    const [created, again] = await Promise.all([
+      storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT),
+      storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT),
+    ]);
+    expect(again).toEqual(created);
     expect(created).toMatchObject({ tool_ids: null, workflow_ids: '["smart-sql-query-workflow-v2"]' });
     expect(await storage.toConfiguration(created)).toEqual(DEFAULT_SYSTEM_AGENT);
     await storage.updateAgent(created.id, { model: "claude-opus-4-6", instructions: "Answer in verse." });

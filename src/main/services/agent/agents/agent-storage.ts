@@ -203,7 +203,9 @@ export class AgentStorage {
     const stored = await this.getAgent(agentId);
     if (!stored) {
       this.#logger.info("Creating system default agent", { agentId });
-      return this.#insert(this.fromConfiguration(defaultConfig));
+      const row = this.fromConfiguration(defaultConfig);
+      // At the first start, several ask for it at once.
+      return this.#write((actors) => findAgent(actors, agentId) ?? insertAgent(actors, row));
     }
     const outdated = findOutdatedSettings(stored, defaultConfig);
     if (outdated.length === 0) return stored;
@@ -227,10 +229,7 @@ export class AgentStorage {
   }
 
   #insert(row: AgentRow): Promise<AgentRow> {
-    return this.#write((actors) => {
-      actors.run(actors.compose.insertInto("agents").values(toStoredColumns(row)));
-      return findAgent(actors, row.id)!;
-    });
+    return this.#write((actors) => insertAgent(actors, row));
   }
 
   #list(conditions: string, ...parameters: unknown[]): AgentRow[] {
@@ -251,6 +250,11 @@ export class AgentStorage {
 function findAgent(actors: QueryConnection, id: string): AgentRow | null {
   const stored = actors.get<StoredAgent>("SELECT * FROM agents WHERE id = ?", id);
   return stored ? toAgentRow(stored) : null;
+}
+
+function insertAgent(actors: QueryConnection, row: AgentRow): AgentRow {
+  actors.run(actors.compose.insertInto("agents").values(toStoredColumns(row)));
+  return findAgent(actors, row.id)!;
 }
 
 function createdNow(): Pick<AgentRow, "created_at" | "updated_at"> {

@@ -77,7 +77,7 @@ export interface RunCompletion {
   readonly hadModelErrorSteps?: boolean;
   readonly wallClock?: {
     readonly elapsedMs: number;
-    readonly softWallClockMs: number;
+    readonly softWallClockMs: number | null;
     readonly maxWallClockMs: number;
     readonly overSoftWallClock: boolean;
   };
