@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { appendFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
@@ -294,6 +294,14 @@ it("embeds with a model on this computer, as soon as its file is there", async (
     model: "local-llama:tiny.gguf",
   });
   expect(services.requests).toEqual([]);
+
+  // Another model, as far as anybody can tell.
+  const otherPath = join(vault.dataPath, "tiny.gguf");
+  writeEmbeddingModel(otherPath);
+  appendFileSync(otherPath, "more");
+  await vault.choose(flags, { "local-embedding-model-path": otherPath });
+  await vault.waitForJobs("completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 
 it("waits for the keyring, and goes on after the process was killed", async () => {

@@ -28,6 +28,7 @@ import {
 } from "./embedding-model-choice.ts";
 import type { TroubleMemory } from "./embedding-trouble.ts";
 import { findEmbeddedDatastores } from "./find-embedded-datastores.ts";
+import { KnownModelFiles } from "./known-model-files.ts";
 import type { LeftOutDatastores } from "./left-out-datastores.ts";
 import { findOwedDatastore } from "./read-datastore-coverage.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
@@ -70,6 +71,7 @@ export class VaultEmbedder {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.vault-embedder");
   /** Tried since the last change of the circumstances: what fails is not tried for ever. */
   readonly #attempted = new Set<string>();
+  readonly #modelFiles: KnownModelFiles;
   #running: Promise<void> = Promise.resolve();
   /** Vaults whose unfinished changes of the model are known by now. */
   readonly #reconciled = new Set<string>();
@@ -81,6 +83,7 @@ export class VaultEmbedder {
 
   constructor(parts: VaultEmbedderParts) {
     this.#parts = parts;
+    this.#modelFiles = new KnownModelFiles(parts);
   }
 
   /** To be called when the user has changed something, or has opened a vault. */
@@ -172,10 +175,14 @@ export class VaultEmbedder {
     const settingsStorage = getSettingsStorage();
     const userId = getUserId();
     if (!settingsStorage || !userId) return;
-    const fromModelKey = await vectors.findModelKey(vaultId);
+    let fromModelKey = await vectors.findModelKey(vaultId);
+    if (fromModelKey === modelKey && (await this.#modelFiles.isReplaced(vaultId, model))) {
+      fromModelKey = `${modelKey}:replaced`;
+    }
     if (fromModelKey === undefined || fromModelKey === modelKey) {
       const marker = await readSwitchMarker(settingsStorage, userId, vaultId);
       if (marker) await clearSwitchMarker(settingsStorage, userId, vaultId);
+      await this.#modelFiles.remember(vaultId, model);
       return;
     }
     await this.#checkUsable(model);
@@ -190,6 +197,7 @@ export class VaultEmbedder {
         vectors.forgetModelKey(vaultId);
       },
     });
+    await this.#modelFiles.remember(vaultId, model);
     this.#parts.forgetModels();
   }
 
