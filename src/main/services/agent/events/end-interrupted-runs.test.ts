@@ -54,19 +54,21 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
     ...{ empty: false, resultSizeBytes: 9, durationMs: 5, errorType: null, errorMessage: null },
     externalRecordIds: null,
   });
-  run.publishToolInvoke(call("b"));
+  const usageOfNext = { inputTokens: 1000, outputTokens: 100 };
+  run.publishModelCall({ stepNumber: 2, model: "gpt-5.5", durationMs: 7, usage: usageOfNext });
+  run.publishToolInvoke({ ...call("b"), stepNumber: 2 });
   beginRun("run-2").publishExecutionCancelled({ stopCondition: "cancelled" });
 
   await endInterrupted();
   await endInterrupted();
   expect([statusOf("run-1"), statusOf("run-2")]).toEqual(["failed", "cancelled"]);
-  expect(failures).toMatchObject([{ runId: "run-1", error: { code: "INTERRUPTED" }, stepCount: 1, refs }]);
+  expect(failures).toMatchObject([{ runId: "run-1", error: { code: "INTERRUPTED" }, stepCount: 2, refs }]);
   expect((await receiptStore.get("run-1"))?.toRecord()).toMatchObject({
-    ...{ actor: { id: "agent-1" }, vaultId: "vault-1", status: "failed-transient", cost: 0.02 },
+    ...{ actor: { id: "agent-1" }, vaultId: "vault-1", status: "failed-transient", cost: 0.028 },
     ...{ agentVersion: "1", changes: [{ actionId: "note.add", blockIds: [4] }] },
     steps: [
       { actionId: "note.add", inputs: { text: "a" }, outputs: { blockIds: [4] }, cost: 0.02 },
-      { inputs: { text: "b" }, outputs: { error: "The application ended before this did" }, cost: 0 },
+      { inputs: { text: "b" }, outputs: { error: "The application ended before this did" }, cost: 0.008 },
     ],
   });
   expect(await receiptStore.get("run-2")).toBeUndefined();

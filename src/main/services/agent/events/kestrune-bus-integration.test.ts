@@ -107,6 +107,17 @@ describe("a run's record", () => {
   });
 });
 
+it("a run's record holds no file that a tool hands out", () => {
+  const { run, dataOf } = startRun();
+  const result = { bytes: new Uint8Array(9), source: "filesystem" };
+  run.publishToolResult({
+    ...{ stepNumber: 1, toolName: "t", toolCallId: "c", result, error: null, durationMs: 1 },
+  });
+  expect(dataOf("agent.tool.result")).toMatchObject([
+    { "gen_ai.tool.call.result": { bytes: { omitted: "raw bytes", bytes: 9 }, source: "filesystem" } },
+  ]);
+});
+
 describe("a run that is watched", () => {
   it("numbers the parts of its answer as the stored answer does", () => {
     const { run, events } = startRun({ toolResultsPublishedByBridge: true });

@@ -7,6 +7,7 @@ import type { EnrichedToolResult, RunPublisher } from "../../action-registry/run
 import { redactToolCallContent } from "../../event-store/redact-tool-call-content.ts";
 import type { RunRefs } from "./agent-version-info.ts";
 import { cutToBytes } from "./cut-to-bytes.ts";
+import { omitRawBytes } from "./omit-raw-bytes.ts";
 import type {
   ElicitationEnd,
   ElicitationNews,
@@ -143,7 +144,8 @@ export class KestruneBusIntegration implements RunPublisher {
   }
 
   publishToolResult(call: ToolResult): void {
-    const { toolName, toolCallId, result, error, durationMs } = call;
+    const { toolName, toolCallId, error, durationMs } = call;
+    const result = omitRawBytes(call.result);
     if (!this.#options.toolResultsPublishedByBridge) {
       this.publish(AgentRunEventType.TOOL_RESULT, {
         ...toolAttributes(call),
@@ -166,7 +168,7 @@ export class KestruneBusIntegration implements RunPublisher {
     }
     this.publish(AgentRunEventType.TOOL_RESULT, {
       ...toolAttributes(call),
-      "gen_ai.tool.call.result": call.result,
+      "gen_ai.tool.call.result": omitRawBytes(call.result),
       "kestrune.tool.success": success,
       "kestrune.tool.empty": call.empty,
       "kestrune.tool.result_size_bytes": call.resultSizeBytes,

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import { findModelPricing, priceRequest } from "../../../../../shared/models/price-request.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import type { RunReceiptConfig, RunReceiptResult } from "../../receipts/build-run-receipt.ts";
 import type { JournalStep, JournalToolResult } from "../../receipts/journal-step.ts";
@@ -10,6 +11,7 @@ export const TELLING_EVENT_TYPES = [
   AgentRunEventType.EXECUTION_STARTED,
   AgentRunEventType.CONTEXT_ASSEMBLY,
   AgentRunEventType.STEP_FINISHED,
+  AgentRunEventType.MODEL_CALL,
   AgentRunEventType.TOOL_INVOKE,
   AgentRunEventType.TOOL_RESULT,
 ];
@@ -37,6 +39,13 @@ const StepSchema = z.object({
   stepNumber: z.number(),
   latencyMs: z.number(),
   "kestrune.step.cost_usd": z.number(),
+});
+const ModelCallSchema = z.object({
+  stepNumber: z.number(),
+  durationMs: z.number(),
+  "gen_ai.request.model": z.string(),
+  "gen_ai.usage.input_tokens": z.number().default(0),
+  "gen_ai.usage.output_tokens": z.number().default(0),
 });
 const ToolCallSchema = z.object({
   stepNumber: z.number(),
@@ -86,19 +95,22 @@ function findVaultId(events: readonly QueryEventDto[]): string {
 
 function rebuildSteps(events: readonly QueryEventDto[]): JournalStep[] {
   const finished = read(events, AgentRunEventType.STEP_FINISHED, StepSchema);
+  const modelCalls = read(events, AgentRunEventType.MODEL_CALL, ModelCallSchema);
   const calls = read(events, AgentRunEventType.TOOL_INVOKE, ToolCallSchema);
   const results = read(events, AgentRunEventType.TOOL_RESULT, ToolResultSchema);
-  const stepNumbers = new Set([...finished, ...calls].map(({ stepNumber }) => stepNumber));
+  const stepNumbers = new Set([...finished, ...modelCalls, ...calls].map(({ stepNumber }) => stepNumber));
   return [...stepNumbers]
     .sort((one, other) => one - other)
     .map((stepNumber) => {
-      const step = finished.find((candidate) => candidate.stepNumber === stepNumber);
+      const step =
+        finished.find((candidate) => candidate.stepNumber === stepNumber) ??
+        describeUnfinishedStep(modelCalls.filter((call) => call.stepNumber === stepNumber));
       const toolCalls = calls.filter((call) => call.stepNumber === stepNumber);
       return {
-        cost: step?.["kestrune.step.cost_usd"] ?? 0,
+        cost: step["kestrune.step.cost_usd"],
         commitStatus: "committed",
         modelResponse: {
-          latencyMs: step?.latencyMs ?? 0,
+          latencyMs: step.latencyMs,
           toolCalls: toolCalls.map((call) => ({
             toolCallId: call["gen_ai.tool.call.id"],
             args: call["gen_ai.tool.call.arguments"],
@@ -107,6 +119,23 @@ function rebuildSteps(events: readonly QueryEventDto[]): JournalStep[] {
         toolResults: toolCalls.map((call) => findResult(call, results)),
       };
     });
+}
+
+// The model had answered and was paid for, but its tools had not ended.
+function describeUnfinishedStep(
+  modelCalls: readonly z.output<typeof ModelCallSchema>[],
+): Omit<z.output<typeof StepSchema>, "stepNumber"> {
+  return {
+    latencyMs: modelCalls.reduce((sum, { durationMs }) => sum + durationMs, 0),
+    "kestrune.step.cost_usd": modelCalls.reduce((sum, call) => sum + costOf(call), 0),
+  };
+}
+
+function costOf(call: z.output<typeof ModelCallSchema>): number {
+  const pricing = findModelPricing(call["gen_ai.request.model"]);
+  const promptTokens = call["gen_ai.usage.input_tokens"];
+  const completionTokens = call["gen_ai.usage.output_tokens"];
+  return pricing ? priceRequest(pricing, { promptTokens, completionTokens }) : 0;
 }
 
 function findResult(
