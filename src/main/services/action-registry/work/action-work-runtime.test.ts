@@ -56,6 +56,16 @@ describe("ActionWorkRuntime", () => {
     });
   });
 
+  it("does queued work in the vault where it was asked for", async () => {
+    const { runtime, handler, execute } = start();
+    const ctx = userContext("vault-1", "vault-2");
+    ctx.updatePath("environment", "activeVaultId", "vault-1");
+    await execute({ ctx });
+    ctx.updatePath("environment", "activeVaultId", "vault-2");
+    await runtime.drainQueue();
+    expect(handler.mock.lastCall?.[0].actionContext.ctx.environment.activeVaultId).toBe("vault-1");
+  });
+
   it("does other work at once, with a record only where one is kept", async () => {
     const summarize = start({ executionMode: "model", persistenceMode: "return-only" });
     expect(await summarize.execute({ executionId: undefined })).toEqual({ value: "translated" });

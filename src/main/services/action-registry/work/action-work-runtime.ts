@@ -93,7 +93,8 @@ export class ActionWorkRuntime {
 
     const job = await this.#store.createJob(describeNewJob(descriptor, input, actionContext));
     if (descriptor.executionMode !== "durable") return this.#run(work, job, actionContext.abortSignal);
-    this.#queue.add(() => this.#runQueued(work, job));
+    const queued = { ...work, actionContext: detach(actionContext) };
+    this.#queue.add(() => this.#runQueued(queued, job));
     return describeOutcome(queuedValueOf(work, job), job);
   }
 
@@ -164,7 +165,7 @@ export class ActionWorkRuntime {
 
       const reportProgress = this.#progressReporter(jobId);
       const value = await descriptor.handler({ ...requestOf(work, job), signal, reportProgress });
-      const handled = await this.#change(jobId, (current) => (isCanceled(current) ? canceled() : {}));
+      const handled = await this.#change(jobId, (current) => (isCanceled(current) ? canceled() : undefined));
       if (isTerminal(handled)) return describeOutcome(value, handled);
 
       await this.#persist(work, handled, value);
@@ -217,11 +218,15 @@ export class ActionWorkRuntime {
   }
 
   /** One change after the other, so that none is decided by what is past. A job that has ended stays as it is. */
-  #change(jobId: string, decide: (job: ActionWorkJob) => ActionWorkJobPatch): Promise<ActionWorkJob> {
+  #change(
+    jobId: string,
+    decide: (job: ActionWorkJob) => ActionWorkJobPatch | undefined,
+  ): Promise<ActionWorkJob> {
     const change = this.#lastChange.then(async () => {
       const job = await this.#store.getJob(jobId);
       if (!job) throw new ActionWorkRuntimeError("job-not-found", `Job '${jobId}' not found`);
-      return isTerminal(job) ? job : this.#store.updateJob(jobId, decide(job));
+      const patch = isTerminal(job) ? undefined : decide(job);
+      return patch ? this.#store.updateJob(jobId, patch) : job;
     });
     this.#lastChange = change.catch(() => {});
     return change;
@@ -273,6 +278,11 @@ function signalFor(
   callerSignal?: AbortSignal,
 ): AbortSignal {
   return (cancellable && combineSignals(signal, callerSignal)) || signal;
+}
+
+/** By the time of its turn, the invocation has ended, and its actor may be at work in another vault. */
+function detach({ ctx, ...invocation }: ActionWorkContext): ActionWorkContext {
+  return { ...invocation, ctx: ctx.withEnvironment({}), abortSignal: undefined };
 }
 
 function requestOf({ descriptor, input, actionContext }: Work, job?: ActionWorkJob) {
