@@ -121,7 +121,8 @@ export function groupTools(tools: readonly Tool[]): readonly ToolGroup[] {
   });
 }
 
-const inPeoplesWords = (text: string): string =>
+/** "Delete Datastore" becomes "Delete source". For texts of the application alone: in others the words are somebody's own. */
+export const inPeoplesWords = (text: string): string =>
   text
     .replace(/\bdatastore(s?)\b/gi, "source$1")
     .replace(/\bblocks\b/gi, "entries")

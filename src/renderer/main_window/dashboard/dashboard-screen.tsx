@@ -8,6 +8,7 @@ import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
+import { WaitingNote } from "../questions/waiting-note.tsx";
 import { useSources } from "./dashboard-queries.ts";
 import { EmptyVault } from "./empty-vault.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
@@ -73,6 +74,7 @@ export default function DashboardScreen() {
       }
     >
       <div ref={container}>
+        <WaitingNote />
         {sources.isPending && <TilesOnTheirWay />}
         {sources.isLoadingError && (
           <Problem

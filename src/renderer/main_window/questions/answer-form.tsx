@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
 import { TextField } from "../primitives/field.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { isDeliberate } from "./deliberate.ts";
@@ -10,8 +11,12 @@ interface AnswerFormProps {
   readonly question: HITLRequest;
   /** What the button does: "Allow". */
   readonly acceptLabel: string;
+  /** For questions that are not about doing something, where a no needs no reason: "Skip". */
+  readonly skipLabel?: string | undefined;
   /** Whether a yes does what can't be undone. */
   readonly isGrave?: boolean;
+  /** Whether that can be undone. */
+  readonly consequence?: string | undefined;
   readonly isReady?: boolean;
   /** What goes with a yes. Without an answer something is still missing, which the fields say themselves. */
   readonly accept?: () => Promise<Omit<Answer, "accepted"> | undefined>;
@@ -36,7 +41,7 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
     }
   };
   const refuse = () => {
-    if (isBusy) return;
+    if (!isDeliberate() || isBusy) return;
     const reason = comment?.trim();
     answer.mutate({ accepted: false, ...(reason && { comment: reason }) });
   };
@@ -62,7 +67,17 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
         form.children
       )}
       {answer.isError && <Problem what="The answer could not be sent." error={answer.error} />}
-      <div className="flex flex-wrap justify-end gap-2">
+      <div className="flex flex-wrap items-center justify-end gap-2">
+        {form.consequence && !isRefusing && (
+          <p
+            className={cx(
+              "min-w-0 flex-[1_1_14rem]",
+              isGrave ? "font-medium text-error-foreground" : "text-text-tertiary",
+            )}
+          >
+            {form.consequence}
+          </p>
+        )}
         {isRefusing ? (
           <>
             <Button onClick={() => setComment(undefined)}>Back</Button>
@@ -72,7 +87,9 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
           </>
         ) : (
           <>
-            <Button onClick={() => setComment("")}>Refuse</Button>
+            <Button onClick={form.skipLabel ? refuse : () => setComment("")}>
+              {form.skipLabel ?? "Refuse"}
+            </Button>
             <Button
               kind={isGrave ? "danger" : "primary"}
               disabled={!isReady}

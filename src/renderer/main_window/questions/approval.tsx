@@ -11,20 +11,21 @@ export function Approval({ question }: { readonly question: HITLRequest }) {
   const { data: agents } = useAgents();
   const { data: tools } = useTools();
   const [isForGood, setForGood] = useState(false);
-  const { title, isGrave } = describeQuestion(question);
+  const { title, consequence, isGrave } = describeQuestion(question);
   const asker = nameAsker(question.requestedBy, agents);
   return (
     <AnswerForm
       question={question}
-      // What only tells of a failure belongs to no tool.
-      acceptLabel={question.metadata ? "Allow" : "Continue"}
+      // A question without it only tells of a failure.
+      {...(question.metadata ? { acceptLabel: "Allow" } : { acceptLabel: "Continue", skipLabel: "Stop" })}
       isGrave={isGrave}
+      consequence={consequence}
       accept={async () => (isForGood ? { rememberForAgent: true } : {})}
     >
       {canAllowForGood(question, agents, tools) && (
         <CheckboxField
           label={`Always allow “${title}”`}
-          hint={`${asker} then does this without asking, whatever it concerns. Nothing else is allowed by it. You can take it back in the settings, under Assistant.`}
+          hint={`From then on, ${asker} does this without asking, every time and whatever it concerns. It covers nothing else. You can take it back in the settings, under Assistant.`}
           checked={isForGood}
           onChange={setForGood}
         />

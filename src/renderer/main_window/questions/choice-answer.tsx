@@ -14,6 +14,7 @@ export function ChoiceAnswer({ question }: { readonly question: HITLRequest }) {
     <AnswerForm
       question={question}
       acceptLabel="Send"
+      skipLabel="Skip"
       isReady={chosen.length >= fewest && chosen.length <= most}
       accept={async () => ({
         data: {

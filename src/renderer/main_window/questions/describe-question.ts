@@ -3,8 +3,10 @@ import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview
 import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
-import { nameTool, type Tool } from "../agents/describe-tool.ts";
+import { inPeoplesWords, nameTool, type Tool } from "../agents/describe-tool.ts";
 import { countOf } from "../formats/numbers.ts";
+import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
+import { findMissingKey } from "./find-missing-key.ts";
 
 export interface QuestionText {
   /** What would be done: "Open a web page". */
@@ -14,6 +16,8 @@ export interface QuestionText {
   /** Whether it can be undone. */
   readonly consequence?: string;
   readonly isGrave: boolean;
+  /** Whether nothing says what exactly it concerns. */
+  readonly isVague?: boolean;
 }
 
 const dollars = new Intl.NumberFormat(undefined, {
@@ -24,9 +28,12 @@ const dollars = new Intl.NumberFormat(undefined, {
 export function describeQuestion(question: HITLRequest): QuestionText {
   const { title, description, metadata, approvalData, costPreviewData, planPreviewData } = question;
   const { actionId } = metadata ?? {};
+  const isAction = typeof actionId === "string";
+  const missingKey = findMissingKey(question);
+  if (missingKey) return describeMissingKey(missingKey);
   const text = {
-    title: typeof actionId === "string" ? nameTool(actionId, title) : title,
-    explanation: description,
+    title: isAction ? nameTool(actionId, title) : title,
+    explanation: isAction && description ? inPeoplesWords(description) : description,
     facts: [],
     isGrave: false,
   };
@@ -37,12 +44,24 @@ export function describeQuestion(question: HITLRequest): QuestionText {
   }
   if (!approvalData) return text;
   const { action, summary, description: details } = approvalData;
+  const facts = listFacts(approvalData);
   return {
     ...text,
-    title: typeof actionId === "string" ? text.title : title || action,
-    explanation: summary ?? details ?? description,
-    facts: listFacts(approvalData),
+    title: text.title || action,
+    explanation: summary ?? (details === description ? text.explanation : details),
+    facts,
+    isVague: isAction && facts.length === 0,
     ...describeConsequence(approvalData),
+  };
+}
+
+function describeMissingKey(serviceId: string): QuestionText {
+  const service = MODEL_SERVICES.find(({ id }) => id === serviceId);
+  return {
+    title: service ? `${service.name} needs your key` : "No language model is set up",
+    explanation: `Without ${service ? "a valid one" : "one"}, the assistant can’t go on.`,
+    facts: [],
+    isGrave: false,
   };
 }
 

@@ -60,6 +60,7 @@ function KeyForm({ question, service }: KeyFormProps) {
     <AnswerForm
       question={question}
       acceptLabel={isUntold ? "Save untested" : "Test and save"}
+      skipLabel="Not now"
       isReady={key.trim() !== ""}
       accept={accept}
     >

@@ -2,7 +2,6 @@ import { useId } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { useAgents } from "../agents/use-agents.ts";
 import { formatClock } from "../formats/times.ts";
-import { cx } from "../primitives/cx.ts";
 import { Moment } from "../primitives/moment.tsx";
 import { Approval } from "./approval.tsx";
 import { ChoiceAnswer } from "./choice-answer.tsx";
@@ -22,7 +21,7 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
   useMoves();
   const { data: agents } = useAgents();
   const { requestedBy, createdAt, expiresAt, planPreviewData } = question;
-  const { title, explanation, facts, consequence, isGrave } = describeQuestion(question);
+  const { title, explanation, facts, isVague } = describeQuestion(question);
   const isShort = expiresAt !== undefined && expiresAt - createdAt < ONE_DAY_MS;
   return (
     <article
@@ -58,12 +57,12 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
           ))}
         </dl>
       )}
-      {planPreviewData && <PlanSteps steps={planPreviewData.plan.steps} />}
-      {consequence && (
-        <p className={cx("mt-3", isGrave ? "font-medium text-error-foreground" : "text-text-tertiary")}>
-          {consequence}
+      {isVague && (
+        <p className="mt-3 rounded-lg bg-warning px-3 py-2.5 text-warning-foreground">
+          Kestrune can’t tell what exactly this concerns. Refuse it unless you know.
         </p>
       )}
+      {planPreviewData && <PlanSteps steps={planPreviewData.plan.steps} />}
       <AnswerArea question={question} />
     </article>
   );

@@ -12,6 +12,7 @@ export function TextAnswer({ question }: { readonly question: HITLRequest }) {
     <AnswerForm
       question={question}
       acceptLabel="Send"
+      skipLabel="Skip"
       isReady={required === false || text.trim() !== ""}
       accept={async () => ({ data: { inputValue: isSecret ? text : text.trim() } })}
     >

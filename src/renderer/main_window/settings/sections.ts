@@ -1,5 +1,6 @@
 import {
   BookOpenText,
+  Bot,
   Brain,
   CalendarClock,
   CircleUser,
@@ -41,6 +42,12 @@ export const SETTINGS_SECTIONS = [
     title: "Search by meaning",
     icon: ScanSearch,
     keywords: "semantic embedding vectors model gguf gemini openai cloud privacy",
+  },
+  {
+    id: "assistant",
+    title: "Assistant",
+    icon: Bot,
+    keywords: "agents tools instructions rights permissions allowed approvals ai",
   },
   {
     id: "tokens",

@@ -7,6 +7,7 @@ import { Screen } from "../primitives/screen.tsx";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { AboutSettings } from "./about-settings.tsx";
 import { AppearanceSettings } from "./appearance-settings.tsx";
+import { AssistantSettings } from "./assistant/assistant-settings.tsx";
 import { DataSettings } from "./data/data-settings.tsx";
 import { LogSettings } from "./log-settings.tsx";
 import { ModelSettings } from "./models/model-settings.tsx";
@@ -22,6 +23,7 @@ const PAGES: Readonly<Record<SettingsSectionId, ComponentType>> = {
   reading: ReadingSettings,
   models: ModelSettings,
   meaning: MeaningSettings,
+  assistant: AssistantSettings,
   tokens: TokenSettings,
   schedules: ScheduleSettings,
   logs: LogSettings,
