@@ -12,7 +12,7 @@ export function createImporterContext(
   const ignore = () => {};
   const executionContext = {
     ...{ userId: "", vaultId: "", vaultPath: "", dbPath: "", tempDir: join(folder, "temporary") },
-    ...{ readablePaths: [folder], writablePaths: [], importSourcePath: "", externalResourcesPath: "" },
+    ...{ readablePaths: [folder], writablePaths: [folder], importSourcePath: "", externalResourcesPath: "" },
   };
   return {
     fsApi: new WorkerFsApi({ executionContext }),
