@@ -44,6 +44,8 @@ export interface RunConsumption {
   };
   /** Epoch milliseconds. */
   readonly startedAt: number;
+  /** How long it has waited for answers of its user, which takes none of its time. */
+  readonly waitedMs?: number;
   readonly toolCallCount: number;
   readonly consecutiveToolErrors: number;
   readonly repeatedToolCallCount: number;

@@ -42,6 +42,7 @@ describe("A run", () => {
     ["one of 24 steps and 899 s", { currentStep: 24, startedAt: NOW - 899_000 }, {}, null],
     ["one of 25 steps and 900 s", { currentStep: 25, startedAt: NOW - 900_000 }, {}, "max_steps_reached"],
     ["one of 900 s", { startedAt: NOW - 900_000 }, {}, "max_wall_clock_reached"],
+    ["one that waited for its user meanwhile", { startedAt: NOW - 900_000, waitedMs: 1 }, {}, null],
     ["one with five errors in a row", { consecutiveToolErrors: 5 }, {}, "max_consecutive_errors_reached"],
     ["one below its tokens", { promptTokens: 999 }, { maxPromptTokens: 1000 }, null],
     ["one that has used its tokens", { promptTokens: 1000 }, { maxPromptTokens: 1000 }, "max_tokens_reached"],

@@ -10,14 +10,15 @@ export interface WallClockStatus {
 
 export function getWallClockStatus(
   { softWallClockMs = null, maxWallClockMs }: Pick<BudgetConfig, "softWallClockMs" | "maxWallClockMs">,
-  { startedAt }: Pick<RunConsumption, "startedAt">,
+  { startedAt, waitedMs = 0 }: Pick<RunConsumption, "startedAt" | "waitedMs">,
 ): WallClockStatus {
   const elapsedMs = Date.now() - startedAt;
+  const workedMs = elapsedMs - waitedMs;
   return {
     elapsedMs,
     softWallClockMs,
     maxWallClockMs,
-    overSoftWallClock: Boolean(softWallClockMs) && elapsedMs >= softWallClockMs!,
-    hardWallClockReached: elapsedMs >= maxWallClockMs,
+    overSoftWallClock: Boolean(softWallClockMs) && workedMs >= softWallClockMs!,
+    hardWallClockReached: workedMs >= maxWallClockMs,
   };
 }

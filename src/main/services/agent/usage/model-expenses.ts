@@ -21,7 +21,10 @@ export interface Allowance {
 
 export interface AdmittedModelCall {
   readonly stopReason?: undefined;
-  /** Once the call has ended, in whatever way: without usage where none is known. Gives the cost in US dollars. */
+  /**
+   * Once the call has ended, in whatever way. Only one that the provider refused has no usage: what was cut off is paid
+   * for, too, and has an estimate. Gives the cost in US dollars.
+   */
   settle(usage?: PricedTokens): Promise<number>;
 }
 
