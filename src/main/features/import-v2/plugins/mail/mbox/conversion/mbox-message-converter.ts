@@ -1,4 +1,3 @@
-import PostalMime, { type Attachment } from "postal-mime";
 import type { WorkerFsApi } from "../../../../../../filesystem/worker/worker-fs-api.ts";
 import { hasErrorCode } from "../../../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../../../libs/message-of.ts";
@@ -18,6 +17,7 @@ import {
   type MboxProcessorConfig,
   type MboxProcessorOptions,
 } from "./mbox-processor-config.ts";
+import { type MimeFile, readMime } from "./read-mime.ts";
 import { shouldExtractAttachment } from "./should-extract-attachment.ts";
 
 export interface MimeParts {
@@ -67,12 +67,12 @@ export class MboxMessageConverter {
   }
 
   async extractMimeParts({ content }: MboxMessage): Promise<MimeParts> {
-    const { text, html, attachments } = await PostalMime.parse(content);
-    const entries: AttachmentInfo[] = [];
-    for (const [position, part] of this.config.extractAttachments ? attachments.entries() : []) {
-      entries.push(await this.#extractAttachment(part, position));
+    const { text, html, files } = await readMime(content);
+    const attachments: AttachmentInfo[] = [];
+    for (const [position, file] of this.config.extractAttachments ? files.entries() : []) {
+      attachments.push(await this.#extractAttachment(file, position));
     }
-    return { textContent: text || null, htmlContent: html || null, attachments: entries };
+    return { textContent: text || null, htmlContent: html || null, attachments };
   }
 
   /** Gives the entry with the path of its file. */
@@ -89,10 +89,9 @@ export class MboxMessageConverter {
     return { ...attachment, filePath };
   }
 
-  async #extractAttachment(part: Attachment, position: number): Promise<AttachmentInfo> {
-    const content = toBuffer(part.content);
-    const type = part.mimeType || "application/octet-stream";
-    const entry = createAttachmentInfo(part.filename, type, content, part.contentId ?? null, position);
+  async #extractAttachment(file: MimeFile, position: number): Promise<AttachmentInfo> {
+    const { content, contentId = null } = file;
+    const entry = createAttachmentInfo(file.filename, file.mimeType, content, contentId, position);
     const { saveAttachmentFiles, attachmentFilter } = this.config;
     const { filename, contentType, size } = entry;
     if (!saveAttachmentFiles || !shouldExtractAttachment(filename, contentType, size, attachmentFilter)) {
@@ -108,11 +107,4 @@ export class MboxMessageConverter {
       return entry;
     }
   }
-}
-
-function toBuffer(content: Attachment["content"]): Buffer {
-  if (typeof content === "string") return Buffer.from(content);
-  return content instanceof Uint8Array
-    ? Buffer.from(content.buffer, content.byteOffset, content.byteLength)
-    : Buffer.from(content);
 }

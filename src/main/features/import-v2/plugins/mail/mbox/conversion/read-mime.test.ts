@@ -1,0 +1,76 @@
+import { describe, expect, it } from "vitest";
+import { readMime } from "./read-mime.ts";
+
+const UUENCODED = "begin 644 cat.txt\n#0V%T\n`\nend\n";
+
+const message = (text: string) => Buffer.from(text, "latin1");
+
+async function filesOf(text: string) {
+  const { files } = await readMime(message(text));
+  return files.map(({ filename, content }) => [filename, `${content}`]);
+}
+
+it.each([
+  ["cp850", "Gr\x81\xe1e", "Grüße"],
+  ["utf-7", "Gr+APwA3w-e", "Grüße"],
+  ["us-ascii", "Gr\xc3\xbc\xc3\x9fe", "Grüße"],
+  ["us-ascii", "Gr\xfc\xdfe", "Grüße"],
+  ["unheard-of", "Gr\xfc\xdfe", "Grüße"],
+])("reads what is said to be %s", async (charset, body, expected) => {
+  const { text } = await readMime(message(`Content-Type: text/plain; charset=${charset}\n\n${body}`));
+  expect(text?.trim()).toBe(expected);
+});
+
+describe("uuencoded files", () => {
+  it("are taken out of the text", async () => {
+    const mail = `Subject: x\n\nLook\n\n${UUENCODED}\nWe begin 100 things`;
+    expect(await filesOf(mail)).toEqual([["cat.txt", "Cat"]]);
+    expect((await readMime(message(mail))).text).toBe("Look\n\n\nWe begin 100 things\n");
+  });
+
+  it("are decoded when they are attached", async () => {
+    const part = "Content-Type: text/x-cat; name=mine.txt\nContent-Transfer-Encoding: x-uuencode";
+    const mail = `Content-Type: multipart/mixed; boundary=b\n\n--b\n${part}\n\n${UUENCODED}--b--`;
+    expect(await filesOf(mail)).toEqual([["mine.txt", "Cat"]]);
+  });
+});
+
+describe("winmail.dat", () => {
+  const number = (value: number, bytes = 4) => {
+    const buffer = Buffer.alloc(bytes);
+    buffer.writeUIntLE(value, 0, bytes);
+    return buffer;
+  };
+  const attribute = (id: number, data: Buffer) =>
+    Buffer.concat([number(2, 1), number(id, 2), number(6, 2), number(data.length), data, number(0, 2)]);
+  const longName = Buffer.from("A long name.txt\0", "utf16le");
+  const properties = Buffer.concat([
+    ...[number(3), number(0x40, 2), number(0x3007, 2), Buffer.alloc(8)],
+    ...[number(0x03, 2), number(0x8001, 2), Buffer.alloc(16), number(0), number(7), number(1)],
+    ...[number(0x1f, 2), number(0x3707, 2), number(1), number(longName.length), longName],
+  ]);
+  const container = Buffer.concat([
+    ...[number(0x223e9f78), number(1, 2)],
+    ...[attribute(0x9002, Buffer.alloc(14)), attribute(0x8010, Buffer.from("ALONGN~1.TXT\0"))],
+    ...[attribute(0x800f, Buffer.from("One")), attribute(0x9005, properties)],
+    ...[attribute(0x9002, Buffer.alloc(14)), attribute(0x8010, Buffer.from("b.txt\0"))],
+    attribute(0x800f, Buffer.from("Two")),
+  ]);
+  const mailWith = (content: Buffer) =>
+    "Content-Type: application/ms-tnef; name=winmail.dat\nContent-Transfer-Encoding: base64\n\n" +
+    content.toString("base64");
+
+  it("gives its files", async () => {
+    const [itself, ...files] = await filesOf(mailWith(container));
+    expect(itself?.[0]).toBe("winmail.dat");
+    expect(files).toEqual([
+      ["A long name.txt", "One"],
+      ["b.txt", "Two"],
+    ]);
+  });
+
+  it("gives those before the damage", async () => {
+    const files = await filesOf(mailWith(container.subarray(0, -4)));
+    expect(files.slice(1)).toEqual([["A long name.txt", "One"]]);
+  });
+});

@@ -1,0 +1,48 @@
+import PostalMime, { type Attachment } from "postal-mime";
+import { findCharsets, repairCharset } from "./repair-charset.ts";
+import { extractUuencodedFiles } from "./uuencoded-files.ts";
+import { extractWinmailFiles } from "./winmail-files.ts";
+
+export interface MimeFile {
+  readonly filename: string | null;
+  readonly mimeType: string;
+  readonly content: Buffer;
+  readonly contentId?: string | undefined;
+}
+
+export interface MimeContent {
+  readonly text: string | undefined;
+  readonly html: string | undefined;
+  readonly files: readonly MimeFile[];
+}
+
+/** The bodies and files of a message. Fails when it is too damaged, or made to exhaust whoever reads it. */
+export async function readMime(message: Buffer): Promise<MimeContent> {
+  const { text, html, attachments } = await PostalMime.parse(message);
+  const charsets = findCharsets(message);
+  const plain = extractUuencodedFiles(repairCharset(text, charsets) ?? "");
+  return {
+    text: plain.text,
+    html: repairCharset(html, charsets),
+    files: [...attachments.map(toFile).flatMap(unpack), ...plain.files],
+  };
+}
+
+function toFile({ filename, mimeType, content, contentId }: Attachment): MimeFile {
+  const bytes =
+    content instanceof Uint8Array
+      ? Buffer.from(content.buffer, content.byteOffset, content.byteLength)
+      : Buffer.from(content as ArrayBuffer);
+  return { filename, mimeType: mimeType || "application/octet-stream", content: bytes, contentId };
+}
+
+/** What holds files in a form that only old programs read. */
+function unpack(file: MimeFile): MimeFile[] {
+  const { filename, mimeType, content } = file;
+  if (/^application\/(?:vnd\.)?ms-tnef$/.test(mimeType) || filename?.toLowerCase() === "winmail.dat") {
+    return [file, ...extractWinmailFiles(content)];
+  }
+  if (!content.subarray(0, 6).equals(Buffer.from("begin ")) || /\.uue?$/i.test(filename ?? "")) return [file];
+  const [decoded, ...others] = extractUuencodedFiles(content.toString("latin1")).files;
+  return decoded && others.length === 0 ? [{ ...file, content: decoded.content }] : [file];
+}
