@@ -28,7 +28,7 @@ export class Run {
       steps,
       ...(inputs !== undefined && { inputs }),
       ...(changes && { changes }),
-      ...(compensated && { compensated }),
+      compensated,
     };
   }
 
