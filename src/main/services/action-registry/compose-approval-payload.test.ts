@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { agentContext } from "../../database/testing/test-contexts.ts";
+import { HITLApprovalPayloadSchema } from "../agent/approvals/approval-payload-schema.ts";
 import type { ActionDefinition } from "./action-definition.ts";
 import { composeApprovalPayload } from "./compose-approval-payload.ts";
 import { applyActionDefaults } from "./prepare-action-definition.ts";
@@ -13,10 +14,10 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-const compose = (details: Partial<ActionDefinition>) =>
+const compose = (details: Partial<ActionDefinition>, input: unknown = {}) =>
   composeApprovalPayload({
     action: applyActionDefaults(testAction(details)),
-    input: {},
+    input,
     ctx: testInvocation(agentContext("sandboxed")),
   });
 
@@ -37,6 +38,27 @@ describe("composeApprovalPayload", () => {
       hasCompensation: true,
       compensationActionId: "note.restore",
       reversibility: "auto-revert-attempt",
+    });
+  });
+
+  it("tells what an action is asked to do that doesn't word its card, but no secret", async () => {
+    const config = { folderPath: "/notes", apiKey: "hunter2", kinds: ["md", "txt"], since: undefined };
+    const ids = Array.from({ length: 60 }, () => 7);
+    const { inputSummary } = await compose({}, { vaultId: "vault-1", name: "Diary", config, limit: 0, ids });
+    expect(inputSummary).toEqual([
+      { label: "Name", value: "Diary" },
+      { label: "Config: folder path", value: "/notes" },
+      { label: "Config: api key", value: "[secret]" },
+      { label: "Config: kinds", value: "md, txt" },
+      { label: "Limit", value: "0" },
+      { label: "Ids", value: expect.stringMatching(/^7, 7, .* \(60 in all\)$/) },
+    ]);
+    const long = Object.fromEntries(Array.from({ length: 99 }, (_, index) => [`f${index}`, "ü".repeat(999)]));
+    const card = await compose({}, long);
+    expect(HITLApprovalPayloadSchema.safeParse(card).success).toBe(true);
+    expect(card.inputSummary?.at(-1)).toEqual({
+      label: "Further details",
+      value: String(100 - card.inputSummary!.length),
     });
   });
 

@@ -8,6 +8,7 @@ import type { ActionInvocationContext } from "./action-definition.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import { quietly } from "./quietly.ts";
 import { recordApprovalPayloadCallbackError } from "./record-approval-payload-callback-error.ts";
+import { summarizeInput } from "./summarize-input.ts";
 
 interface ApprovalQuestion {
   readonly action: PreparedActionDefinition;
@@ -43,16 +44,15 @@ export async function composeApprovalPayload(question: ApprovalQuestion): Promis
 }
 
 async function composeText({ action, input, ctx }: ApprovalQuestion): Promise<ApprovalText> {
-  const { id: actionId, name, description } = action;
-  const defaultText = { action: name, description };
-  if (!action.buildApprovalPayload) return defaultText;
+  const { id: actionId } = action;
+  if (!action.buildApprovalPayload) return composeDefaultText(action, input);
 
   const fallBack = (reason: "thrown" | "invalid_schema", message: string, attributes: object) => {
     quietly(() => {
       logger.warn(`${message} — falling back to default composer`, { actionId, ...attributes });
       recordApprovalPayloadCallbackError({ actionId, reason, source: "callback" });
     });
-    return defaultText;
+    return composeDefaultText(action, input);
   };
   let text: unknown;
   try {
@@ -66,6 +66,19 @@ async function composeText({ action, input, ctx }: ApprovalQuestion): Promise<Ap
   const message = `buildApprovalPayload returned a non-object value (${kind}) for action ${actionId}`;
   if (isDevelopmentMode()) throw new Error(message);
   return fallBack("invalid_schema", message, {});
+}
+
+/** Nobody can allow what they are not told. */
+function composeDefaultText(action: PreparedActionDefinition, input: unknown): ApprovalText {
+  const text = { action: action.name, description: action.description };
+  try {
+    // Cards are stored, as receipts are.
+    const stored = action.sanitizeInputForReceipt ? action.sanitizeInputForReceipt(input) : input;
+    const inputSummary = summarizeInput(stored);
+    return inputSummary.length > 0 ? { ...text, inputSummary } : text;
+  } catch {
+    return text;
+  }
 }
 
 function reversibilityOf(

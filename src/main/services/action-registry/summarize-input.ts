@@ -1,0 +1,65 @@
+import type { ApprovalFact } from "../../../../shared/actions/approval-payload.ts";
+import { maskSecrets } from "../../libs/mask-secrets.ts";
+import { isRecord } from "../../libs/parse-record.ts";
+import { toReadableJson } from "../receipts/receipt-value.ts";
+
+const MAX_VALUE_CHARS = 500;
+const MAX_LISTED = 50;
+// A secret that is cut off in the middle would not be recognised.
+const MASKED_CHARS = 2000;
+// A longer card would be refused as a whole.
+const MAX_BYTES = 3800;
+
+interface Field {
+  readonly path: readonly string[];
+  readonly value: unknown;
+}
+
+/** What an action is asked to do, field by field, as far as a person can take it in. Secrets are left out. */
+export function summarizeInput(input: unknown): readonly ApprovalFact[] {
+  const fields = listFields(JSON.parse(toReadableJson(input) ?? "null"));
+  const facts: ApprovalFact[] = [];
+  let bytes = 0;
+  for (const { path, value } of fields) {
+    const fact = { label: toLabel(path), value: describe(path.at(-1) ?? "", value) };
+    bytes += Buffer.byteLength(JSON.stringify(fact)) + 1;
+    if (bytes > MAX_BYTES) {
+      return [...facts, { label: "Further details", value: String(fields.length - facts.length) }];
+    }
+    facts.push(fact);
+  }
+  return facts;
+}
+
+/** An agent never chooses the vault, and its id tells nobody anything. */
+function listFields(value: unknown, path: readonly string[] = []): Field[] {
+  const isList = Array.isArray(value) && value.some((member) => typeof member === "object");
+  if (isRecord(value) || isList) {
+    return Object.entries(value).flatMap(([name, member]) =>
+      name === "vaultId" ? [] : listFields(member, [...path, isList ? String(Number(name) + 1) : name]),
+    );
+  }
+  const isEmpty = value === null || value === "" || path.length === 0;
+  return isEmpty ? [] : [{ path, value }];
+}
+
+function describe(name: string, value: unknown): string {
+  if (!Array.isArray(value)) return shorten(String(mask(name, String(value).slice(0, MASKED_CHARS))));
+  const listed = mask(name, value.slice(0, MAX_LISTED));
+  const text = shorten(Array.isArray(listed) ? listed.join(", ") : String(listed));
+  return value.length > MAX_LISTED || text.endsWith("…") ? `${text} (${value.length} in all)` : text;
+}
+
+function mask(name: string, value: unknown): unknown {
+  return JSON.parse(maskSecrets(JSON.stringify({ [name]: value })))[name];
+}
+
+function shorten(text: string): string {
+  return text.length > MAX_VALUE_CHARS ? `${text.slice(0, MAX_VALUE_CHARS - 1)}…` : text;
+}
+
+/** "Config: folder path" for `config.folderPath`. */
+function toLabel(path: readonly string[]): string {
+  const words = path.join(": ").replace(/\B[A-Z](?=[a-z])/g, (letter) => ` ${letter.toLowerCase()}`);
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
