@@ -9,7 +9,7 @@ export function escapeVaultTexts<Value>(value: Value): Value {
 function escapeWithin(value: unknown): unknown {
   if (typeof value === "string") return escapeSourceText(value).text;
   if (Array.isArray(value)) return value.map(escapeWithin);
-  if (!isRecord(value)) return value;
+  if (!isRecord(value) || value instanceof Date) return value;
   return Object.fromEntries(
     Object.entries(value).map(([key, field]) => [escapeWithin(key), escapeWithin(field)]),
   );

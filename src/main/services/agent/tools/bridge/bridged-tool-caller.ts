@@ -33,6 +33,8 @@ interface Call extends ToolCallOptions {
   readonly startedAt: number;
 }
 
+type FailedOutcome = Exclude<BridgedToolOutcome, { kind: "success" }>;
+
 interface Answer {
   readonly outcome: BridgedToolOutcome;
   readonly result: BridgedToolResult;
@@ -162,8 +164,16 @@ function render(actionId: string, data: unknown, json = ""): Answer {
   }
 }
 
-function fail(outcome: Exclude<BridgedToolOutcome, { kind: "success" }>): Answer {
-  return { outcome, result: renderToolFailure(explainOutcome(outcome)) };
+function fail(outcome: FailedOutcome): Answer {
+  return { outcome, result: renderToolFailure(explainToModel(outcome)) };
+}
+
+/** Whoever refuses something can say what they want instead. */
+function explainToModel(outcome: FailedOutcome): string {
+  const message = explainOutcome(outcome);
+  const error = outcome.kind === "failure" ? outcome.result.error : undefined;
+  const wish = error?.type === "hitl-rejected" ? error.reason : undefined;
+  return wish && !message.includes(wish) ? `${message}: ${wish}` : message;
 }
 
 function reasonOf({ reason }: AbortSignal): string {

@@ -1,6 +1,8 @@
 import type { JSONValue } from "ai";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
+import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
+import { ESCAPED_RESULT_VERSION } from "../../../vault-query/tool-results/project-escaped-result.ts";
 import { projectToolResult } from "../../../vault-query/tool-results/project-tool-result.ts";
 
 /** What a call of a tool comes back with. Whoever runs the model keeps `_meta` for the application. */
@@ -15,17 +17,20 @@ export interface BridgedToolResult extends PlainRecord {
 /** An action's answer as a model may read it. */
 export function renderToolResult(actionId: string, data: unknown): BridgedToolResult {
   const projected = projectToolResult(actionId, data);
-  if (projected) {
-    const { structuredContent, text } = projected;
-    // The receipt has the whole answer, as far as it is kept.
-    const { canonicalResult, fullRecordsByBlockId, ...meta } = projected._meta;
-    return { structuredContent, text, _meta: meta };
+  if (!projected) {
+    const { _meta, ...visible } = isRecord(data) ? data : { result: data ?? null };
+    return { ...escapeVaultTexts(visible), _meta: isRecord(_meta) ? _meta : {} };
   }
-  if (!isRecord(data)) return { result: data ?? null, _meta: {} };
-  return { ...data, _meta: isRecord(data._meta) ? data._meta : {} };
+  const { structuredContent, text } = projected;
+  // The receipt has the whole answer, as far as it is kept.
+  const { canonicalResult, fullRecordsByBlockId, ...meta } = projected._meta;
+  if (meta.projectionVersion === ESCAPED_RESULT_VERSION) return { structuredContent, _meta: meta };
+  return { structuredContent, text, _meta: meta };
 }
 
-export function renderToolFailure(errorMessage: string): BridgedToolResult {
+/** Errors quote names and texts from the vault. */
+export function renderToolFailure(message: string): BridgedToolResult {
+  const errorMessage = escapeVaultTexts(message);
   return { error: errorMessage, _meta: { errorMessage } };
 }
 
