@@ -51,4 +51,5 @@ it("offers the actions of vaults, and asks the user where it must, until it ends
 
   await agents.shutdown();
   expect(registry.discover()).toEqual([]);
+  await expect(agents.getHITLManager()).rejects.toThrow("Nobody can be asked any more");
 });

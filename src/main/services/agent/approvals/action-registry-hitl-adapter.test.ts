@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { agentContext } from "../../../database/testing/test-contexts.ts";
 import { testAction } from "../../action-registry/testing/test-action.ts";
@@ -62,6 +62,25 @@ describe("an action that waits for the user", () => {
       expect(await pending()).toEqual([]);
     },
   );
+
+  it("ends with its question that expired while the computer slept", async () => {
+    const { invoke, onQuestion, manager } = await openWithAction();
+    const clock = vi.spyOn(Date, "now");
+    onTestFinished(() => clock.mockRestore());
+    onQuestion(({ expiresAt }) =>
+      setTimeout(() => {
+        clock.mockReturnValue(expiresAt!);
+        void manager.checkExpiredRequests();
+      }),
+    );
+    expect(await invoke()).toMatchObject({ error: { type: "hitl-timeout" } });
+  });
+
+  it("ends when its question is withdrawn at once", async () => {
+    const { invoke, onQuestion, manager } = await openWithAction();
+    onQuestion(({ id }) => manager.cancelRequest(id));
+    expect(await invoke()).toMatchObject({ error: { type: "hitl-rejected", reason: "cancelled" } });
+  });
 
   it("gives up together with its question", async () => {
     const { registry, manager, eventBus, contextService, invoke, onQuestion } = await openWithAction();

@@ -59,6 +59,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
 
   async requestApproval(approval: HITLApprovalRequest): Promise<HITLApprovalResponse> {
     const { executionId, abortSignal } = approval;
+    if (abortSignal?.aborted) return CANCELLED;
     const type = typeOf(approval);
     const { timeoutsMs, defaultTimeoutMs } = this.#waitingTimes;
     const timeoutMs = timeoutsMs?.[type] ?? defaultTimeoutMs;
@@ -66,6 +67,10 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
     const { promise: outcome, resolve: settle } = Promise.withResolvers<HITLApprovalResponse>();
     const cancel = () => settle(CANCELLED);
     let requestId: string | undefined;
+    const settleIfClosed = async () => {
+      const response = requestId && (await this.#findOutcome(requestId, timedOut));
+      if (response) settle(response);
+    };
 
     const unsubscribe = [
       this.#eventBus.subscribe(HITLEventType.REQUEST_RESPONDED, ({ data }) => {
@@ -78,15 +83,15 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
         const isOurs = requestId && cancelled.requestId === requestId;
         if (isOurs || (executionId && cancelled.executionId === executionId)) cancel();
       }),
+      // While the computer sleeps, timers stand still and questions expire.
+      this.#eventBus.subscribe(HITLEventType.REQUEST_EXPIRED, settleIfClosed),
     ];
     const timer = setTimeout(() => settle(timedOut), timeoutMs).unref();
     abortSignal?.addEventListener("abort", cancel);
-    if (abortSignal?.aborted) cancel();
     try {
       requestId = await this.#ask(approval, type, timeoutMs);
-      // Whoever hears of a question can answer it before its id is known here.
-      const early = await this.#manager.getResponse(requestId);
-      if (early) settle(toApprovalResponse(early));
+      // Whoever hears of a question can answer or withdraw it before its id is known here.
+      await settleIfClosed();
       const response = await outcome;
       if (response === CANCELLED || response === timedOut) await this.#close(requestId, response);
       return response;
@@ -117,6 +122,18 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
       logger.error("HITL request creation failed", { actionId, executionId, error: messageOf(error) });
       throw error;
     }
+  }
+
+  /** Nothing while the question is open. */
+  async #findOutcome(
+    requestId: string,
+    timedOut: HITLApprovalResponse,
+  ): Promise<HITLApprovalResponse | undefined> {
+    const request = await this.#manager.getRequest(requestId);
+    if (request?.status === "cancelled") return CANCELLED;
+    if (request?.status === "expired") return timedOut;
+    const response = await this.#manager.getResponse(requestId);
+    return response && toApprovalResponse(response);
   }
 
   // Nobody is to answer a question whose answer changes nothing any more.

@@ -9,12 +9,15 @@ import type { ApprovalParts, Approvals } from "./start-approvals.ts";
 export class ApprovalService implements HITLAdapter {
   readonly #parts: ApprovalParts;
   #opened: Promise<Approvals> | undefined;
+  #isClosed = false;
 
   constructor(parts: ApprovalParts) {
     this.#parts = parts;
   }
 
-  open(): Promise<Approvals> {
+  async open(): Promise<Approvals> {
+    // The window looks again for questions when it hears that the last ones were withdrawn.
+    if (this.#isClosed) throw new Error("Nobody can be asked any more");
     this.#opened ??= this.#start().catch((error: unknown) => {
       this.#opened = undefined;
       throw error;
@@ -27,7 +30,9 @@ export class ApprovalService implements HITLAdapter {
     return adapter.requestApproval(request);
   }
 
+  /** For good. */
   async close(): Promise<void> {
+    this.#isClosed = true;
     const opened = await this.#opened?.catch(() => undefined);
     this.#opened = undefined;
     await opened?.stop();
