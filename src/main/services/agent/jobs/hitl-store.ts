@@ -168,7 +168,9 @@ export class HITLStore {
 
   /** What a page and its total have in common. The values are bound by their fields' names. */
   protected buildHITLConditions(query: HITLQuery): string {
-    const given = Object.entries(CONDITIONS).filter(([field]) => query[field as keyof HITLQuery]);
+    const given = Object.entries(CONDITIONS).filter(
+      ([field]) => query[field as keyof HITLQuery] !== undefined,
+    );
     return given.map(([, condition]) => condition).join(" AND ") || "TRUE";
   }
 

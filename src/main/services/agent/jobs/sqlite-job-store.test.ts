@@ -124,6 +124,7 @@ describe("the questions of a SQLiteJobStore", () => {
     expect(request).toMatchObject({ costPreviewData, status: "pending", createdAt: 1000, expiresAt: 1500 });
     expect(await store.getRequest(request.id)).toEqual(request);
     expect(await store.queryRequests({ requestedByActorId: "ada", limit: 0 })).toEqual([request]);
+    expect(await store.queryRequests({ respondToActorId: "" })).toEqual([]);
   });
 
   it("are counted as they are listed", async () => {

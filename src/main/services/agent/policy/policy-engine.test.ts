@@ -37,6 +37,7 @@ describe("the policies of agents' own tools", () => {
       {},
       'Tool "notes" requested datastore "2" outside scope lock',
     ],
+    ["a datastore outside the lock by its number", { datastoreId: 2 }, {}, 'requested datastore "2"'],
     ["any datasource", { datasourceId: "9" }, {}, undefined],
     [
       "a tool above the agent's trust",

@@ -22,7 +22,7 @@ export class ScopeCompliancePolicy implements ToolSecurityPolicy {
     if (actorType !== "agent" || !scopeLock || !isRecord(input)) return { allowed: true };
     for (const { subject, list, fields } of DIMENSIONS) {
       const allowedIds = scopeLock[list] ?? [];
-      const requested = findText(input, fields) ?? findText(input.scope, fields);
+      const requested = findId(input, fields) ?? findId(input.scope, fields);
       if (allowedIds.length === 0 || requested === undefined || allowedIds.includes(requested)) continue;
       const reason = `Tool "${toolId}" requested ${subject} "${requested}" outside scope lock`;
       this.#logger.warn("Scope compliance violation", { toolId, reason });
@@ -32,8 +32,13 @@ export class ScopeCompliancePolicy implements ToolSecurityPolicy {
   }
 }
 
-function findText(container: unknown, fields: readonly string[]): string | undefined {
+/** A lock has its ids as texts, a model may write them as numbers. */
+function findId(container: unknown, fields: readonly string[]): string | undefined {
   if (!isRecord(container)) return undefined;
   const values = fields.map((field) => container[field]);
-  return values.find((value): value is string => typeof value === "string" && value !== "");
+  return values.map((value) => (typeof value === "number" ? String(value) : value)).find(isFilledText);
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
 }
