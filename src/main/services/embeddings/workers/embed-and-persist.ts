@@ -98,18 +98,20 @@ async function embedAndPersistRecords(
   for (const [index, batch] of batches.entries()) {
     const batchNum = index + 1;
     const remainingRecords = records.length - index * batchSize;
+    const stop = (place: string, details: Record<string, number> = { batchNum, remainingRecords }) => {
+      counts.failed += remainingRecords;
+      logger.info(`Local embed ${place}`, details);
+    };
+    if (isCancelled(cancelSignal))
+      return stop("batch loop cancelled before next batch", { remainingRecords });
     try {
       const vectors: SemanticVectorRecord[] = [];
       for (const record of batch) {
-        if (isCancelled(cancelSignal)) break;
+        if (isCancelled(cancelSignal)) return stop("record loop cancelled before next record");
         const embedding = await model.embedNormalized(record.contentText ?? "", logger);
         vectors.push({ ...record, embedding });
       }
-      if (isCancelled(cancelSignal)) {
-        counts.failed += remainingRecords;
-        logger.info("Local embed batch cancelled before upsert", { batchNum, remainingRecords });
-        return;
-      }
+      if (isCancelled(cancelSignal)) return stop("batch cancelled before upsert");
       const { upsertedCount, failedCount } = await destination.write(vectors, modelKey);
       counts.embedded += upsertedCount;
       counts.failed += failedCount;
