@@ -74,6 +74,23 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
   expect(await receiptStore.get("run-2")).toBeUndefined();
 });
 
+it("knows of a tool that it has ended, however much it has found", async () => {
+  const { beginRun, endInterrupted, receiptStore } = await start();
+  const run = beginRun("run-1");
+  run.publishToolInvoke(call("a"));
+  run.publishEnrichedToolResult({
+    ...{ stepNumber: null, toolName: "note.find", toolCallId: "a", result: "x".repeat(1_100_000) },
+    ...{ success: true, empty: false, resultSizeBytes: 1_100_000, durationMs: 5 },
+    ...{ errorType: null, errorMessage: null, externalRecordIds: null },
+  });
+  beginRun("run-2").publishExecutionCancelled({ stopCondition: "cancelled" });
+  await endInterrupted();
+  expect((await receiptStore.get("run-1"))?.toRecord()).toMatchObject({
+    changes: [{ actionId: "note.find" }],
+    steps: [{ actionId: "note.find", durationMs: 5 }],
+  });
+});
+
 it("leaves a run alone that waits for an answer", async () => {
   const { beginRun, endInterrupted, receiptStore, statusOf } = await start();
   beginRun("run-1").publishStepFinished({

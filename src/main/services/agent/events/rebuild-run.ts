@@ -51,13 +51,13 @@ const ToolCallSchema = z.object({
   stepNumber: z.number(),
   "gen_ai.tool.name": z.string(),
   "gen_ai.tool.call.id": z.string(),
-  "gen_ai.tool.call.arguments": z.unknown(),
+  "gen_ai.tool.call.arguments": z.unknown().optional(),
 });
 const ToolResultSchema = z.object({
   // The action's own name, while the call has the one that the model knows.
   "gen_ai.tool.name": z.string(),
   "gen_ai.tool.call.id": z.string(),
-  "gen_ai.tool.call.result": z.unknown(),
+  "gen_ai.tool.call.result": z.unknown().optional(),
   "kestrune.tool.success": z.boolean(),
   "kestrune.tool.duration_ms": z.number(),
   "kestrune.tool.error_message": z.string().nullish(),
@@ -157,7 +157,7 @@ function read<Data>(events: readonly QueryEventDto[], type: string, schema: z.Zo
   return (
     events
       .filter((event) => event.type === type)
-      // A payload that was shortened lacks them.
+      // What is damaged tells nothing.
       .flatMap(({ data, refs }) => schema.safeParse({ ...data, refs }).data ?? [])
   );
 }
