@@ -13,6 +13,8 @@ export interface ApplicationOptions {
   readonly display?: string;
   readonly arguments?: readonly string[];
   readonly environment?: NodeJS.ProcessEnv;
+  /** A script that starts the application with something of its own in it. */
+  readonly entry?: string;
 }
 
 const ENTRY = join(import.meta.dirname, "../../dist/main/main.js");
@@ -34,7 +36,7 @@ export class Application {
   constructor(options: ApplicationOptions = {}) {
     this.userDataFolder = options.userDataFolder ?? join(this.#temporaryFolder, "user-data");
     forgetPort(this.#profile);
-    this.process = spawn(process.execPath, [ENTRY, ...(options.arguments ?? [])], {
+    this.process = spawn(process.execPath, [options.entry ?? ENTRY, ...(options.arguments ?? [])], {
       env: this.#environment(options),
       stdio: ["ignore", "pipe", "pipe"],
       // A process group of its own, which all that it starts belongs to.

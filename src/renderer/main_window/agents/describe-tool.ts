@@ -125,6 +125,7 @@ export function groupTools(tools: readonly Tool[]): readonly ToolGroup[] {
 export const inPeoplesWords = (text: string): string =>
   text
     .replace(/\bdatastore(s?)\b/gi, "source$1")
+    .replace(/\bdatasource(s?)\b/gi, "kind$1 of source")
     .replace(/\bblocks\b/gi, "entries")
     .replace(/\bblock\b/gi, "entry")
     .replace(/^./u, (first) => first.toUpperCase());

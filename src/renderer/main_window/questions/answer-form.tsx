@@ -4,8 +4,9 @@ import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { TextField } from "../primitives/field.tsx";
 import { Problem } from "../problems/problem.tsx";
-import { isDeliberate } from "./deliberate.ts";
+import { isDeliberate, useMoves } from "./deliberate.ts";
 import { type Answer, useAnswer } from "./use-answer.ts";
+import { useTyped } from "./use-typed.ts";
 
 interface AnswerFormProps {
   readonly question: HITLRequest;
@@ -25,7 +26,7 @@ interface AnswerFormProps {
 
 /** Takes a yes, with what belongs to it, or a no, with what should be different. */
 export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...form }: AnswerFormProps) {
-  const [comment, setComment] = useState<string>();
+  const [comment, setComment] = useTyped(`${question.id} refusal`);
   const [isPreparing, setPreparing] = useState(false);
   const answer = useAnswer(question);
   const isRefusing = comment !== undefined;
@@ -41,7 +42,7 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
     }
   };
   const refuse = () => {
-    if (!isDeliberate() || isBusy) return;
+    if (isBusy) return;
     const reason = comment?.trim();
     answer.mutate({ accepted: false, ...(reason && { comment: reason }) });
   };
@@ -54,18 +55,7 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
         else void accept();
       }}
     >
-      {isRefusing ? (
-        <TextField
-          autoFocus
-          label="What should be different?"
-          hint="You can leave this empty."
-          value={comment}
-          onChange={(event) => setComment(event.target.value)}
-          onKeyDown={(event) => event.key === "Escape" && setComment(undefined)}
-        />
-      ) : (
-        form.children
-      )}
+      {isRefusing ? <ReasonField comment={comment} onChange={setComment} /> : form.children}
       {answer.isError && <Problem what="The answer could not be sent." error={answer.error} />}
       <div className="flex flex-wrap items-center justify-end gap-2">
         {form.consequence && !isRefusing && (
@@ -87,7 +77,7 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
           </>
         ) : (
           <>
-            <Button onClick={form.skipLabel ? refuse : () => setComment("")}>
+            <Button onClick={form.skipLabel ? () => isDeliberate() && refuse() : () => setComment("")}>
               {form.skipLabel ?? "Refuse"}
             </Button>
             <Button
@@ -102,5 +92,24 @@ export function AnswerForm({ question, acceptLabel, isGrave, isReady = true, ...
         )}
       </div>
     </form>
+  );
+}
+
+interface ReasonFieldProps {
+  readonly comment: string;
+  readonly onChange: (comment: string | undefined) => void;
+}
+
+function ReasonField({ comment, onChange }: ReasonFieldProps) {
+  useMoves();
+  return (
+    <TextField
+      autoFocus
+      label="What should be different?"
+      hint="You can leave this empty."
+      value={comment}
+      onChange={(event) => onChange(event.target.value)}
+      onKeyDown={(event) => event.key === "Escape" && onChange(undefined)}
+    />
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useLayoutEffect } from "react";
 
 /** Longer than between the two clicks of a double click. */
 const SETTLING_MS = 600;
@@ -7,7 +7,7 @@ let movedAt = Number.NEGATIVE_INFINITY;
 
 /** To be called by whatever moves the questions below it when it comes or goes. */
 export function useMoves(): void {
-  useEffect(() => {
+  useLayoutEffect(() => {
     const note = () => {
       movedAt = performance.now();
     };

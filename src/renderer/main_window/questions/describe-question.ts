@@ -48,7 +48,7 @@ export function describeQuestion(question: HITLRequest): QuestionText {
   return {
     ...text,
     title: text.title || action,
-    explanation: summary ?? (details === description ? text.explanation : details),
+    explanation: summary ?? (details && details !== description ? details : text.explanation),
     facts,
     isVague: isAction && facts.length === 0,
     ...describeConsequence(approvalData),

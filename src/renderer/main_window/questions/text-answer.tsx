@@ -2,12 +2,15 @@ import { useState } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { TextField } from "../primitives/field.tsx";
 import { AnswerForm } from "./answer-form.tsx";
+import { useTyped } from "./use-typed.ts";
 
 /** Takes a line of text. */
 export function TextAnswer({ question }: { readonly question: HITLRequest }) {
   const { label, placeholder, inputType, required } = question.inputData ?? {};
   const isSecret = inputType === "password";
-  const [text, setText] = useState("");
+  const [draft = "", setDraft] = useTyped(question.id);
+  const [secret, setSecret] = useState("");
+  const [text, setText] = isSecret ? [secret, setSecret] : [draft, setDraft];
   return (
     <AnswerForm
       question={question}

@@ -1,0 +1,66 @@
+import { describe, expect, it, vi } from "vitest";
+import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import type { Tool } from "../agents/describe-tool.ts";
+
+// Whoever knows the services can also ask them.
+vi.stubGlobal("window", {});
+const { canAllowForGood, describeQuestion } = await import("./describe-question.ts");
+
+const actor = { contextId: "run-1", actorId: "agent-1", actorType: "agent" } as const;
+const question = (details: Partial<HITLRequest>): HITLRequest => ({
+  ...{ id: "1", executionId: "run-1", type: "approval", status: "pending", createdAt: 1 },
+  ...{ requestedBy: actor, respondTo: { ...actor, actorType: "user" }, title: "Delete Datastore" },
+  description: "Permanently delete a datastore with all its blocks",
+  metadata: { actionId: "datastore.delete" },
+  ...details,
+});
+
+describe("describeQuestion", () => {
+  it("says what would be done with what, and that it can't be undone", () => {
+    const approvalData = {
+      action: "Delete Datastore",
+      affects: "Letters",
+      sideEffectClass: "destructive",
+      reversibility: "irreversible",
+      inputSummary: [{ label: "Delete files", value: "yes" }],
+    } as const;
+    expect(describeQuestion(question({ approvalData }))).toEqual({
+      title: "Delete source",
+      explanation: "Permanently delete a source with all its entries",
+      facts: [
+        { label: "Concerns", value: "Letters" },
+        { label: "Delete files", value: "yes" },
+      ],
+      consequence: "This can’t be undone.",
+      ...{ isGrave: true, isVague: false },
+    });
+  });
+
+  it("warns of an approval that names nothing", () => {
+    const approvalData = { action: "Delete Datastore", sideEffectClass: "write" } as const;
+    expect(describeQuestion(question({ approvalData }))).toMatchObject({ facts: [], isVague: true });
+  });
+
+  it("tells the cost of what costs money, and how sure that is", () => {
+    const costPreviewData = { actionId: "a.b", runTotalEstimate: 0.004, confidence: "low" } as const;
+    expect(describeQuestion(question({ costPreviewData })).facts).toEqual([
+      { label: "Cost", value: "less than $0.01, as a rough guess" },
+    ]);
+  });
+});
+
+it("Only what would spare a project's agent the same question can be allowed for good", () => {
+  const agents = (kind: AgentSettings["kind"]) => [{ id: "agent-1", kind }] as AgentSettings[];
+  const tools = [
+    { id: "datastore.delete", canBeAllowedForGood: true },
+    { id: "vault.reparseBlocks", canBeAllowedForGood: false },
+  ] as Tool[];
+  const isOffered = (details: Partial<HITLRequest>, kind: AgentSettings["kind"] = "project") =>
+    canAllowForGood(question(details), agents(kind), tools);
+  expect(isOffered({})).toBe(true);
+  expect(isOffered({}, "own")).toBe(false);
+  expect(isOffered({}, "connection")).toBe(false);
+  expect(isOffered({ type: "plan-preview" })).toBe(false);
+  expect(isOffered({ metadata: { actionId: "vault.reparseBlocks" } })).toBe(false);
+});
