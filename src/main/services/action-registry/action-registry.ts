@@ -62,6 +62,9 @@ export interface PolicyDecisionEvent {
 
 type ApprovalExtras = Partial<ApprovalQuestion> & Pick<ActionInvokeOptions, "runExecutionId" | "abortSignal">;
 
+/** Gives what the user has allowed an agent for good. */
+export type StandingApprovalSource = (agentId: string) => ExecutionContext["autonomyMemory"];
+
 interface Call {
   readonly actionId: string;
   readonly invocationId: string;
@@ -81,6 +84,7 @@ export class ActionRegistry extends RegisteredActions {
   readonly #findReceiptStore: () => ReceiptStore | undefined;
   #hitlAdapter: HITLAdapter | undefined;
   #connectionPolicies: ConnectionPolicies | undefined;
+  #standingApprovals: StandingApprovalSource | undefined;
   #hasPolicyLogFailed = false;
 
   /** The store of receipts opens later than the first actions are registered. */
@@ -100,6 +104,11 @@ export class ActionRegistry extends RegisteredActions {
   /** Without policies, agents that are reached from outside read, ask before they write, and destroy nothing. */
   setConnectionPolicies(policies: ConnectionPolicies): void {
     this.#connectionPolicies = policies;
+  }
+
+  /** Agents that run already heed what is allowed or taken back. Without a source, their contexts say what is allowed. */
+  setStandingApprovals(source: StandingApprovalSource): void {
+    this.#standingApprovals = source;
   }
 
   /** Runs an action if its gates allow it. Every refusal and every failure is a result; nothing is thrown. */
@@ -258,6 +267,11 @@ export class ActionRegistry extends RegisteredActions {
     return evaluateConnectionPolicyGate(action, await this.#connectionPolicies?.(actorId));
   }
 
+  #standingApprovalsOf({ type, actorId, autonomyMemory }: ExecutionContext): typeof autonomyMemory {
+    const source = type === "agent" ? this.#standingApprovals : undefined;
+    return source ? source(actorId) : autonomyMemory;
+  }
+
   #approvalOf(
     action: PreparedActionDefinition,
     call: Call,
@@ -270,6 +284,7 @@ export class ActionRegistry extends RegisteredActions {
       input,
       invocation,
       logger: this.logger,
+      findStandingApprovals: () => this.#standingApprovalsOf(context),
       ask: (question) =>
         this.#running.waitForPerson(parentExecutionId, () =>
           this.requestHITLApproval(action, input, context, invocationId, {

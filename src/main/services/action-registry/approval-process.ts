@@ -27,6 +27,7 @@ interface ApprovalProcessConfig {
   readonly action: PreparedActionDefinition;
   readonly input: unknown;
   readonly invocation: ActionInvocationContext;
+  readonly findStandingApprovals: () => ActionInvocationContext["ctx"]["autonomyMemory"];
   readonly ask: (question: ApprovalQuestion) => Promise<HITLApprovalResult>;
   readonly decide: (decision: PolicyDecision, reason: DecisionReason, gate: PolicyGate) => void;
   readonly logger: NamedLogger;
@@ -148,11 +149,9 @@ export class ApprovalProcess {
   }
 
   #isGranted(): boolean {
-    const { action, invocation } = this.#config;
+    const { action, findStandingApprovals } = this.#config;
     const { id, sideEffectClass } = action;
-    return (
-      sideEffectClass !== "read" && isAutonomyAutoApproved(invocation.ctx.autonomyMemory, id, sideEffectClass)
-    );
+    return sideEffectClass !== "read" && isAutonomyAutoApproved(findStandingApprovals(), id, sideEffectClass);
   }
 
   #approveByGrant(): Approval {

@@ -6,7 +6,7 @@ import { testAction } from "../../action-registry/testing/test-action.ts";
 import { AgentStorage } from "../agents/agent-storage.ts";
 import { ApprovalDesk, type ApprovalDeskParts } from "./approval-desk.ts";
 import type { HITLQuestion } from "./hitl-manager.ts";
-import { StandingApprovals } from "./standing-approvals.ts";
+import { readStandingApprovals, StandingApprovals } from "./standing-approvals.ts";
 import { openApprovals } from "./testing/open-approvals.ts";
 
 OTelLoggerFactory.setLogLevel("error");
@@ -81,7 +81,7 @@ describe("ApprovalDesk", () => {
 });
 
 describe('"always allow"', () => {
-  it("spares an agent one question for good, until it is taken back", async () => {
+  it("spares an agent one question for good, from now on until it is taken back", async () => {
     const actors = await tempActorsDatabase();
     const storage = new AgentStorage(actors);
     const standing = new StandingApprovals(
@@ -105,16 +105,15 @@ describe('"always allow"', () => {
         rememberForAgent: metadata?.actionId === "note.write",
       });
     });
+    registry.setStandingApprovals((id) => readStandingApprovals(actors.get("actors.db"), id));
+    const run = agentContext("sandboxed");
     const questionsOf = async (agentId: string) => {
       asked = [];
-      const { autonomy_memory: grants } = (await storage.getAgent(agentId))!;
-      const agent = agentContext("sandboxed");
-      agent.updateWithProducer((state) => {
+      run.updateWithProducer((state) => {
         state.actorId = agentId;
-        state.autonomyMemory = JSON.parse(grants ?? "{}");
       });
       for (const action of ["note.write", "note.tag"]) {
-        expect(await registry.invoke(action, {}, agent, { surface: "in-app" })).toMatchObject({
+        expect(await registry.invoke(action, {}, run, { surface: "in-app" })).toMatchObject({
           success: true,
         });
       }

@@ -32,7 +32,7 @@ export class StandingApprovals {
 
   async #change(agentId: string, change: (grants: AutonomyMemory) => AutonomyMemory): Promise<void> {
     await writeWithoutStalling(this.#openActors, (actors) => {
-      const grants = readGrants(actors, agentId);
+      const grants = readStandingApprovals(actors, agentId);
       if (!grants) throw new Error(`Agent row not found for '${agentId}'`);
       const changed = change(grants);
       actors.run(
@@ -44,8 +44,8 @@ export class StandingApprovals {
   }
 }
 
-/** A damaged grant allows nothing, and takes no other with it. */
-function readGrants(actors: QueryConnection, agentId: string): AutonomyMemory | undefined {
+/** Nothing for an unknown agent. A damaged grant allows nothing, and takes no other with it. */
+export function readStandingApprovals(actors: QueryConnection, agentId: string): AutonomyMemory | undefined {
   const sql = "SELECT autonomy_memory AS grants FROM agents WHERE id = ?";
   const row = actors.get<{ grants: string | null }>(sql, agentId);
   if (!row) return undefined;
