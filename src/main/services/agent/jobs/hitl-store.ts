@@ -8,7 +8,7 @@ import type {
 } from "../../../../../shared/agent/hitl-request.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { RecordFormat, type StoredRow } from "./stored-record.ts";
+import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts";
 
 export type NewHITLRequest = Omit<
   HITLRequest,
@@ -64,7 +64,7 @@ export class HITLStore {
       createdAt,
       ...(expiresInMs && { expiresAt: createdAt + expiresInMs }),
     };
-    await this.insert("hitl_requests", REQUESTS.toRow(request));
+    await this.insert("hitl_requests", withoutSecrets(REQUESTS.toRow(request)));
     return request;
   }
 
@@ -119,7 +119,8 @@ export class HITLStore {
       );
       if (!request) throw new Error(`HITL request ${requestId} not found`);
       if (request.status !== "pending") throw new Error(describeClosed(requestId, request.status));
-      connection.run(connection.compose.insertInto("hitl_responses").values(RESPONSES.toRow(response)));
+      const row = withoutSecrets(RESPONSES.toRow(response));
+      connection.run(connection.compose.insertInto("hitl_responses").values(row));
       connection.run(
         "UPDATE hitl_requests SET status = 'responded', responded_at = ? WHERE id = ?",
         ...[respondedAt, requestId],

@@ -161,6 +161,24 @@ describe("the questions of a SQLiteJobStore", () => {
   });
 });
 
+it("keeps no secrets that somebody wrote into a record", async () => {
+  const key = "sk-proj-1234567890abcdef";
+  const error = { message: `Incorrect API key provided: ${key}` };
+  const { id: jobId } = await store.createJob({ ...CHAT, input: { threadId: "thread-1", prompt: key } });
+  const { id: requestId } = await store.createRequest({ ...QUESTION, approvalData: { action: key } });
+  const answer = { requestId, executionId: "run-1", respondedAt: 7, respondedBy: ADA, accepted: false };
+  await store.createResponse({ ...answer, comment: `Take ${key}` });
+  const call = { id: "call-1", threadId: "thread-1", executionId: jobId, toolName: "mail_connect" };
+  await store.recordToolCall({ ...call, args: { password: "hunter2" }, status: "success" });
+  const records = [
+    (await store.updateJob(jobId, { error })).error,
+    ...[await store.getRequest(requestId), await store.getResponse(requestId)],
+    await store.getToolCallsByThread("thread-1"),
+  ];
+  expect(JSON.stringify(records)).not.toMatch(/sk-proj|hunter2/);
+  expect((await store.getJob(jobId))?.input.prompt).toBe(key);
+});
+
 it("sets a damaged file aside and tells the user", async () => {
   const path = join(tempFolder(), "jobs.db");
   writeFileSync(path, "Dear diary, this was never a database. ".repeat(50));

@@ -12,7 +12,7 @@ import type {
   ToolCallRecord,
   UsageRecord,
 } from "./run-artifacts.ts";
-import { RecordFormat, type StoredRow } from "./stored-record.ts";
+import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts";
 
 type FlatUsageRecord = Omit<UsageRecord, "usage"> & UsageRecord["usage"];
 
@@ -75,7 +75,8 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async updateJob(id: string, patch: AgentJobPatch): Promise<AgentJob> {
-    const columns = JOBS.toRow({ ...patch, updatedAt: Date.now() });
+    // Providers quote keys in their errors.
+    const columns = withoutSecrets(JOBS.toRow({ ...patch, updatedAt: Date.now() }), ["error"]);
     const row = await this.write((connection) =>
       connection.get(
         connection.compose.updateTable("assistant_jobs").set(columns).where("id", "=", id).returningAll(),
@@ -173,7 +174,7 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async #record(table: string, row: StoredRow): Promise<void> {
-    await this.insert(table, { ...row, timestamp: Date.now() });
+    await this.insert(table, { ...withoutSecrets(row), timestamp: Date.now() });
   }
 
   #listOfThread(table: string, threadId: string): StoredRow[] {

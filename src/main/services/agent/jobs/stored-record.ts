@@ -1,4 +1,15 @@
+import { maskSecrets } from "../../../libs/mask-secrets.ts";
+
 export type StoredRow = Readonly<Record<string, unknown>>;
+
+/** For what is only kept to be read again: nobody needs the keys in it. */
+export function withoutSecrets(row: StoredRow, columns: readonly string[] = Object.keys(row)): StoredRow {
+  const masked = columns.flatMap((column) => {
+    const value = row[column];
+    return typeof value === "string" ? [[column, maskSecrets(value)] as const] : [];
+  });
+  return { ...row, ...Object.fromEntries(masked) };
+}
 
 /** Turns records into rows and back. Columns have the fields' names in snake case; what is absent is NULL. */
 export class RecordFormat<Stored extends object> {
