@@ -17,6 +17,7 @@ const FORMATTERS: Readonly<Record<string, Formatter>> = {
   "datastore.delete.completed": (data) => `${labelOfDeletion(data)} deleted`,
   "datastore.delete.failed": summarizeFailedDeletion,
   "datastore.tail-prune.completed": summarizeTailPrune,
+  "agent.budget.warning": (data) => textOf(data.message) ?? "",
   "agent.context.assembly": summarizeContextAssembly,
   "agent.execution.started": labelOfAgent,
   "agent.execution.completed": summarizeCompletedRun,

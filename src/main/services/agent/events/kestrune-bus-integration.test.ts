@@ -75,6 +75,14 @@ describe("a run's record", () => {
     ]);
   });
 
+  it("warns once of money that is nearly spent, in words for its user", () => {
+    const { run, dataOf } = startRun();
+    run.publishBudgetWarning({ scope: "run", spentUsd: 0.8, capUsd: 1, percent: 0.8 });
+    run.publishBudgetWarning({ scope: "run", spentUsd: 0.9, capUsd: 1, percent: 0.9 });
+    const message = "This answer has cost $0.80 of the $1.00 allowed.";
+    expect(dataOf("agent.budget.warning")).toMatchObject([{ scope: "run", percent: 0.8, message }]);
+  });
+
   it("has one end", () => {
     const { run, types, dataOf } = startRun({ publishLegacyStreamEvents: false });
     run.publishStreamAborted({ stepCount: 1, durationMs: 2, stopCondition: "cancelled", partialText: "" });

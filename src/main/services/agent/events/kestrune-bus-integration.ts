@@ -5,6 +5,7 @@ import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { EnrichedToolResult, RunPublisher } from "../../action-registry/run-publishers.ts";
 import { redactToolCallContent } from "../../event-store/redact-tool-call-content.ts";
+import type { CostWarning } from "../budgets/compute-cost-warnings.ts";
 import type { RunRefs } from "./agent-version-info.ts";
 import { cutToBytes } from "./cut-to-bytes.ts";
 import { omitRawBytes } from "./omit-raw-bytes.ts";
@@ -48,6 +49,11 @@ type RunPublisherCall<Method extends keyof RunPublisher> = Parameters<RunPublish
 
 const MAX_PROMPT_BYTES = 64 * 1024;
 
+const SPENDERS: Readonly<Record<CostWarning["scope"], string>> = {
+  run: "This answer has cost",
+  daily: "All answers of today have cost",
+};
+
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.run-events");
 
 /** Tells what happens in one agent run: for good, and to those who watch it. */
@@ -56,6 +62,7 @@ export class KestruneBusIntegration implements RunPublisher {
   readonly #isWatched: boolean;
   readonly #parts = new StreamPartNumbers();
   readonly #toolFailureTypes = new Set<string>();
+  readonly #nearlySpent = new Set<CostWarning["scope"]>();
   #toolFailureCount = 0;
   #end: string | undefined;
 
@@ -105,6 +112,15 @@ export class KestruneBusIntegration implements RunPublisher {
       "kestrune.step.cost_usd": costUsd,
     });
     this.#publishLive(AgentEventType.STEP_FINISHED, { stepNumber, usage });
+  }
+
+  /** Once for each cap, although every step finds it nearly used up again. */
+  publishBudgetWarning(warning: CostWarning): void {
+    const { scope, spentUsd, capUsd } = warning;
+    if (this.#nearlySpent.has(scope)) return;
+    this.#nearlySpent.add(scope);
+    const message = `${SPENDERS[scope]} $${spentUsd.toFixed(2)} of the $${capUsd.toFixed(2)} allowed.`;
+    this.publish(AgentRunEventType.BUDGET_WARNING, { ...warning, message });
   }
 
   publishToolSearchDecision(decision: ToolSearchDecision): void {
