@@ -1,6 +1,6 @@
 import { statSync, symlinkSync, truncateSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
 import { WorkerPayloadFactory } from "../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
@@ -118,9 +118,11 @@ it("A cancelled job keeps the batches that it has written, and its model", async
   const provider = createEmbeddingProvider("local-llama", { modelPath, workerPool });
   await provider.embedQuery("load the model");
   const cancellation = new AbortController();
-  setTimeout(() => cancellation.abort(), 700);
   const task = { modelPath, semanticDbPath, records, deleteGuids: ["a"], batchSize: 10 };
-  const { result } = await persist(workerPool, task, cancellation.signal);
+  const job = persist(workerPool, task, cancellation.signal);
+  await vi.waitFor(() => expect(storedVectors(semanticDbPath).size).toBeGreaterThan(0), 20_000);
+  cancellation.abort();
+  const { result } = await job;
   const { embedded, failed, deleted } = result!;
   expect({ total: embedded + failed, deleted }).toEqual({ total: 2000, deleted: 0 });
   expect(embedded).toBeGreaterThan(0);
