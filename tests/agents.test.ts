@@ -1,9 +1,13 @@
 import type { Page } from "puppeteer-core";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import type { AgentSettings } from "../shared/agent/agent-settings.ts";
 import { AgentIpcChannel } from "../shared/channels/agent.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { ask } from "./support/ask.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
 
 it("The user's agents are there again after a restart", async () => {
   const first = startApplication();
@@ -21,6 +25,41 @@ it("The user's agents are there again after a restart", async () => {
   expect((await listAgents(restarted))[1]).toMatchObject({ ...agent, ...changes });
   await ask(restarted, AgentIpcChannel.DELETE_AGENT, { agentId });
   expect(await listAgents(restarted)).toHaveLength(1);
+});
+
+it("A person makes an agent of their own", async () => {
+  const services = await ModelServices.start();
+  onTestFinished(() => services.close());
+  const ada = new Person(await startApplication({ environment: services.environment }).mainPage());
+  await settleIn(ada);
+  await ada.click("link", "Settings");
+  await ada.click("link", "Assistant");
+  await ada.click("button", "New agent");
+  await ada.fill("Name", "Mira");
+  await ada.click("combobox", "Model");
+  await ada.click("option", /^qwen3-8b/);
+  await ada.click("radio", "Only some");
+  // What was typed waits while one looks something up.
+  await ada.click("link", "Models");
+  await ada.click("link", "Assistant");
+  await ada.click("button", "New agent");
+  await ada.fill("Instructions", "Rhyme.");
+  await ada.click("checkbox", "Schedules");
+  await ada.click("button", "Create agent");
+  await ada.read("“Mira” is saved.");
+  const [, mira] = await listAgents(ada.page);
+  expect(mira).toMatchObject({ name: "Mira", model: "local-server/qwen3-8b", instructions: "Rhyme." });
+  expect(mira!.toolIds).toEqual(expect.arrayContaining(["vault.search.lexical", "scheduler.listTasks"]));
+  expect(mira!.toolIds).not.toContain("vault.delete");
+
+  await ada.click("link", /^Mira/);
+  await ada.click("radio", "All");
+  await ada.click("button", "Save");
+  await ada.find("link", /^Mira .*All tools/);
+  await ada.click("link", /^Mira/);
+  await ada.click("button", "Delete agent");
+  await ada.click("button", "Delete agent");
+  await until(async () => (await listAgents(ada.page)).length === 1);
 });
 
 async function listAgents(page: Page): Promise<AgentSettings[]> {
