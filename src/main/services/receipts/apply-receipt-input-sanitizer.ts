@@ -3,6 +3,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import type { ActionResult } from "../action-registry/action-result.ts";
 import { quietly } from "../action-registry/quietly.ts";
+import { redactToolCallContent } from "../event-store/redact-tool-call-content.ts";
 
 interface SanitizedInput {
   readonly inputs: unknown;
@@ -15,7 +16,9 @@ interface SanitizedInput {
 /** The input as its receipt may hold it. */
 export function applyReceiptInputSanitizer(input: SanitizedInput): unknown {
   const { inputs, result, action, logger, invocationId } = input;
-  if (!action?.sanitizeInputForReceipt) return inputs;
+  if (!action?.sanitizeInputForReceipt) {
+    return redactToolCallContent({ toolName: action?.id, args: inputs }).args;
+  }
   try {
     return action.sanitizeInputForReceipt(inputs);
   } catch (error) {
