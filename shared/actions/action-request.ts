@@ -1,7 +1,12 @@
 import { z } from "zod";
 
 /** How the window asks for an action. */
-export const ActionRequestSchema = z.object({ actionId: z.string().min(1), input: z.unknown().optional() });
+export const ActionRequestSchema = z.object({
+  actionId: z.string().min(1),
+  input: z.unknown().optional(),
+  /** Unique, and only needed to cancel the action. */
+  requestId: z.string().min(1).optional(),
+});
 export type ActionRequest = z.input<typeof ActionRequestSchema>;
 
 /** Where the record of an invocation is found that was kept like a run of an agent. */

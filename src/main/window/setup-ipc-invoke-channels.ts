@@ -2,6 +2,8 @@ import { ActionRegistryIpcChannel } from "../../../shared/channels/actions.ts";
 import { IPhoneBackupIpcChannel } from "../../../shared/channels/iphone-backup.ts";
 import { MainHandlesIpcChannel } from "../../../shared/channels/main-handles.ts";
 import { registerIpcChannel } from "../core/events/register-ipc-channel.ts";
+import { getPlatformShell } from "../core/platform/platform-shell.ts";
+import { cancelRequest } from "./actions/cancellable-requests.ts";
 import { invokeActionForWindow } from "./actions/invoke-action-for-window.ts";
 import { listIPhoneBackups } from "./iphone/list-iphone-backups.ts";
 import { validateIPhoneBackup } from "./iphone/validate-iphone-backup.ts";
@@ -25,5 +27,8 @@ export function setupIpcInvokeChannels(): void {
   );
   registerIpcChannel(ActionRegistryIpcChannel.INVOKE, ({ payloadInput }) =>
     invokeActionForWindow(payloadInput),
+  );
+  getPlatformShell().requests.on(ActionRegistryIpcChannel.CANCEL, (_event, requestId) =>
+    cancelRequest(requestId),
   );
 }

@@ -4,6 +4,7 @@ import type { ExecutionContext } from "../../database/context/execution-context.
 import { messageOf } from "../../libs/message-of.ts";
 import { isRecord } from "../../libs/parse-record.ts";
 import type { ActionResult } from "../../services/action-registry/action-result.ts";
+import { whileCancellable } from "./cancellable-requests.ts";
 import { invokeTracedRendererAction, type TraceServices } from "./invoke-traced-renderer-action.ts";
 import { narrowContextToVault } from "./narrow-context-to-vault.ts";
 import { rendererInvocableActionIds } from "./renderer-invocable-action-ids.ts";
@@ -14,12 +15,18 @@ export interface ActionInvocationParts extends TraceServices {
   readonly resolveActiveVaultId: () => Promise<string | null | undefined>;
 }
 
+interface AdmittedRequest {
+  readonly actionId: string;
+  readonly input: unknown;
+  readonly abortSignal: AbortSignal | undefined;
+}
+
 const CHANNEL = "action:registry:invoke";
 const logger = OTelLoggerFactory.getLogger("kestrune.window.actions");
 
 /** Runs an action for a page, in the active user's name and through all gates of the registry. Never fails. */
 export async function handleActionRegistryInvoke(
-  { resolveActiveUserContext, resolveActiveVaultId, ...services }: ActionInvocationParts,
+  parts: ActionInvocationParts,
   request: unknown,
 ): Promise<ActionAnswer> {
   const { data, error } = ActionRequestSchema.safeParse(request);
@@ -27,11 +34,18 @@ export async function handleActionRegistryInvoke(
     logger.warn(`${CHANNEL} — schema validation failed`, { issues: error.issues });
     return refuse("input-validation", "Invalid invoke payload");
   }
-  const { actionId, input } = data;
+  const { actionId, input, requestId } = data;
   if (!rendererInvocableActionIds.has(actionId)) {
     logger.warn(`${CHANNEL} — actionId not on renderer allowlist`, { actionId });
     return refuse("renderer-allowlist-denied", `Action '${actionId}' is not invocable from the renderer`);
   }
+  return whileCancellable(requestId, (abortSignal) => invoke(parts, { actionId, input, abortSignal }));
+}
+
+async function invoke(
+  { resolveActiveUserContext, resolveActiveVaultId, ...services }: ActionInvocationParts,
+  { actionId, input, abortSignal }: AdmittedRequest,
+): Promise<ActionAnswer> {
   let user: ExecutionContext;
   try {
     user = await resolveActiveUserContext();
@@ -43,7 +57,7 @@ export async function handleActionRegistryInvoke(
   try {
     const vaultId = findNamedVault(input) ?? (await resolveActiveVaultId()) ?? undefined;
     const ctx = narrowContextToVault(user, vaultId);
-    const invocation = { actionId, payload: input, ctx, surface: "in-app" } as const;
+    const invocation = { actionId, payload: input, ctx, surface: "in-app", abortSignal } as const;
     const { result, trace } = await invokeTracedRendererAction(services, invocation);
     logger.info(CHANNEL, { actionId, success: result.success, traceRunId: trace?.runId });
     return { ...toAnswer(result), ...(trace && { trace }) };

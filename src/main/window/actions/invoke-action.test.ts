@@ -3,6 +3,7 @@ import type { ActionAnswer } from "../../../../shared/actions/action-request.ts"
 import { userContext } from "../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import { testAction } from "../../services/action-registry/testing/test-action.ts";
+import { cancelRequest } from "./cancellable-requests.ts";
 import { type ActionInvocationParts, handleActionRegistryInvoke } from "./handle-action-registry-invoke.ts";
 import { invokeActionForWindow } from "./invoke-action-for-window.ts";
 
@@ -64,6 +65,24 @@ it.each([
   ],
 ])("refuses %s", async (_, request, error) => {
   expect(await start()(request)).toMatchObject({ success: false, error });
+});
+
+it("ends an action that the page doesn't wait for any more", async () => {
+  const started = Promise.withResolvers<void>();
+  const actionRegistry = new ActionRegistry();
+  const execute = (_: unknown, { abortSignal }: { abortSignal?: AbortSignal }) =>
+    new Promise((_, reject) => {
+      abortSignal?.addEventListener("abort", () => reject(abortSignal.reason));
+      started.resolve();
+    });
+  actionRegistry.register(testAction({ id: ACTION, execute }));
+  const answer = start({ actionRegistry })({ actionId: ACTION, input: {}, requestId: "request-1" });
+  await started.promise;
+  cancelRequest("request-2");
+  cancelRequest("request-1");
+  expect(await answer).toMatchObject({
+    error: { message: expect.stringContaining("Cancelled by the user") },
+  });
 });
 
 it("answers where there is no user, no registry or a registry that breaks", async () => {

@@ -28,6 +28,7 @@ export interface RendererInvocation {
   readonly payload: unknown;
   readonly ctx: ExecutionContext;
   readonly surface: ActionSurface;
+  readonly abortSignal?: AbortSignal | undefined;
 }
 
 const TRACE_CONFIGS: ReadonlyMap<string, RendererActionTraceConfig> = new Map([
@@ -39,10 +40,10 @@ export async function invokeTracedRendererAction(
   { actionRegistry, receiptStore, eventBus }: TraceServices,
   invocation: RendererInvocation,
 ): Promise<{ readonly result: ActionResult; readonly trace?: ActionTrace }> {
-  const { actionId, payload, ctx, surface } = invocation;
+  const { actionId, payload, ctx, surface, abortSignal } = invocation;
   const config = TRACE_CONFIGS.get(actionId);
   if (!config || !eventBus || !receiptStore) {
-    return { result: await actionRegistry.invoke(actionId, payload, ctx, { surface }) };
+    return { result: await actionRegistry.invoke(actionId, payload, ctx, { surface, abortSignal }) };
   }
   const trace = new RendererActionTrace(eventBus, actionId, config);
   const { runId } = trace;
@@ -78,12 +79,12 @@ async function withPublisher<Result>(
 
 async function invokeOrFail(
   actionRegistry: TraceServices["actionRegistry"],
-  { actionId, payload, ctx, surface }: RendererInvocation,
+  { actionId, payload, ctx, surface, abortSignal }: RendererInvocation,
   runExecutionId: string,
 ): Promise<ActionResult> {
   const startedAt = Date.now();
   try {
-    return await actionRegistry.invoke(actionId, payload, ctx, { surface, runExecutionId });
+    return await actionRegistry.invoke(actionId, payload, ctx, { surface, runExecutionId, abortSignal });
   } catch (thrown) {
     const message = messageOf(thrown);
     const timestamp = Date.now();

@@ -1,12 +1,25 @@
 import type { ActionAnswer, ActionRequest } from "../../../../shared/actions/action-request.ts";
 import { ActionRegistryIpcChannel } from "../../../../shared/channels/actions.ts";
 import { ask } from "./ask.ts";
+import { bridge } from "./bridge.ts";
 import { RequestError } from "./request-error.ts";
 
-/** Runs one of the actions that are open to pages. What it refuses is a `RequestError`. */
-export async function runAction<Data>(actionId: string, input: ActionRequest["input"]): Promise<Data> {
-  const request: ActionRequest = { actionId, input };
+/** Runs one of the actions that are open to pages, until the signal ends it. What it refuses is a `RequestError`. */
+export async function runAction<Data>(
+  actionId: string,
+  input: ActionRequest["input"],
+  signal?: AbortSignal,
+): Promise<Data> {
+  const request: ActionRequest = { actionId, input, ...(signal && { requestId: idEndedBy(signal) }) };
   const answer = await ask<ActionAnswer<Data>>(ActionRegistryIpcChannel.INVOKE, request);
   if (answer.success) return answer.data;
   throw new RequestError(actionId, answer.error.message, answer.error.type);
+}
+
+function idEndedBy(signal: AbortSignal): string {
+  signal.throwIfAborted();
+  const requestId = crypto.randomUUID();
+  const cancel = () => bridge.send(ActionRegistryIpcChannel.CANCEL, requestId);
+  signal.addEventListener("abort", cancel, { once: true });
+  return requestId;
 }

@@ -19,7 +19,7 @@ const INSTRUCTIONS = [
 export function buildMetadataPreviewRequest(
   text: string,
   vaultId: string,
-  { ctx, executionId, runExecutionId, surface = "in-app" }: ActionInvocationContext,
+  { ctx, executionId, runExecutionId, surface = "in-app", abortSignal }: ActionInvocationContext,
 ): LocalUtilityRequest {
   return {
     taskKind: "metadata",
@@ -34,6 +34,7 @@ export function buildMetadataPreviewRequest(
       maxInputChars: MAX_PREVIEW_CHARS,
       maxOutputTokens: PREVIEW_OUTPUT_TOKENS,
       timeoutMs: PREVIEW_TIMEOUT_MS,
+      abortSignal,
     },
     modelSource: { kind: "configured-embedded-gguf" },
     trace: {
