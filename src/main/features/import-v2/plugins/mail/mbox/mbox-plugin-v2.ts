@@ -7,6 +7,7 @@ import { RECOMMENDED_BATCH_SIZE } from "../../../framework/recommended-batch-siz
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { SourceArchiveDescriptor } from "../../../framework/source-archive.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
+import { firstLine } from "../../../shared/first-line.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
 import { finalizeMboxAnalysis } from "./analysis/finalize-mbox-analysis.ts";
@@ -149,7 +150,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     const email = createParseFailureEmail(message, position, error);
     pushWarning({
       code: "MBOX_MESSAGE_DAMAGED",
-      message: `Message ${position + 1}, “${email.subject}”, is damaged: only its header could be read`,
+      message: `Message ${position + 1}, ${quote(email.subject)}, is damaged: only its header could be read`,
       details,
     });
     return email;
@@ -161,7 +162,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     const names = lost.map(({ filename }) => `“${filename}”`).join(", ");
     pushWarning({
       code: "MBOX_ATTACHMENT_LOST",
-      message: `Attachments of the message “${subject}” could not be stored: ${names}`,
+      message: `Attachments of the message ${quote(subject)} could not be stored: ${names}`,
       leftOutFiles: lost.length,
     });
   }
@@ -221,7 +222,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       context.reportUnread({ uid: email.id });
       context.pushWarning({
         code: "MBOX_MESSAGE_LEFT_OUT",
-        message: `The message “${email.subject}” could not be imported`,
+        message: `The message ${quote(email.subject)} could not be imported`,
         details,
       });
       return [];
@@ -315,6 +316,8 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       : { kind: "import-source-archive", archiveType: "file", fileName: name };
   }
 }
+
+const quote = (subject: string): string => `“${firstLine(subject)}”`;
 
 const startState = () => ({
   ...{ sourcePath: "", originalInputPath: "", format: "standard", tempAttachmentsDir: "" },
