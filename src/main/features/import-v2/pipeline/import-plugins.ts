@@ -21,4 +21,6 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   "otter-docx": async () =>
     new (await import("../plugins/otter-docx/otter-docx-plugin-v2.ts")).OtterDocxPluginV2(),
   mbox: async () => new (await import("../plugins/mail/mbox/mbox-plugin-v2.ts")).MboxPluginV2(),
+  "outlook-pst": async () =>
+    new (await import("../plugins/mail/pst/outlook-pst-plugin-v2.ts")).OutlookPstPluginV2(),
 };

@@ -1,0 +1,41 @@
+import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
+import type { BodyResolver } from "../bodies/body-resolver.ts";
+import type { PstRecord } from "../pst-records.ts";
+import { buildAttachmentBlock } from "./attachment-block.ts";
+import { buildCalendarDetailsBlock, buildCalendarItemBlock } from "./calendar-blocks.ts";
+import { buildContactDetails, buildContactItemBlock } from "./contact-blocks.ts";
+import { buildEmailBlocks, envelopeUidOf } from "./email-blocks.ts";
+
+export interface ItemBlocks {
+  /** Below which its text and attachments lie. */
+  readonly holder: string;
+  readonly blocks: readonly PluginBlockOutput[];
+  /** One for each attachment, in their order. */
+  readonly attachmentBlocks: readonly PluginBlockOutput[];
+}
+
+/** All blocks of a mail, an appointment or a contact. */
+export function buildItemBlocks(record: PstRecord, sequence: number, bodies: BodyResolver): ItemBlocks {
+  const { holder, blocks, firstAttachment } = buildOwnBlocks(record, sequence, bodies);
+  const attachmentBlocks = record.attachments.map((attachment, position) =>
+    buildAttachmentBlock(attachment, {
+      ...{ parentUid: holder, parentCategory: record.kind, position },
+      sequence: firstAttachment + position,
+    }),
+  );
+  return { holder, blocks, attachmentBlocks };
+}
+
+function buildOwnBlocks(record: PstRecord, sequence: number, bodies: BodyResolver) {
+  const { sourceUid } = record;
+  if (record.kind === "email") {
+    const blocks = buildEmailBlocks(record, bodies.resolveBody(record), sequence);
+    return { holder: envelopeUidOf(record), blocks, firstAttachment: blocks.length - 2 };
+  }
+  if (record.kind === "calendar") {
+    const blocks = [buildCalendarItemBlock(record, sequence), buildCalendarDetailsBlock(record)];
+    return { holder: sourceUid, blocks, firstAttachment: 1 };
+  }
+  const blocks = [buildContactItemBlock(record, sequence), ...buildContactDetails(record)];
+  return { holder: sourceUid, blocks, firstAttachment: 0 };
+}

@@ -1,0 +1,60 @@
+import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
+import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
+import type { PstCalendarRecord } from "../pst-records.ts";
+import { extractCalendarEntity, PLATFORM } from "./pst-entities.ts";
+import { ROOT_IDS } from "./root-blocks.ts";
+
+export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: number): PluginBlockOutput {
+  const { sourceUid, subject, ctime, mtime, startTime, endTime } = event;
+  return {
+    ...{ source_uid: sourceUid, content: subject, container: ROOT_IDS.calendar, sequence, ctime, mtime },
+    ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+    ...((startTime || endTime) && {
+      additional_dates: { ...(startTime && { startDate: startTime }), ...(endTime && { endDate: endTime }) },
+    }),
+    metadata: {
+      ...extractCalendarEntity(event),
+      original: {
+        ...{ messageClass: event.messageClass, startTime: startTime?.toISOString() ?? null },
+        ...{ endTime: endTime?.toISOString() ?? null, location: event.location },
+        ...{ requiredAttendees: event.requiredAttendees, optionalAttendees: event.optionalAttendees },
+        originalFolderPath: event.originalFolderPath,
+      },
+      processed_data: { blockType: "calendar-item", datasource: PLATFORM },
+    },
+  };
+}
+
+export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlockOutput {
+  const { sourceUid, ctime, mtime, messageClass } = event;
+  return {
+    ...{
+      source_uid: `${sourceUid}:details`,
+      content: describeEvent(event),
+      container: sourceUid,
+      sequence: 0,
+    },
+    ...{ ctime, mtime, structure_type: "sequence", is_boundary: false, is_entry: false },
+    metadata: {
+      shape: DocumentShapes.item.paragraph(),
+      original: { messageClass },
+      processed_data: { blockType: "calendar-details", datasource: PLATFORM },
+    },
+  };
+}
+
+function describeEvent(event: PstCalendarRecord): string {
+  const { startTime, endTime, location, requiredAttendees, optionalAttendees, originalFolderPath } = event;
+  const details = [
+    ["Start", startTime?.toISOString()],
+    ["End", endTime?.toISOString()],
+    ["Location", location],
+    ["Required", requiredAttendees],
+    ["Optional", optionalAttendees],
+    ["Original Folder", originalFolderPath || "(unknown)"],
+  ];
+  return details
+    .filter(([, value]) => value)
+    .map(([label, value]) => `${label}: ${value}`)
+    .join("\n");
+}

@@ -1,0 +1,39 @@
+import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
+import { buildContactDetailBlocks } from "../../../../shared/build-contact-detail-blocks.ts";
+import type { PstContactRecord } from "../pst-records.ts";
+import { extractContactEntity, PLATFORM } from "./pst-entities.ts";
+import { ROOT_IDS } from "./root-blocks.ts";
+
+export function buildContactItemBlock(contact: PstContactRecord, sequence: number): PluginBlockOutput {
+  const { sourceUid, subject, ctime, mtime } = contact;
+  const { messageClass, displayName, givenName, surname, companyName, title } = contact;
+  const { emailAddresses, phones, postalAddress, originalFolderPath } = contact;
+  return {
+    ...{ source_uid: sourceUid, content: subject, container: ROOT_IDS.contacts, sequence, ctime, mtime },
+    ...{ structure_type: "tree", is_boundary: true, is_entry: true },
+    metadata: {
+      ...extractContactEntity(contact),
+      original: {
+        ...{ messageClass, displayName, givenName, surname, companyName, title },
+        ...{ emailAddresses, phones, postalAddress, originalFolderPath },
+      },
+      processed_data: { blockType: "contact-item", datasource: PLATFORM },
+    },
+  };
+}
+
+export function buildContactDetails(contact: PstContactRecord): PluginBlockOutput[] {
+  const { sourceUid, ctime, mtime, emailAddresses, phones, postalAddress, companyName, title } = contact;
+  const numbers = [
+    { value: phones.mobile, label: "mobile" },
+    { value: phones.business, label: "work" },
+    { value: phones.home, label: "home" },
+  ];
+  return buildContactDetailBlocks({
+    ...{ parentSourceUid: sourceUid, parentCtime: ctime, parentMtime: mtime },
+    organization: { name: companyName, title },
+    emails: emailAddresses.map((value, index) => ({ value, label: "other", is_primary: index === 0 })),
+    phones: numbers.filter(({ value }) => value).map((phone) => ({ ...phone, is_primary: false })),
+    addresses: postalAddress ? [{ formatted: postalAddress, label: "other" }] : [],
+  });
+}

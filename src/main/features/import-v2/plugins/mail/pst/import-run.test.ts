@@ -1,0 +1,180 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
+import { OutlookPstPluginV2 } from "./outlook-pst-plugin-v2.ts";
+import { fakeArchive, fakeItem } from "./testing/fake-archive.ts";
+
+const SENT = new Date("2020-01-02T03:04:05.000Z");
+const DAMAGE = new Error("damaged");
+
+const mail = (facts: Parameters<typeof fakeItem>[0], attachments?: Parameters<typeof fakeItem>[1]) =>
+  fakeItem({ messageClass: "IPM.Note", creation: SENT, ...facts }, attachments);
+const contact = (facts: Parameters<typeof fakeItem>[0]) =>
+  fakeItem({ messageClass: "IPM.Contact", ...facts });
+
+async function importArchive(root: Parameters<typeof fakeArchive>[0], name = "mail.PST") {
+  const folder = tempFolder();
+  writeFileSync(join(folder, name), "");
+  const run = await createPluginContext(folder);
+  const plugin = new OutlookPstPluginV2(fakeArchive(root));
+  return { ...run, ...(await runPlugin(plugin, join(folder, name), run.context)) };
+}
+
+type Blocks = Awaited<ReturnType<typeof importArchive>>["blocks"];
+const placesOf = (blocks: Blocks) =>
+  blocks.map(({ content, container, sequence }) => [
+    content,
+    blocks.find(({ source_uid }) => source_uid === container)?.content,
+    sequence,
+  ]);
+
+it("puts mails, appointments and contacts below three roots", async () => {
+  const photo = {
+    name: "a:b.JPG",
+    mimeType: "image/jpeg",
+    modificationTime: SENT,
+    read: () => Buffer.from("x"),
+  };
+  const { blocks, result, warnings } = await importArchive({
+    folders: [
+      {
+        name: "Sent ",
+        items: [
+          mail(
+            {
+              ...{
+                subject: "\u0001\u0005RE: Plan",
+                conversationTopic: "Plan",
+                internetMessageId: "<1@x.org>",
+              },
+              ...{ senderName: "Ann", senderEmail: "ann@x.org", to: "Bob; Cid;", text: "One\r\n\r\nTwo" },
+            },
+            [photo, { ...photo, name: "" }],
+          ),
+          fakeItem({ messageClass: "IPM.Task" }),
+        ],
+        folders: [
+          {
+            name: " More",
+            items: [
+              fakeItem({
+                ...{
+                  messageClass: "IPM.Schedule.Meeting.Request",
+                  subject: "Lunch",
+                  requiredAttendees: "Bob",
+                },
+                ...{ start: SENT, end: new Date(SENT.getTime() + 86_400_000) },
+              }),
+              contact({
+                givenName: "Bob",
+                surname: "Lee",
+                email1: "bob@x.org",
+                homePhone: "7",
+                title: "Cook",
+              }),
+            ],
+          },
+        ],
+      },
+    ],
+  });
+  expect(placesOf(blocks)).toEqual([
+    ["emails", undefined, 0],
+    ["calendar", undefined, 1],
+    ["contacts", undefined, 2],
+    ["RE: Plan", "emails", 0],
+    ["RE: Plan", "RE: Plan", 0],
+    ["One", "RE: Plan", 0],
+    ["Two", "RE: Plan", 1],
+    ["a_b.JPG", "RE: Plan", 2],
+    ["attachment-2.bin", "RE: Plan", 3],
+    ["Lunch", "calendar", 0],
+    [
+      expect.stringMatching(/^Start: 2020-01-02T.*\nEnd: .*\nRequired: Bob\nOriginal Folder: Sent\/More$/),
+      "Lunch",
+      0,
+    ],
+    ["Bob Lee", "contacts", 0],
+    ["Cook", "Bob Lee", -1],
+    ["other: bob@x.org", "Bob Lee", -1],
+    ["home: 7", "Bob Lee", -1],
+  ]);
+  expect(blocks[3]!.metadata).toMatchObject({
+    entity: {
+      ...{ type: "Email", subtype: "sent", variant: "email-with-attachments" },
+      properties: { from: "ann@x.org", to: ["Bob", "Cid"], message_id: "1@x.org", date: SENT.toISOString() },
+    },
+    propertyFlags: { hasAttachments: true, hasImage: true },
+    processed_data: { original_folder_path: "Sent" },
+    display_metadata: { bodyFormat: "text" },
+  });
+  expect(blocks[9]!.metadata.entity).toMatchObject({ type: "Event", variant: "all-day" });
+  const { uri } = blocks[7]!.metadata.component_entities[0].entity_properties.location;
+  expect(uri).toMatch(/^res:\/\/[0-9a-f]{64}\.jpg$/);
+  expect(result.metadata).toMatchObject({
+    ...{ blockCount: 15, attachmentsExtracted: 2, skippedCount: 1, parseErrors: 0 },
+    sourceAnalysis: { items: { emails: 1, calendarEvents: 1, contacts: 1 }, resources: { attachments: 2 } },
+  });
+  expect(warnings).toEqual([]);
+});
+
+it("goes on after what is damaged, and has an update keep it", async () => {
+  const { blocks, warnings, unread, result } = await importArchive({
+    itemCount: 5,
+    items: [
+      mail({ subject: DAMAGE }),
+      mail({ subject: "No body", html: DAMAGE }),
+      mail({ subject: "Lost file", text: "Look" }, [DAMAGE, { name: "a.txt", read: () => Buffer.from("a") }]),
+      contact({ displayName: "Bob" }),
+    ],
+  });
+  expect(placesOf(blocks).slice(3)).toEqual([
+    ["No body", "emails", 0],
+    ["No body", "No body", 0],
+    ["Lost file", "emails", 1],
+    ["Lost file", "Lost file", 0],
+    ["Look", "Lost file", 0],
+    ["a.txt", "Lost file", 1],
+    ["Bob", "contacts", 0],
+  ]);
+  expect(warnings.map(({ code }) => code)).toEqual([
+    ...["PST_ITEM_PARSE_FAILED", "PST_ATTACHMENT_EXTRACTION_FAILED", "PST_ITEMS_MISSING"],
+  ]);
+  const envelopes = blocks
+    .filter(({ metadata }) => metadata.envelope)
+    .map(({ source_uid: uid }) => ({ uid }));
+  expect(unread).toEqual(expect.arrayContaining([{ uid: "pst:root:emails" }, ...envelopes]));
+  expect(result.metadata).toMatchObject({ skippedCount: 1, parseErrors: 1, warningsCount: 3 });
+});
+
+it("gives copies of an item one name, but not others that are called alike", async () => {
+  const { blocks } = await importArchive({
+    items: [contact({ displayName: "Bob", homePhone: "1" })],
+    folders: [
+      { name: "Copies", items: [contact({ displayName: "Bob", homePhone: "1" })] },
+      { name: "Others", items: [contact({ displayName: "Bob", homePhone: "2" })] },
+    ],
+  });
+  const [first, copy, other] = blocks
+    .filter(({ content }) => content === "Bob")
+    .map((block) => block.source_uid);
+  expect(copy).toBe(first);
+  expect(other).toMatch(new RegExp(`^${first}-[0-9a-f]{12}$`));
+});
+
+it("reads an empty archive, and warns of a file with another ending", async () => {
+  const { warnings, blocks } = await importArchive({}, "mail.ost");
+  expect(warnings).toMatchObject([{ code: "PST_EXTENSION_MISMATCH" }]);
+  expect(blocks).toHaveLength(3);
+});
+
+it("stops when it is cancelled", async () => {
+  const folder = tempFolder();
+  writeFileSync(join(folder, "mail.pst"), "");
+  const run = await createPluginContext(folder);
+  run.context.cancellationToken.cancel("Enough");
+  const plugin = new OutlookPstPluginV2(fakeArchive({ items: [mail({})] }));
+  await expect(runPlugin(plugin, join(folder, "mail.pst"), run.context)).rejects.toThrow("Enough");
+});

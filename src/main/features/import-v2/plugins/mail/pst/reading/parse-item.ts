@@ -1,0 +1,146 @@
+import { sourceTimeOrEpoch } from "../../../../framework/source-time-or-epoch.ts";
+import type {
+  PstBodies,
+  PstCalendarRecord,
+  PstContactRecord,
+  PstEmailRecord,
+  PstKind,
+  PstRecord,
+} from "../pst-records.ts";
+import type { PstItem } from "./pst-archive.ts";
+import { buildSourceUid, buildThreadId } from "./source-uid.ts";
+
+/** An item, and where it was found. */
+export interface FoundItem {
+  readonly item: PstItem;
+  readonly nodeId: string;
+  readonly folderPath: string;
+}
+
+/** What an item says by itself. Its attachments come later. */
+export type ParsedItem = PstRecord extends infer Record
+  ? Record extends PstRecord
+    ? Omit<Record, "attachments">
+    : never
+  : never;
+
+type Parsed<Record extends PstRecord> = Omit<Record, "attachments">;
+
+const NO_SUBJECT = "(no subject)";
+
+export function parseItem(kind: PstKind, found: FoundItem): ParsedItem {
+  if (kind === "email") return parseEmailItem(found);
+  return kind === "calendar" ? parseCalendarItem(found) : parseContactItem(found);
+}
+
+function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmailRecord> {
+  const subject = subjectOf(item);
+  const submitted = item.time("submission");
+  const ctime = sourceTimeOrEpoch(item.time("creation") ?? submitted);
+  const senderEmail = item.text("senderEmail");
+  const internetMessageId = item.text("internetMessageId");
+  const conversationId = item.text("conversationId");
+  const conversationTopic = item.text("conversationTopic");
+  const sourceUid = buildSourceUid(
+    "email",
+    [internetMessageId, conversationId, [senderEmail, subject, ctime.toISOString()].join("|")],
+    [nodeId, folderPath, subject],
+  );
+  return {
+    ...{ kind: "email", sourceUid, messageClass: item.text("messageClass") },
+    ...{ subject: subject || NO_SUBJECT, ctime, mtime: item.time("modification") ?? submitted ?? ctime },
+    originalFolderPath: folderPath,
+    threadId: buildThreadId({ conversationId, conversationTopic, subject, sourceUid }),
+    ...{ senderName: item.text("senderName"), senderEmail },
+    to: splitAddressList(item.text("to")),
+    cc: splitAddressList(item.text("cc")),
+    bcc: splitAddressList(item.text("bcc")),
+    ...{ internetMessageId, conversationTopic, ...readBodies(item) },
+  };
+}
+
+function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstCalendarRecord> {
+  const subject = subjectOf(item);
+  const [submitted, startTime, endTime] = [item.time("submission"), item.time("start"), item.time("end")];
+  const ctime = sourceTimeOrEpoch(item.time("creation") ?? submitted ?? startTime);
+  const location = item.text("location");
+  return {
+    kind: "calendar",
+    sourceUid: buildSourceUid(
+      "calendar",
+      [subject, startTime?.toISOString() ?? "", location],
+      [nodeId, folderPath, subject],
+    ),
+    messageClass: item.text("messageClass"),
+    ...{ subject: subject || NO_SUBJECT, ctime },
+    mtime: item.time("modification") ?? submitted ?? endTime ?? ctime,
+    ...{ originalFolderPath: folderPath, startTime, endTime, location },
+    requiredAttendees: item.text("requiredAttendees"),
+    optionalAttendees: item.text("optionalAttendees"),
+    ...{ bodyText: readBody(item, "text") ?? "", isIncomplete: false },
+  };
+}
+
+function parseContactItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstContactRecord> {
+  const ctime = sourceTimeOrEpoch(item.time("creation"));
+  const displayName = item.text("displayName");
+  const [givenName, surname, companyName] = [
+    item.text("givenName"),
+    item.text("surname"),
+    item.text("companyName"),
+  ];
+  const emailAddresses = [item.text("email1"), item.text("email2"), item.text("email3")];
+  const mobile = item.text("mobilePhone");
+  return {
+    kind: "contact",
+    sourceUid: buildSourceUid(
+      "contact",
+      [emailAddresses[0]!, displayName, [givenName, surname, companyName, mobile].join("|")],
+      [nodeId, folderPath, displayName],
+    ),
+    messageClass: item.text("messageClass"),
+    subject: displayName || fullNameOf({ givenName, surname }) || "(unnamed contact)",
+    ...{ ctime, mtime: item.time("modification") ?? ctime, originalFolderPath: folderPath },
+    ...{ displayName, givenName, surname, companyName },
+    ...{ title: item.text("title"), postalAddress: item.text("postalAddress") },
+    emailAddresses: emailAddresses.filter(Boolean),
+    phones: { mobile, business: item.text("businessPhone"), home: item.text("homePhone") },
+    isIncomplete: false,
+  };
+}
+
+export function fullNameOf({ givenName, surname }: Pick<PstContactRecord, "givenName" | "surname">): string {
+  return `${givenName} ${surname}`.trim();
+}
+
+/** The archive marks where the subject goes on after "RE:" and the like. */
+export function subjectOf(item: PstItem): string {
+  const subject = item.text("subject");
+  return subject.startsWith("\u0001") ? subject.slice(2) : subject;
+}
+
+export function splitAddressList(text: string): string[] {
+  return text
+    .split(";")
+    .map((part) => part.trim())
+    .filter(Boolean);
+}
+
+export function readBodies(item: PstItem): PstBodies & Pick<PstEmailRecord, "isIncomplete"> {
+  const html = readBody(item, "html");
+  const text = readBody(item, "text");
+  // What is in HTML needs no other form.
+  const rtf = html?.trim() ? "" : readBody(item, "rtf");
+  const isIncomplete =
+    [html, text, rtf].includes(undefined) && ![html, text, rtf].some((body) => body?.trim());
+  return { bodyText: text ?? "", bodyHtml: html ?? "", bodyRtf: rtf ?? "", isIncomplete };
+}
+
+/** Nothing for a body in a damaged part of the archive, which must not cost the rest of the item. */
+function readBody(item: PstItem, format: "text" | "html" | "rtf"): string | undefined {
+  try {
+    return item.readBody(format).replaceAll("\r\n", "\n");
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,52 @@
+/** The sets of named properties, by the reader's numbers for them. */
+const ADDRESS = 2;
+const APPOINTMENT = 4;
+const MEETING = 5;
+
+/** A number that holds in all archives, or the set and name by which each archive has a number of its own. */
+export type PropertyNumber = number | readonly [set: number, name: number];
+
+/** Where the texts of an item stand. The first that is there counts. */
+export const TEXT_PROPERTIES = {
+  messageClass: [0x001a],
+  subject: [0x0037],
+  senderName: [0x0c1a],
+  // Within a company, the second is a path in its directory.
+  senderEmail: [0x5d01, 0x0c1f],
+  to: [0x0e04],
+  cc: [0x0e03],
+  bcc: [0x0e02],
+  internetMessageId: [0x1035],
+  conversationTopic: [0x0070],
+  conversationId: [0x3013],
+  location: [[APPOINTMENT, 0x8208]],
+  requiredAttendees: [
+    [APPOINTMENT, 0x823b],
+    [MEETING, 0x0006],
+  ],
+  optionalAttendees: [[APPOINTMENT, 0x823c]],
+  displayName: [0x3001],
+  givenName: [0x3a06],
+  surname: [0x3a11],
+  companyName: [0x3a16],
+  title: [0x3a17],
+  // The address for letters, else that at work, else that at home.
+  postalAddress: [0x3a15, [ADDRESS, 0x801b], [ADDRESS, 0x801a]],
+  email1: [[ADDRESS, 0x8083]],
+  email2: [[ADDRESS, 0x8093]],
+  email3: [[ADDRESS, 0x80a3]],
+  mobilePhone: [0x3a1c],
+  businessPhone: [0x3a08],
+  homePhone: [0x3a09],
+} as const satisfies Record<string, readonly PropertyNumber[]>;
+
+export const DATE_PROPERTIES = {
+  creation: 0x3007,
+  submission: 0x0039,
+  modification: 0x3008,
+  start: [APPOINTMENT, 0x820d],
+  end: [APPOINTMENT, 0x820e],
+} as const satisfies Record<string, PropertyNumber>;
+
+export type TextProperty = keyof typeof TEXT_PROPERTIES;
+export type DateProperty = keyof typeof DATE_PROPERTIES;

@@ -1,0 +1,39 @@
+import type { DateProperty, TextProperty } from "./property-numbers.ts";
+
+/** An archive of Outlook's, as far as an import needs it. Whatever is damaged in it throws when it is asked for. */
+export interface PstArchive {
+  readonly root: PstFolder;
+  close(): void;
+}
+
+export interface PstFolder {
+  readonly name: string;
+  /** How many items it should hold. */
+  readonly itemCount: number;
+  items(): Iterable<PstEntry>;
+  folders(): Iterable<PstFolder>;
+}
+
+export interface PstEntry {
+  /** By which the archive knows the item. */
+  readonly nodeId: string;
+  open(): PstItem;
+}
+
+export interface PstItem {
+  /** Empty when the item has no such property. */
+  text(name: TextProperty): string;
+  time(name: DateProperty): Date | null;
+  readBody(format: "text" | "html" | "rtf"): string;
+  readonly attachmentCount: number;
+  attachment(index: number): PstAttachment;
+}
+
+export interface PstAttachment {
+  readonly name: string;
+  readonly mimeType: string;
+  readonly creationTime: Date | null;
+  readonly modificationTime: Date | null;
+  /** Nothing when it is no file. */
+  read(): Buffer | undefined;
+}

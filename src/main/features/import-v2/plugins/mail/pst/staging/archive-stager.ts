@@ -1,0 +1,99 @@
+import { setImmediate } from "node:timers/promises";
+import { messageOf } from "../../../../../../libs/message-of.ts";
+import type { PluginContext } from "../../../../framework/plugin-context.ts";
+import { ROOT_IDS } from "../blocks/root-blocks.ts";
+import type { PstKind, PstRecord } from "../pst-records.ts";
+import { classifyMessageClass } from "../reading/classify-message-class.ts";
+import { parseItem } from "../reading/parse-item.ts";
+import type { PstEntry, PstFolder, PstItem } from "../reading/pst-archive.ts";
+import type { AttachmentStager, Warn } from "./attachment-stager.ts";
+import { StagedItems } from "./staged-items.ts";
+
+const ITEMS_BETWEEN_PAUSES = 100;
+
+const ROOTS_OF: Readonly<Record<PstKind, string>> = {
+  email: ROOT_IDS.emails,
+  calendar: ROOT_IDS.calendar,
+  contact: ROOT_IDS.contacts,
+};
+
+/** Reads an archive from its top folder down, and puts all that is imported of it into the import's database. */
+export class ArchiveStager {
+  readonly counts = { email: 0, calendar: 0, contact: 0, skipped: 0, parseErrors: 0 };
+
+  readonly #staged: StagedItems;
+  readonly #attachments: AttachmentStager;
+  readonly #context: PluginContext;
+  readonly #warn: Warn;
+  #itemsFound = 0;
+
+  constructor(attachments: AttachmentStager, context: PluginContext, warn: Warn) {
+    this.#staged = new StagedItems(context.tempDb);
+    this.#attachments = attachments;
+    this.#context = context;
+    this.#warn = warn;
+  }
+
+  async walkFolder(folder: PstFolder, parentPath = ""): Promise<void> {
+    const path = [parentPath, folder.name.trim()].filter(Boolean).join("/");
+    let found = 0;
+    for (const entry of folder.items()) {
+      found += 1;
+      await this.#pause();
+      const record = await this.#parseMessageItem(entry, path);
+      if (record) this.#staged.add(record);
+      this.counts[record?.kind ?? "skipped"] += 1;
+    }
+    if (found < folder.itemCount) this.#reportMissingItems(path, folder.itemCount - found);
+    for (const subfolder of folder.folders()) {
+      this.#context.cancellationToken.throwIfCancelled();
+      await this.walkFolder(subfolder, path);
+    }
+  }
+
+  /** Archives are read without ever waiting: now and then a cancellation must have a chance to be heard. */
+  async #pause(): Promise<void> {
+    const { cancellationToken, emitProgress } = this.#context;
+    this.#itemsFound += 1;
+    if (this.#itemsFound % ITEMS_BETWEEN_PAUSES === 0) {
+      emitProgress(20, `Read ${this.#itemsFound} items so far...`);
+      await setImmediate();
+    }
+    cancellationToken.throwIfCancelled();
+  }
+
+  async #parseMessageItem({ nodeId, open }: PstEntry, folderPath: string): Promise<PstRecord | undefined> {
+    let kind: PstKind | undefined;
+    let item: PstItem;
+    let parsed: ReturnType<typeof parseItem>;
+    try {
+      item = open();
+      kind = classifyMessageClass(item.text("messageClass"));
+      if (!kind) return undefined;
+      parsed = parseItem(kind, { item, nodeId, folderPath });
+    } catch (error) {
+      this.#reportUnreadItem(kind, { error: messageOf(error), folderPath, descriptorNodeId: nodeId });
+      return undefined;
+    }
+    const { attachments, isIncomplete } = await this.#attachments.extractAttachments(item, parsed.sourceUid);
+    return { ...parsed, attachments, isIncomplete: parsed.isIncomplete || isIncomplete };
+  }
+
+  #reportMissingItems(folderPath: string, count: number): void {
+    const message = `Not all items that the folder should hold could be found: ${count} missing`;
+    this.#warn({ code: "PST_ITEMS_MISSING", message, details: { folderPath, count } });
+    this.#keepAll(Object.values(ROOTS_OF));
+  }
+
+  #reportUnreadItem(kind: PstKind | undefined, details: Readonly<Record<string, unknown>>): void {
+    this.counts.parseErrors += 1;
+    const message = "Failed to parse PST item, skipping it";
+    this.#warn({ code: "PST_ITEM_PARSE_FAILED", message, details });
+    this.#keepAll(kind ? [ROOTS_OF[kind]] : Object.values(ROOTS_OF));
+  }
+
+  /** Which block stands for an unread item is unknown, as names come from what items say. So none of its kind may go. */
+  #keepAll(roots: readonly string[]): void {
+    for (const uid of roots) this.#context.reportUnread({ uid });
+  }
+}

@@ -1,0 +1,89 @@
+import { createHash } from "node:crypto";
+import { getExtension } from "../../../../../../filesystem/paths/mime-types.ts";
+import { hasErrorCode } from "../../../../../../libs/has-error-code.ts";
+import { messageOf } from "../../../../../../libs/message-of.ts";
+import type { PluginContext } from "../../../../framework/plugin-context.ts";
+import { detectMimeType } from "../../../../shared/vocabulary/extension-types.ts";
+import type { PstAttachmentFile } from "../pst-records.ts";
+import type { PstAttachment, PstItem } from "../reading/pst-archive.ts";
+
+export type Warn = (warning: {
+  readonly code: string;
+  readonly message: string;
+  readonly details: Readonly<Record<string, unknown>>;
+  readonly leftOutFiles?: number;
+}) => void;
+
+interface StagedAttachments {
+  readonly attachments: readonly PstAttachmentFile[];
+  /** Some are in the archive but can't be read. */
+  readonly isIncomplete: boolean;
+}
+
+const LOSSES = {
+  "stream missing": {
+    code: "PST_ATTACHMENT_STREAM_MISSING",
+    message: "Attachment stream missing, skipping attachment",
+  },
+  "extraction failed": {
+    code: "PST_ATTACHMENT_EXTRACTION_FAILED",
+    message: "Failed to extract attachment, skipping it",
+  },
+} as const;
+
+/** Writes the attachments of items into a temporary folder, from where the import stores them. */
+export class AttachmentStager {
+  readonly #folder: string;
+  readonly #context: PluginContext;
+  readonly #warn: Warn;
+
+  constructor(folder: string, context: PluginContext, warn: Warn) {
+    this.#folder = folder;
+    this.#context = context;
+    this.#warn = warn;
+  }
+
+  async extractAttachments(item: PstItem, parentSourceUid: string): Promise<StagedAttachments> {
+    const attachments: PstAttachmentFile[] = [];
+    let isIncomplete = false;
+    for (let index = 0; index < item.attachmentCount; index++) {
+      this.#context.cancellationToken.throwIfCancelled();
+      try {
+        const attachment = item.attachment(index);
+        const originalName = sanitizeFileName(attachment.name || `attachment-${index + 1}.bin`);
+        const bytes = attachment.read();
+        if (bytes) attachments.push(await this.#stage(attachment, originalName, bytes));
+        else this.#warnOf("stream missing", { parentSourceUid, index, originalName });
+      } catch (error) {
+        if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
+        isIncomplete = true;
+        this.#warnOf("extraction failed", { parentSourceUid, index, error: messageOf(error) });
+      }
+    }
+    return { attachments, isIncomplete };
+  }
+
+  #warnOf(reason: keyof typeof LOSSES, details: Readonly<Record<string, unknown>>): void {
+    this.#warn({ ...LOSSES[reason], details, leftOutFiles: 1 });
+  }
+
+  async #stage(
+    { mimeType, creationTime, modificationTime }: PstAttachment,
+    originalName: string,
+    bytes: Uint8Array,
+  ): Promise<PstAttachmentFile> {
+    const { fsApi } = this.#context;
+    const sha256 = createHash("sha256").update(bytes).digest("hex");
+    const sourcePath = fsApi.join(this.#folder, sha256);
+    await fsApi.writeFile(sourcePath, bytes);
+    return {
+      ...{ sourcePath, originalName, sizeBytes: bytes.length, sha256 },
+      mimeType: mimeType || detectMimeType(getExtension(originalName)),
+      ...{ creationTime, modificationTime },
+    };
+  }
+}
+
+export function sanitizeFileName(name: string): string {
+  return name.replace(/[<>:"/\\|?*\p{Cc}]/gu, "_").trim() || "attachment.bin";
+}

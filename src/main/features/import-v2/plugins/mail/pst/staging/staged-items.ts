@@ -1,0 +1,75 @@
+import { createHash } from "node:crypto";
+import { deserialize, serialize } from "node:v8";
+import type { TempDatabase } from "../../../../framework/temp-database.ts";
+import type { PstKind, PstRecord } from "../pst-records.ts";
+
+const TABLE = [
+  "DROP TABLE IF EXISTS pst_staged_items",
+  `CREATE TABLE pst_staged_items (
+    id INTEGER PRIMARY KEY,
+    kind TEXT NOT NULL,
+    source_uid TEXT NOT NULL,
+    record BLOB NOT NULL
+  ) STRICT`,
+  "CREATE INDEX idx_pst_staged_items_kind ON pst_staged_items (kind)",
+  "CREATE INDEX idx_pst_staged_items_uid ON pst_staged_items (source_uid)",
+];
+
+interface StagedRow {
+  readonly id: number;
+  readonly record: Uint8Array;
+}
+
+/** Keeps the items of an archive in the import's database, so that only one is in memory at a time. */
+export class StagedItems {
+  readonly #database: TempDatabase;
+
+  constructor(database: TempDatabase) {
+    this.#database = database;
+  }
+
+  async initialize(): Promise<void> {
+    await this.#database.batch(TABLE.map((sql) => ({ sql })));
+  }
+
+  add(record: PstRecord): void {
+    const sourceUid = this.#nameOf(record);
+    this.#database.run(
+      "INSERT INTO pst_staged_items (kind, source_uid, record) VALUES (?, ?, ?)",
+      ...[record.kind, sourceUid, serialize({ ...record, sourceUid })],
+    );
+  }
+
+  /** In the order in which they were found. */
+  *iterate<Kind extends PstKind>(kind: Kind): Generator<Extract<PstRecord, { readonly kind: Kind }>> {
+    let id = 0;
+    while (true) {
+      const row = this.#database.get<StagedRow>(
+        "SELECT id, record FROM pst_staged_items WHERE kind = ? AND id > ? ORDER BY id LIMIT 1",
+        ...[kind, id],
+      );
+      if (!row) return;
+      id = row.id;
+      yield deserialize(row.record);
+    }
+  }
+
+  /** Copies in several folders share a name. Others that would, as contacts with one name, are told apart by what they say. */
+  #nameOf(record: PstRecord): string {
+    const { sourceUid } = record;
+    const first = this.#database.get<StagedRow>(
+      "SELECT id, record FROM pst_staged_items WHERE source_uid = ? ORDER BY id LIMIT 1",
+      sourceUid,
+    );
+    if (!first) return sourceUid;
+    const content = contentOf(record);
+    if (contentOf(deserialize(first.record)) === content) return sourceUid;
+    return `${sourceUid}-${createHash("sha256").update(content).digest("hex").slice(0, 12)}`;
+  }
+}
+
+/** What an item says, without where it lies and how often it was touched. */
+function contentOf(record: PstRecord): string {
+  const { messageClass, originalFolderPath, ctime, mtime, attachments, ...content } = record;
+  return JSON.stringify([{ ...content, sourceUid: "" }, attachments.map(({ sha256 }) => sha256)]);
+}
