@@ -49,11 +49,11 @@ it("A person decides what agents do", { timeout: 120_000 }, async () => {
   await ada.read("Nothing waits for you");
   expect(application.output).not.toContain("SENT to Bo");
 
+  // The project's agent needs no answer any more.
   application.process.kill("SIGUSR2");
-  await ada.read("Questions (2)");
-  for (const { id: requestId } of await questions()) {
-    await ask(ada.page, AgentIpcChannel.HITL_CANCEL, { requestId });
-  }
+  await ada.read("Questions (1)");
+  const [{ id: requestId } = { id: "" }] = await questions();
+  await ask(ada.page, AgentIpcChannel.HITL_CANCEL, { requestId });
   await ada.read("Nothing waits for you");
 
   await ada.click("link", "Settings");
