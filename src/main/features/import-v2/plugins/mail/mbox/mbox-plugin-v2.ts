@@ -209,6 +209,8 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     const { counts, attachments } = this.#state;
     try {
       const tracked = await attachments.trackAttachments(email, context);
+      // Those that are missing may have come with an earlier import.
+      if (tracked.length < email.attachments.length) context.reportUnread({ uid: envelopeUidOf(email) });
       const blocks = this.#buildEmailBlock(email, context);
       const paragraphCount = blocks.length - 2;
       blocks.push(...buildMboxAttachmentBlocks(email, envelopeUidOf(email), tracked, paragraphCount));

@@ -70,7 +70,7 @@ function describeAttachment(attachment: TrackedAttachment, index: number): Plugi
       },
     ],
     original: { originalName, sizeBytes, mimeType, sha256 },
-    processed_data: { blockType: "attachment", datasource: "mbox" },
+    processed_data: { blockType: "attachment", datasource: "mbox", contentType: "raw" },
   };
 }
 

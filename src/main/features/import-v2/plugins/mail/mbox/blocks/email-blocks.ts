@@ -9,6 +9,8 @@ import { type SourceArchiveRef, toEmailProvenance } from "./email-provenance.ts"
 import type { ThreadedEmail } from "./threaded-email.ts";
 
 const DATASOURCE = "mbox";
+/** An asterisk in a subject is one. */
+const RAW = { contentType: "raw" };
 
 export const envelopeUidOf = ({ id }: Pick<ThreadedEmail, "id">): string => `${id}:envelope`;
 
@@ -33,7 +35,7 @@ export function buildEmailBlocks(
         ...described,
         original: toEmailProvenance(email, archive),
         processed_data: {
-          blockType: "email",
+          ...{ blockType: "email", ...RAW },
           hasAttachments: email.hasAttachments,
           attachmentCount: email.attachments.length,
         },
@@ -45,7 +47,7 @@ export function buildEmailBlocks(
       structure_type: "sequence",
       metadata: {
         shape: DocumentShapes.item.emailEnvelope(),
-        processed_data: { blockType: "email-envelope", datasource: DATASOURCE },
+        processed_data: { blockType: "email-envelope", datasource: DATASOURCE, ...RAW },
         envelope: buildEnvelopeMetadata(described.entity.properties, bodyFormat),
       },
     },
@@ -60,6 +62,6 @@ const describeParagraph = ({ isMarkdown }: EmailBody): BlockMetadata => ({
   shape: DocumentShapes.item.paragraph(),
   processed_data: {
     ...{ blockType: "email-body", datasource: DATASOURCE },
-    ...(!isMarkdown && { contentType: "raw" }),
+    ...(!isMarkdown && RAW),
   },
 });
