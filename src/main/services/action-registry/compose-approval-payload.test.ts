@@ -42,15 +42,17 @@ describe("composeApprovalPayload", () => {
   });
 
   it("tells what an action is asked to do that doesn't word its card, but no secret", async () => {
-    const config = { folderPath: "/notes", apiKey: "hunter2", kinds: ["md", "txt"], since: undefined };
+    const config = { folderPath: "/notes", apiKey: "hunter2", readHTML: false, kinds: ["md", "txt"] };
     const ids = Array.from({ length: 60 }, () => 7);
-    const { inputSummary } = await compose({}, { vaultId: "vault-1", name: "Diary", config, limit: 0, ids });
+    const input = { vaultId: "vault-1", name: "Diary", config, note: "", ids };
+    const { inputSummary } = await compose({ vaultScoped: true }, input);
     expect(inputSummary).toEqual([
       { label: "Name", value: "Diary" },
       { label: "Config: folder path", value: "/notes" },
       { label: "Config: api key", value: "[secret]" },
+      { label: "Config: read HTML", value: "no" },
       { label: "Config: kinds", value: "md, txt" },
-      { label: "Limit", value: "0" },
+      { label: "Note", value: "none" },
       { label: "Ids", value: expect.stringMatching(/^7, 7, .* \(60 in all\)$/) },
     ]);
     const long = Object.fromEntries(Array.from({ length: 99 }, (_, index) => [`f${index}`, "ü".repeat(999)]));

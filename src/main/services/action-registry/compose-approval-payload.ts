@@ -74,7 +74,9 @@ function composeDefaultText(action: PreparedActionDefinition, input: unknown): A
   try {
     // Cards are stored, as receipts are.
     const stored = action.sanitizeInputForReceipt ? action.sanitizeInputForReceipt(input) : input;
-    const inputSummary = summarizeInput(stored);
+    // The vault is not the action's to choose, and its id tells nobody anything.
+    const shown = action.vaultScoped && isRecord(stored) ? { ...stored, vaultId: undefined } : stored;
+    const inputSummary = summarizeInput(shown);
     return inputSummary.length > 0 ? { ...text, inputSummary } : text;
   } catch {
     return text;

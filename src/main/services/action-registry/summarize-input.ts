@@ -31,19 +31,20 @@ export function summarizeInput(input: unknown): readonly ApprovalFact[] {
   return facts;
 }
 
-/** An agent never chooses the vault, and its id tells nobody anything. */
 function listFields(value: unknown, path: readonly string[] = []): Field[] {
   const isList = Array.isArray(value) && value.some((member) => typeof member === "object");
   if (isRecord(value) || isList) {
     return Object.entries(value).flatMap(([name, member]) =>
-      name === "vaultId" ? [] : listFields(member, [...path, isList ? String(Number(name) + 1) : name]),
+      listFields(member, [...path, isList ? String(Number(name) + 1) : name]),
     );
   }
-  const isEmpty = value === null || value === "" || path.length === 0;
-  return isEmpty ? [] : [{ path, value }];
+  return path.length > 0 ? [{ path, value }] : [];
 }
 
 function describe(name: string, value: unknown): string {
+  if (typeof value === "boolean") return value ? "yes" : "no";
+  // What is emptied is a change too.
+  if (value === null || value === "" || (Array.isArray(value) && value.length === 0)) return "none";
   if (!Array.isArray(value)) return shorten(String(mask(name, String(value).slice(0, MASKED_CHARS))));
   const listed = mask(name, value.slice(0, MAX_LISTED));
   const text = shorten(Array.isArray(listed) ? listed.join(", ") : String(listed));
@@ -60,6 +61,9 @@ function shorten(text: string): string {
 
 /** "Config: folder path" for `config.folderPath`. */
 function toLabel(path: readonly string[]): string {
-  const words = path.join(": ").replace(/\B[A-Z](?=[a-z])/g, (letter) => ` ${letter.toLowerCase()}`);
+  const words = path
+    .join(": ")
+    .replace(/([a-z\d])([A-Z])/g, "$1 $2")
+    .replace(/\b[A-Z](?=[a-z])/g, (letter) => letter.toLowerCase());
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
