@@ -1,5 +1,4 @@
-import type { Properties, Root } from "hast";
-import { visit } from "unist-util-visit";
+import type { Root, RootContent } from "hast";
 
 /** The mail program that a mail was probably written with. */
 export function detectClient(tree: Root): string {
@@ -15,13 +14,13 @@ export function detectClient(tree: Root): string {
 /** Markup, comments and text, in lower case. */
 function everythingWritten(tree: Root): string {
   const written: string[] = [];
-  visit(tree, (node) => {
+  const read = (node: RootContent): void => {
     if (node.type === "text" || node.type === "comment") written.push(node.value);
-    if (node.type === "element") written.push(node.tagName, ...attributeTexts(node.properties));
-  });
+    if (node.type !== "element") return;
+    written.push(node.tagName);
+    for (const name in node.properties) written.push(name, String(node.properties[name]));
+    node.children.forEach(read);
+  };
+  tree.children.forEach(read);
   return written.join("\n").toLowerCase();
-}
-
-function attributeTexts(properties: Properties): string[] {
-  return Object.entries(properties).flatMap(([name, value]) => [name, String(value)]);
 }

@@ -12,6 +12,8 @@ export interface TableOptions {
 
 /** Longer texts are no column's title. */
 const MAX_TITLE_LENGTH = 40;
+/** Longer cells side by side are columns of text, not one line. */
+const MAX_LINE_LENGTH = 80;
 const VALUE = /^[\p{Sc}+-]?\s*\d|@|:\/\//u;
 
 export function renderTable(table: Element, rows: TableRows, options: TableOptions): string {
@@ -27,8 +29,10 @@ export function isLayoutTable({ properties }: Element, rows: TableRows): boolean
   const columns = widthOf(rows);
   if (rows.length === 1 || columns === 1 || (rows.length <= 2 && columns <= 2)) return true;
   if (isFullWidth(properties) && isZero(properties.border) && isZero(properties.cellPadding)) return true;
-  const filled = rows.flat().filter((text) => text.trim()).length;
-  return filled < (rows.length * columns) / 2;
+  const filled = rows.flat().filter((text) => text.trim());
+  // A cell of a data table has to fit on a line.
+  const paragraphs = filled.filter((text) => text.includes("\n\n"));
+  return filled.length < (rows.length * columns) / 2 || paragraphs.length > filled.length / 2;
 }
 
 export function convertTableToMarkdown(
@@ -68,9 +72,10 @@ export function flattenTableToText(rows: TableRows): string {
   for (const row of rows) {
     const cells = row.filter((cell) => cell.trim());
     if (cells.length === 0) continue;
-    const isLine = cells.length > 1 && !cells.some((cell) => cell.includes("\n"));
+    const line = cells.join(" ");
+    const isLine = cells.length > 1 && line.length <= MAX_LINE_LENGTH && !line.includes("\n");
     if (text) text += isLine && wasLine ? "\n" : "\n\n";
-    text += cells.join(isLine ? " " : "\n\n");
+    text += isLine ? line : cells.join("\n\n");
     wasLine = isLine;
   }
   return text;

@@ -1,9 +1,9 @@
 import type { Element, Properties, Root } from "hast";
-import { visit } from "unist-util-visit";
 import type { ExtractedImage } from "../email-metadata.ts";
 import { addWarning, type SyncEmailParserPlugin } from "../email-parser-plugin.ts";
 import { copyTree } from "../tree/copy-tree.ts";
 import { removeElements } from "../tree/remove-elements.ts";
+import { visitElements } from "../tree/visit-elements.ts";
 import { isTrackingImage } from "./is-tracking-image.ts";
 
 export interface HandleExternalMediaOptions {
@@ -72,7 +72,7 @@ function processImages(tree: Root, settings: Settings) {
   const images: ExtractedImage[] = [];
   const unwanted = new Set<Element>();
   let trackingPixelsRemoved = 0;
-  visit(tree, "element", (element) => {
+  visitElements(tree, (element) => {
     if (element.tagName !== "img") return;
     const image = readImage(element.properties, images.length, settings);
     if (!image) {

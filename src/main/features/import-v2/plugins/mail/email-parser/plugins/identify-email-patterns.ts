@@ -1,7 +1,7 @@
-import { visit } from "unist-util-visit";
 import type { EmailPattern } from "../email-metadata.ts";
 import type { SyncEmailParserPlugin } from "../email-parser-plugin.ts";
 import { TextContents } from "../tree/text-contents.ts";
+import { visitElements } from "../tree/visit-elements.ts";
 import {
   detectForwardPatterns,
   detectQuotePatterns,
@@ -40,7 +40,7 @@ export function identifyEmailPatterns({
     transform(tree, { patterns, metadata }) {
       const found = [...customPatterns];
       const texts = new TextContents(tree);
-      visit(tree, "element", (element) => {
+      visitElements(tree, (element) => {
         for (const detect of detectors) found.push(...detect(element, texts));
       });
       for (const pattern of found) patterns.push(pattern);

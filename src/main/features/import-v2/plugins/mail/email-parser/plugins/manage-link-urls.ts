@@ -1,10 +1,11 @@
-import type { Element, ElementContent, Properties, Root, RootContent } from "hast";
-import { visit } from "unist-util-visit";
+import type { Properties, Root } from "hast";
 import type { ExtractedLink } from "../email-metadata.ts";
 import { addWarning, type SyncEmailParserPlugin } from "../email-parser-plugin.ts";
 import { copyTree } from "../tree/copy-tree.ts";
 import { removeTags } from "../tree/remove-elements.ts";
 import { TextContents } from "../tree/text-contents.ts";
+import { unwrapElements } from "../tree/unwrap-elements.ts";
+import { visitElements } from "../tree/visit-elements.ts";
 import { DEFAULT_TRACKING_DOMAINS, isTrackingLink, isUnsubscribeLink } from "./link-detection.ts";
 
 export interface ManageLinkUrlsOptions {
@@ -65,14 +66,14 @@ export function manageLinkUrls(options: ManageLinkUrlsOptions = {}): SyncEmailPa
 function readLinks(tree: Root, settings: Settings): ExtractedLink[] {
   const texts = new TextContents(tree);
   const links: ExtractedLink[] = [];
-  visit(tree, "element", (element, _index, parent) => {
+  visitElements(tree, (element, parent) => {
     const { href, title } = element.properties;
     if (element.tagName !== "a" || typeof href !== "string") return;
     const text = texts.getTextContent(element);
     links.push({
       url: href,
       text,
-      context: shorten(texts.getTextContent(parent ?? element), settings.maxContextLength),
+      context: shorten(texts.getTextContent(parent), settings.maxContextLength),
       isUnsubscribe: settings.detectUnsubscribeLinks && isUnsubscribeLink(href, text),
       isTracking: settings.detectTrackingLinks && isTrackingLink(href, settings.trackingDomains),
       position: links.length,
@@ -91,23 +92,16 @@ function changeLinks(tree: Root, settings: Settings): Root {
   if (strategy !== "remove" && strategy !== "neutralize" && strategy !== "keep") return tree;
   const copy = copyTree(tree);
   if (strategy === "remove") {
-    if (preserveLinkText) copy.children = copy.children.flatMap(unwrapLinks);
+    if (preserveLinkText) unwrapElements(copy, ({ tagName }) => tagName === "a");
     else removeTags(copy, new Set(["a"]));
     return copy;
   }
-  visit(copy, "element", ({ tagName, properties }) => {
+  visitElements(copy, ({ tagName, properties }) => {
     if (tagName !== "a") return;
     if (strategy === "neutralize") neutralize(properties, settings);
     else harden(properties, settings);
   });
   return copy;
-}
-
-function unwrapLinks<Node extends RootContent>(node: Node): (Node | ElementContent)[] {
-  if (node.type !== "element") return [node];
-  const element: Element = node;
-  element.children = element.children.flatMap(unwrapLinks);
-  return element.tagName === "a" ? element.children : [node];
 }
 
 function neutralize(properties: Attributes, { addRelAttributes }: Settings): void {

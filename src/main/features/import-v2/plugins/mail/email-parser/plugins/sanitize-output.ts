@@ -1,6 +1,8 @@
 import type { Nodes, Root } from "hast";
 import { sanitize } from "hast-util-sanitize";
 import { addWarning, type SyncEmailParserPlugin } from "../email-parser-plugin.ts";
+import { copyTree } from "../tree/copy-tree.ts";
+import { unwrapElements } from "../tree/unwrap-elements.ts";
 import {
   MODERATE_SCHEMA,
   PERMISSIVE_SCHEMA,
@@ -23,11 +25,15 @@ const WITHOUT_READABLE_CONTENT = ["script", "style", "title", "template", "noscr
 export function sanitizeOutput(options: SanitizeOutputOptions = {}): SyncEmailParserPlugin {
   const mode = options.mode ?? "moderate";
   const schema = { ...chooseSchema(options), strip: WITHOUT_READABLE_CONTENT };
+  const keptTags = new Set([...schema.tagNames, ...WITHOUT_READABLE_CONTENT]);
   return {
     name: "sanitizeOutput",
     priority: 5,
     transform(tree, context) {
-      const sanitized = { ...(sanitize(tree, schema) as Root), data: tree.data };
+      const allowed = copyTree(tree);
+      // The sanitizer would do it too, but not with a hundred thousand children.
+      unwrapElements(allowed, ({ tagName }) => !keptTags.has(tagName));
+      const sanitized = { ...(sanitize(allowed, schema) as Root), data: tree.data };
       const removed = countNodes(tree) - countNodes(sanitized);
       const before = context.metadata.sanitization;
       context.metadata.sanitization = {

@@ -1,6 +1,10 @@
 import type { Schema } from "hast-util-sanitize";
 
-export type SanitizingSchema = Required<Pick<Schema, "tagNames" | "attributes" | "protocols">>;
+export interface SanitizingSchema {
+  readonly tagNames: string[];
+  readonly attributes: NonNullable<Schema["attributes"]>;
+  readonly protocols: NonNullable<Schema["protocols"]>;
+}
 
 const WEB = ["http", "https"];
 
@@ -34,7 +38,7 @@ export const MODERATE_SCHEMA: SanitizingSchema = {
 };
 
 export const PERMISSIVE_SCHEMA: SanitizingSchema = {
-  tagNames: [...MODERATE_SCHEMA.tagNames!, ...PERMISSIVE_TAGS],
+  tagNames: [...MODERATE_SCHEMA.tagNames, ...PERMISSIVE_TAGS],
   attributes: {
     "*": ["id", "className", "title", "lang", "dir"],
     a: [...LINK_ATTRIBUTES, "hrefLang"],

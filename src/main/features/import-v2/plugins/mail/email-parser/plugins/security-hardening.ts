@@ -1,8 +1,8 @@
 import type { Element, Properties } from "hast";
-import { visit } from "unist-util-visit";
 import { addWarning, type EmailPluginContext, type SyncEmailParserPlugin } from "../email-parser-plugin.ts";
 import { copyTree } from "../tree/copy-tree.ts";
 import { removeElements, removeTags } from "../tree/remove-elements.ts";
+import { visitElements } from "../tree/visit-elements.ts";
 
 export interface SecurityHardeningOptions {
   readonly removeIframes?: boolean;
@@ -109,7 +109,7 @@ export function securityHardening(options: SecurityHardeningOptions = {}): SyncE
       elements += removeTags(copy, dangerousTags);
       let handlers = 0;
       let urls = 0;
-      visit(copy, "element", ({ properties }) => {
+      visitElements(copy, ({ properties }) => {
         if (settings.stripEventHandlers) handlers += stripEventHandlers(properties);
         urls += cleanUrls(properties);
       });

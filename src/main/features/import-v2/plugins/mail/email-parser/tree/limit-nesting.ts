@@ -1,5 +1,9 @@
 /** As deep as browsers go. No mail is written deeper, except to bring down its reader. */
 const MAX_DEPTH = 512;
+/** Whatever of these is left open is opened again in every following paragraph. */
+const MAX_OPEN_FORMATS = 32;
+/** With its body, row and cell. */
+const LEVELS_OF_TABLE = 4;
 
 const TAG = /<(\/?)([a-z][a-z0-9]*)/gi;
 
@@ -15,31 +19,49 @@ const INLINE = new Set(
   "abbr bdi bdo cite del dfn ins kbd label mark q samp span sub sup time var".split(" "),
 );
 
-/** HTML in which every tag below the deepest level is a mere line break. */
+/** HTML in which tags that would nest too deep are mere breaks. */
 export function limitNesting(html: string): string {
-  const open: string[] = [];
+  const open = new OpenElements();
   return html.replace(TAG, (tag, slash: string, written: string) => {
     const name = written.toLowerCase();
     if (NOT_NESTING.has(name)) return tag;
-    if (slash) {
-      close(name, open);
-      return tag;
-    }
-    if (open.length >= MAX_DEPTH) return "<br";
-    open.push(name);
+    if (slash) open.close(name);
+    else if (!open.add(name)) return FORMATTING.has(name) || INLINE.has(name) ? "<wbr" : "<br";
     return tag;
   });
 }
 
-/** As a browser does it: an end tag may also end nothing, or what was left open inside. */
-function close(name: string, open: string[]): void {
-  for (let index = open.length - 1; index >= 0; index -= 1) {
-    const candidate = open[index]!;
-    if (candidate === name) {
-      open.splice(index, FORMATTING.has(name) ? 1 : open.length - index);
-      return;
+/** What is open at a place of the text, as browsers see it. */
+class OpenElements {
+  readonly #names: string[] = [];
+  #depth = 0;
+  #formats = 0;
+
+  /** Not when there are too many. */
+  add(name: string): boolean {
+    const isFull = FORMATTING.has(name) ? this.#formats >= MAX_OPEN_FORMATS : this.#depth >= MAX_DEPTH;
+    if (isFull) return false;
+    this.#names.push(name);
+    this.#count(name, 1);
+    return true;
+  }
+
+  /** An end tag may also end nothing, or with its own element all that was left open inside. */
+  close(name: string): void {
+    for (let index = this.#names.length - 1; index >= 0; index -= 1) {
+      const candidate = this.#names[index]!;
+      if (candidate === name) {
+        const closed = this.#names.splice(index, FORMATTING.has(name) ? 1 : this.#names.length - index);
+        for (const closedName of closed) this.#count(closedName, -1);
+        return;
+      }
+      if (candidate === "table") return;
+      if (INLINE.has(name) && !INLINE.has(candidate) && !FORMATTING.has(candidate)) return;
     }
-    if (candidate === "table") return;
-    if (INLINE.has(name) && !INLINE.has(candidate) && !FORMATTING.has(candidate)) return;
+  }
+
+  #count(name: string, change: 1 | -1): void {
+    this.#depth += change * (name === "table" ? LEVELS_OF_TABLE : 1);
+    if (FORMATTING.has(name)) this.#formats += change;
   }
 }
