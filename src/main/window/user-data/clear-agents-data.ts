@@ -1,10 +1,13 @@
+import { join } from "node:path";
 import type { ClearCategoryResult } from "../../../../shared/channels/system.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { closeDatabases, deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
 import { attemptStep, type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
 import { deleteDatabaseFileSet } from "./delete-database-file-set.ts";
+import { discardFolder, refuseLinkedFolder } from "./discarded-data.ts";
 
 /** Each with the beginning of its names in the details. */
 const AGENT_DATABASE_FILES = {
@@ -38,6 +41,11 @@ export function clearAgentsData(): Promise<ClearCategoryResult> {
     });
     await attemptStep(errors, "Failed to delete agents", () => {
       details.agentsDeleted = deleteActorRows("DELETE FROM agents WHERE is_system = 0 OR is_system IS NULL");
+    });
+    await attemptStep(errors, "Failed to delete the files of agents", async () => {
+      const workspaces = join(getCommonUserPath("config"), "agent-workspaces");
+      await refuseLinkedFolder(workspaces);
+      await discardFolder(workspaces);
     });
     if (errors.length > 0) return { success: false, error: errors.join("; ") };
     if (areAllGone) return { success: true };

@@ -39,7 +39,7 @@ it("clears what a person has seen and allowed", async () => {
   expect(await invoke(["everything"])).toMatchObject({ success: false });
 });
 
-it("leaves a receipt, also when the receipts are deleted", async () => {
+it("leaves a receipt, also when the receipts are deleted, and has the user open the application anew", async () => {
   const { appDataPath, api } = await startVaults();
   vi.stubEnv("TEST_HARNESS", "true");
   vi.stubEnv("TEST_DATA_PATH", appDataPath);
@@ -47,6 +47,8 @@ it("leaves a receipt, also when the receipts are deleted", async () => {
   const { connectionManager, migrationManager } = api.infra;
   const connect = () => connectionManager.getConnection("agent-receipts.db");
   bind(ServiceTokens.UserDataCleaner, new UserDataCleaner());
+  const publish = vi.fn();
+  bind(ServiceTokens.CentralEventBus, { publish });
   await migrationManager.migrate("agent-receipts.db", "agent-receipts");
   const connection = connect();
   const receipts = new ReceiptStore({ ...fixedReceiptDatabase(connection), connect });
@@ -58,6 +60,7 @@ it("leaves a receipt, also when the receipts are deleted", async () => {
   const options = { surface: "in-app" } as const;
   const result = await registry.invoke("system.clearUserData", input, userContext(), options);
   expect(result).toMatchObject({ success: true, data: { success: true } });
+  expect(publish.mock.lastCall?.[0].data.message).toContain("open it again");
   expect(connect()).not.toBe(connection);
   expect(connect().all("SELECT action_id FROM action_invocations")).toEqual([
     { action_id: "system.clearUserData" },

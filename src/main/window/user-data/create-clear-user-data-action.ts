@@ -6,8 +6,12 @@ import {
 } from "../../../../shared/user-data/clear-data-categories.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import type { ActionDefinition } from "../../services/action-registry/action-definition.ts";
 import { defineAction } from "../../services/action-registry/define-action.ts";
+
+/** Until it is read. */
+const NOTICE_MS = 60 * 60_000;
 
 const InputSchema = z.object({ categories: z.array(z.enum(CLEAR_DATA_CATEGORIES)) });
 
@@ -27,7 +31,7 @@ const OutputSchema = z.object({
 type Clear = (request: ClearUserDataRequest) => Promise<ClearUserDataResult>;
 
 /** Restarting, where it is due, is up to the caller. */
-export function createClearUserDataAction(clearUserData: Clear = clearAndRecord): ActionDefinition {
+export function createClearUserDataAction(clearUserData: Clear = clearAndTell): ActionDefinition {
   return defineAction({
     id: "system.clearUserData",
     name: "Clear User Data",
@@ -64,6 +68,17 @@ export function createClearUserDataAction(clearUserData: Clear = clearAndRecord)
     },
     sanitizeInputForReceipt: ({ categories }) => ({ categories }),
   });
+}
+
+// Agents can't restart the application, and go on talking as if everything still worked.
+async function clearAndTell(request: ClearUserDataRequest): Promise<ClearUserDataResult> {
+  const result = await clearAndRecord(request);
+  if (result.restartRequired) {
+    const eventBus = DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus);
+    const message = "Data was deleted. Close Kestrune and open it again to go on.";
+    new ToastPublisher(eventBus, "clear-user-data").warning(message, { duration: NOTICE_MS });
+  }
+  return result;
 }
 
 async function clearAndRecord(request: ClearUserDataRequest): Promise<ClearUserDataResult> {

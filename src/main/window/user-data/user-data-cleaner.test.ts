@@ -88,7 +88,9 @@ describe("clearing by category", () => {
         .all<{ id: string }>(`SELECT id FROM ${table} ORDER BY id`)
         .map(({ id }) => id);
 
+    write(inConfig("agent-workspaces", "chat-1", "uploaded.pdf"));
     const { results } = await clear("agents");
+    expect(existsSync(inConfig("agent-workspaces"))).toBe(false);
     expect(results.agents?.details).toMatchObject({
       agentsDeleted: expect.any(Number),
       agentPromptsDeleted: 1,
