@@ -19,12 +19,16 @@ export async function initializeReceiptStores(
       schemaType: "agent-receipts",
       content: "The record of actions",
     });
-    // Another program may only lock it for now.
-    await database.open().catch((error) => logger.warn("The receipts database is not up to date", { error }));
+    let migrationError: unknown;
+    await database.open().catch((error) => {
+      // Another program may only lock it for now.
+      logger.warn("The receipts database is not up to date", { error });
+      migrationError = error;
+    });
     const store = new ReceiptStore(database, eventBus);
     container.rebind(ServiceTokens.ReceiptStore, store, { type: "singleton" });
     logger.info("Agent receipt store initialized", { path: DATABASE });
-    await initializeActionWorkStore(container, logger, database, DATABASE);
+    await initializeActionWorkStore(container, logger, database, DATABASE, migrationError);
     return store;
   } catch (error) {
     logger.error("The receipts database can't be opened: nothing that actions do is recorded", { error });

@@ -45,7 +45,10 @@ describe.each([
       updatedAt: created.createdAt,
     });
     await store.updateJob("job-1", { progress: { completed: 2, total: 5 }, status: "running", startedAt: 7 });
-    await store.updateJob("job-1", { progress: { message: "Page 3" }, metadata: { b: 2 } });
+    await store.updateJob("job-1", {
+      progress: { completed: undefined, message: "Page 3" },
+      metadata: { b: 2 },
+    });
     await store.updateJob("job-1", { error: { type: "sink-failed", message: "Full" }, result: [1] });
     expect(await store.getJob("job-1")).toMatchObject({
       status: "running",

@@ -42,11 +42,10 @@ export class InMemoryActionWorkStore implements ActionWorkStore {
 
   async updateJob(jobId: string, { progress, metadata, ...changes }: ActionWorkJobPatch) {
     const job = this.#find(jobId);
-    const given = Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
     const updated: ActionWorkJob = {
       ...job,
-      ...given,
-      progress: { ...job.progress, ...progress },
+      ...givenOf(changes),
+      progress: { ...job.progress, ...givenOf(progress) },
       ...(metadata && { metadata: { ...job.metadata, ...metadata } }),
       updatedAt: Date.now(),
     };
@@ -70,4 +69,9 @@ export class InMemoryActionWorkStore implements ActionWorkStore {
     if (!job) throw new Error(`Action work job '${jobId}' not found`);
     return job;
   }
+}
+
+function givenOf<Members extends object>(members: Members = {} as Members): Partial<Members> {
+  const given = Object.entries(members).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(given) as Partial<Members>;
 }

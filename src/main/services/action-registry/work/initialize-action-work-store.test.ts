@@ -19,12 +19,15 @@ it("keeps jobs in the database as soon as that can hold them", async () => {
   container.bind(ServiceTokens.DatabaseInfra, infrastructure, { type: "singleton" });
   container.bind(ServiceTokens.ActionWorkRuntime, runtime, { type: "singleton" });
   const connect = () => infrastructure.connectionManager.getConnection(DATABASE);
-  const initialize = () =>
-    initializeActionWorkStore(container, OTelLoggerFactory.getLogger("test"), { connect }, DATABASE);
+  const logger = OTelLoggerFactory.getLogger("test");
+  const initialize = (migrationError?: Error) =>
+    initializeActionWorkStore(container, logger, { connect }, DATABASE, migrationError);
 
   await initialize();
   expect(runtime.store).toBeInstanceOf(InMemoryActionWorkStore);
   await infrastructure.migrationManager.migrate(DATABASE, "agent-receipts");
+  await initialize(new Error("The database is locked"));
+  expect(runtime.store).toBeInstanceOf(InMemoryActionWorkStore);
   await initialize();
   const { store } = runtime;
   expect(store).toBeInstanceOf(SqliteActionWorkStore);

@@ -15,13 +15,14 @@ export async function initializeActionWorkStore(
   logger: NamedLogger,
   database: Pick<ReplaceableDatabase, "connect">,
   path: string,
+  migrationError?: unknown,
 ): Promise<void> {
   try {
     const { migrationManager } = container.resolve(ServiceTokens.DatabaseInfra);
     const currentVersion = await migrationManager.getSchemaVersion(path);
-    if (currentVersion < FIRST_VERSION_WITH_JOBS) {
+    if (migrationError || currentVersion < FIRST_VERSION_WITH_JOBS) {
       const message = "Action work runtime store migration incomplete — using in-memory fallback";
-      logger.warn(message, { currentVersion });
+      logger.warn(message, { currentVersion, error: migrationError && messageOf(migrationError) });
       return;
     }
     const runtime = container.hasBinding(ServiceTokens.ActionWorkRuntime)
