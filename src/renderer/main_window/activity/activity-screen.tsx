@@ -1,4 +1,4 @@
-import { History as HistoryIcon, ListChecks, MessageCircleQuestion } from "lucide-react";
+import { History as HistoryIcon, ListChecks } from "lucide-react";
 import { useCommands } from "../palette/commands.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { Segments } from "../primitives/segments.tsx";
@@ -61,11 +61,6 @@ export default function ActivityScreen() {
     {
       ...{ id: "activity-tasks", title: "Show background tasks", group: "Activity", icon: ListChecks },
       run: () => goTo("/activity", { show: "tasks" }),
-    },
-    {
-      ...{ id: "activity-questions", title: "Show what waits for you", group: "Activity" },
-      ...{ icon: MessageCircleQuestion, keywords: "questions approvals allow refuse answer" },
-      run: () => goTo("/activity", { show: "questions" }),
     },
   ]);
   return (

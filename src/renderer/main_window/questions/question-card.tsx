@@ -47,8 +47,9 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
       )}
       {facts.length > 0 && (
         <dl className="mt-3 grid max-h-80 grid-cols-[minmax(0,auto)_minmax(0,1fr)] gap-x-4 gap-y-1.5 overflow-y-auto rounded-lg bg-surface-1 px-3 py-2.5 dark:bg-surface-2">
-          {facts.map(({ label, value }) => (
-            <div key={label} className="contents">
+          {facts.map(({ label, value }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may be alike
+            <div key={index} className="contents">
               <dt className="text-text-tertiary">{showHidden(label)}</dt>
               <dd dir="auto" className="break-words whitespace-pre-wrap">
                 {showHidden(value)}

@@ -5,7 +5,6 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
-import { ConsentDialog } from "../settings/tokens/consent-dialog.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import { useQuestions } from "./use-questions.ts";
 
@@ -40,7 +39,6 @@ export function Questions() {
           </p>
         )}
       </div>
-      <ConsentDialog />
     </div>
   );
 }

@@ -12,6 +12,8 @@ export interface OpenQuestions {
 }
 
 const SHOWN_AT_ONCE = 50;
+/** Browsers run longer ones at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 const questionsQuery = queryOptions({
   queryKey: ["questions"],
@@ -25,7 +27,7 @@ const questionsQuery = queryOptions({
   refetchInterval: ({ state }) => {
     const ends = state.data?.questions.map(({ expiresAt = Infinity }) => expiresAt) ?? [];
     const next = Math.min(...ends) - Date.now();
-    return Number.isFinite(next) && Math.max(next, 0) + 1;
+    return Number.isFinite(next) && Math.min(Math.max(next, 0) + 1, LONGEST_TIMER_MS);
   },
 });
 

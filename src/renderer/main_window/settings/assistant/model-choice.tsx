@@ -1,5 +1,6 @@
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { PRICE_UNIT } from "../../models/describe-model.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { Labelled } from "../../primitives/field.tsx";
@@ -59,7 +60,7 @@ export function ModelChoice({ value, heir, onChange }: ModelChoiceProps) {
     <Labelled
       label="Model"
       hint={
-        isOut && (
+        isOut ? (
           <>
             This model can’t be reached now. Until it can, another one answers, if there is one.{" "}
             <a
@@ -69,6 +70,8 @@ export function ModelChoice({ value, heir, onChange }: ModelChoiceProps) {
               Set up models
             </a>
           </>
+        ) : (
+          `Prices are for ${PRICE_UNIT}.`
         )
       }
     >
