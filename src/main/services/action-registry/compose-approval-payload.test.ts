@@ -14,11 +14,13 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
+const HOME = { id: "vault-1", name: "Home", path: "/vaults/home" };
+
 const compose = (details: Partial<ActionDefinition>, input: unknown = {}) =>
   composeApprovalPayload({
     action: applyActionDefaults(testAction(details)),
     input,
-    ctx: testInvocation(agentContext("sandboxed")),
+    ctx: testInvocation(agentContext("sandboxed").inVault(HOME)),
   });
 
 describe("composeApprovalPayload", () => {
@@ -45,8 +47,9 @@ describe("composeApprovalPayload", () => {
     const config = { folderPath: "/notes", apiKey: "hunter2", readHTML: false, kinds: ["md", "txt"] };
     const ids = Array.from({ length: 60 }, () => 7);
     const input = { vaultId: "vault-1", name: "Diary", config, note: "", ids };
-    const { inputSummary } = await compose({ vaultScoped: true }, input);
+    const { inputSummary } = await compose({}, input);
     expect(inputSummary).toEqual([
+      { label: "Vault", value: "Home" },
       { label: "Name", value: "Diary" },
       { label: "Config: folder path", value: "/notes" },
       { label: "Config: api key", value: "[secret]" },

@@ -43,16 +43,17 @@ export async function composeApprovalPayload(question: ApprovalQuestion): Promis
   };
 }
 
-async function composeText({ action, input, ctx }: ApprovalQuestion): Promise<ApprovalText> {
+async function composeText(question: ApprovalQuestion): Promise<ApprovalText> {
+  const { action, input, ctx } = question;
   const { id: actionId } = action;
-  if (!action.buildApprovalPayload) return composeDefaultText(action, input);
+  if (!action.buildApprovalPayload) return composeDefaultText(question);
 
   const fallBack = (reason: "thrown" | "invalid_schema", message: string, attributes: object) => {
     quietly(() => {
       logger.warn(`${message} — falling back to default composer`, { actionId, ...attributes });
       recordApprovalPayloadCallbackError({ actionId, reason, source: "callback" });
     });
-    return composeDefaultText(action, input);
+    return composeDefaultText(question);
   };
   let text: unknown;
   try {
@@ -69,18 +70,23 @@ async function composeText({ action, input, ctx }: ApprovalQuestion): Promise<Ap
 }
 
 /** Nobody can allow what they are not told. */
-function composeDefaultText(action: PreparedActionDefinition, input: unknown): ApprovalText {
+function composeDefaultText({ action, input, ctx }: ApprovalQuestion): ApprovalText {
   const text = { action: action.name, description: action.description };
   try {
     // Cards are stored, as receipts are.
     const stored = action.sanitizeInputForReceipt ? action.sanitizeInputForReceipt(input) : input;
-    // The vault is not the action's to choose, and its id tells nobody anything.
-    const shown = action.vaultScoped && isRecord(stored) ? { ...stored, vaultId: undefined } : stored;
-    const inputSummary = summarizeInput(shown);
+    const inputSummary = summarizeInput(withNameOfVault(stored, ctx.ctx));
     return inputSummary.length > 0 ? { ...text, inputSummary } : text;
   } catch {
     return text;
   }
+}
+
+/** Its id tells nobody anything. */
+function withNameOfVault(input: unknown, { vaults }: ActionInvocationContext["ctx"]): unknown {
+  if (!isRecord(input) || !("vaultId" in input)) return input;
+  const { vaultId, ...others } = input;
+  return { vault: vaults.find(({ id }) => id === vaultId)?.name ?? vaultId, ...others };
 }
 
 function reversibilityOf(
