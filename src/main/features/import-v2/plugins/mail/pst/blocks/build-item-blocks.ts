@@ -29,7 +29,7 @@ export function buildItemBlocks(record: PstRecord, sequence: number, bodies: Bod
 function buildOwnBlocks(record: PstRecord, sequence: number, bodies: BodyResolver) {
   const { sourceUid } = record;
   if (record.kind === "email") {
-    const blocks = buildEmailBlocks(record, bodies.resolveBody(record), sequence);
+    const blocks = buildEmailBlocks(record, bodies.readBody(record), sequence);
     return { holder: envelopeUidOf(record), blocks, firstAttachment: blocks.length - 2 };
   }
   if (record.kind === "calendar") {

@@ -2,7 +2,7 @@ import type { PluginBlockOutput } from "../../../../framework/plugin-block-outpu
 import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
 import { buildEnvelopeMetadata } from "../../build-envelope-metadata.ts";
 import { splitContentIntoParagraphs } from "../../split-content-into-paragraphs.ts";
-import type { BodyChoice } from "../bodies/body-resolver.ts";
+import type { ReadableBody } from "../bodies/body-resolver.ts";
 import type { PstEmailRecord } from "../pst-records.ts";
 import { computePropertyFlags } from "./property-flags.ts";
 import { extractEmailEntity, PLATFORM } from "./pst-entities.ts";
@@ -13,7 +13,7 @@ export const envelopeUidOf = ({ sourceUid }: PstEmailRecord): string => `${sourc
 /** The mail, its envelope, and the paragraphs of its body below that. */
 export function buildEmailBlocks(
   email: PstEmailRecord,
-  { content: body, format }: BodyChoice,
+  { text, isMarkdown, format }: ReadableBody,
   sequence: number,
 ): PluginBlockOutput[] {
   const { sourceUid, subject, ctime, mtime } = email;
@@ -21,7 +21,7 @@ export function buildEmailBlocks(
   const envelope = envelopeUidOf(email);
   const described = extractEmailEntity(email);
   const bodyFormat = format === "empty" ? "text" : format;
-  const paragraphs = format === "empty" && email.isIncomplete ? [] : splitContentIntoParagraphs(body);
+  const paragraphs = format === "empty" && email.isIncomplete ? [] : splitContentIntoParagraphs(text);
   return [
     {
       ...{ source_uid: sourceUid, content: subject, container: ROOT_IDS.emails, sequence, ctime, mtime },
@@ -49,7 +49,10 @@ export function buildEmailBlocks(
       metadata: {
         shape: DocumentShapes.item.paragraph(),
         propertyFlags: computePropertyFlags([], content),
-        processed_data: { blockType: "email-body", datasource: PLATFORM },
+        processed_data: {
+          ...{ blockType: "email-body", datasource: PLATFORM },
+          ...(isMarkdown && { parserDatasource: "markdown" }),
+        },
       },
     })),
   ];

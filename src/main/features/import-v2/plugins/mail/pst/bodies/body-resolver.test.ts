@@ -24,3 +24,16 @@ it.each([
   expect(resolver.resolveBody({ ...NONE, ...bodies })).toEqual({ content, format });
   expect(resolver).toMatchObject({ rtfDeEncapsulated: unwrapped, rtfDeEncapsulationFailed: failed });
 });
+
+it.each([
+  [
+    "what a reader of HTML sees",
+    "<style>p{}</style><p>Hi <b>Bob</b>, <a href='https://x.org/'>look</a>",
+    "Hi **Bob**, [look](https://x.org/)",
+    true,
+  ],
+  ["the plain text beside mere pictures", "<img src='https://x.org/a.png'>", "text", false],
+])("gives %s", (_, bodyHtml, text, isMarkdown) => {
+  const body = new BodyResolver().readBody({ ...NONE, bodyHtml, bodyText: "text" });
+  expect(body).toEqual({ text, isMarkdown, format: "html" });
+});

@@ -1,9 +1,20 @@
 import type { PstBodies } from "../pst-records.ts";
 import { deEncapsulateRtf, hasRtfEncapsulationMarker } from "./de-encapsulate-rtf.ts";
+import { htmlToMarkdown } from "./html-to-markdown.ts";
+
+const EMPTY = "(empty)";
 
 export interface BodyChoice {
   readonly content: string;
   readonly format: "html" | "text" | "rtf" | "empty";
+}
+
+export interface ReadableBody {
+  readonly text: string;
+  /** Otherwise every character of the text counts. */
+  readonly isMarkdown: boolean;
+  /** What the body was written in. */
+  readonly format: BodyChoice["format"];
 }
 
 /** Chooses which form of a mail's body is shown. */
@@ -11,13 +22,22 @@ export class BodyResolver {
   rtfDeEncapsulated = 0;
   rtfDeEncapsulationFailed = 0;
 
+  /** Pieces of HTML would be no use to a reader, nor to a search. */
+  readBody(bodies: PstBodies): ReadableBody {
+    const { content, format } = this.resolveBody(bodies);
+    if (format !== "html") return { text: content, isMarkdown: false, format };
+    const markdown = htmlToMarkdown(content);
+    if (markdown) return { text: markdown, isMarkdown: true, format };
+    return { text: bodies.bodyText.trim() ? bodies.bodyText : EMPTY, isMarkdown: false, format };
+  }
+
   resolveBody({ bodyHtml, bodyText, bodyRtf }: PstBodies): BodyChoice {
     if (bodyHtml.trim()) return { content: bodyHtml, format: "html" };
     const wrapped = this.#unwrap(bodyRtf);
     if (wrapped) return wrapped;
     if (bodyText.trim()) return { content: bodyText, format: "text" };
     if (bodyRtf.trim()) return { content: bodyRtf, format: "rtf" };
-    return { content: "(empty)", format: "empty" };
+    return { content: EMPTY, format: "empty" };
   }
 
   #unwrap(rtf: string): BodyChoice | undefined {
