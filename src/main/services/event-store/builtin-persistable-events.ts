@@ -1,4 +1,4 @@
-import { CollectionEventType } from "../../../../shared/channels/collection.ts";
+import { CollectionEventType } from "../../../../shared/channels/collections.ts";
 import { ImportRunEventType, ImportV2EventType } from "../../../../shared/channels/import.ts";
 import { LocalUtilityEventType } from "../../../../shared/channels/local-utility.ts";
 import { TerminalEvent } from "../../../../shared/channels/terminal.ts";

@@ -1,0 +1,77 @@
+import { z } from "zod";
+import {
+  CollectionMetadataSchema,
+  CollectionStatusSchema,
+  ScopeSnapshotSchema,
+} from "./collection-record.ts";
+
+const OfVaultSchema = z.object({ vaultId: z.string().min(1) });
+
+const NameSchema = z.string().regex(/\S/, "A collection needs a name");
+const BlockUidSchema = z.string().min(1).describe("The `source_uid` of a block");
+const OrderedBlockUidsSchema = z.array(BlockUidSchema);
+
+export const OfCollectionSchema = OfVaultSchema.extend({ collectionId: z.int() });
+export type OfCollection = z.infer<typeof OfCollectionSchema>;
+
+export const CreateCollectionRequestSchema = OfVaultSchema.extend({
+  name: NameSchema,
+  intent: z.string().nullable().optional(),
+  originProjectId: z.int().nullable().optional(),
+  originScopeSnapshot: ScopeSnapshotSchema.nullable().optional(),
+  metadata: CollectionMetadataSchema.nullable().optional(),
+});
+export type CreateCollectionRequest = z.infer<typeof CreateCollectionRequestSchema>;
+
+export const CreateCollectionWithItemsRequestSchema = CreateCollectionRequestSchema.extend({
+  orderedBlockUids: OrderedBlockUidsSchema,
+});
+export type CreateCollectionWithItemsRequest = z.infer<typeof CreateCollectionWithItemsRequestSchema>;
+
+/** Without a name it is "Untitled". */
+export const CreateDraftRequestSchema = OfVaultSchema.extend({ name: NameSchema.optional() });
+export type CreateDraftRequest = z.infer<typeof CreateDraftRequestSchema>;
+
+export const GraduateCollectionRequestSchema = OfCollectionSchema.extend({
+  name: NameSchema,
+  intent: z.string().nullable().optional(),
+});
+export type GraduateCollectionRequest = z.infer<typeof GraduateCollectionRequestSchema>;
+
+export const SweepDraftsRequestSchema = OfVaultSchema.extend({
+  /** The drafts that are open. */
+  exceptIds: z.array(z.int()).optional(),
+});
+export type SweepDraftsRequest = z.infer<typeof SweepDraftsRequestSchema>;
+
+export const ListCollectionsRequestSchema = OfVaultSchema.extend({
+  /** "active" unless it is given. */
+  status: z.enum([...CollectionStatusSchema.options, "all"]).optional(),
+  nameContains: z.string().optional(),
+  /** By `name`, `ctime`, `mtime` or `itemCount`. The last changed come first where there is none. */
+  sorts: z.array(z.object({ field: z.string(), direction: z.string() })).optional(),
+});
+export type ListCollectionsRequest = z.infer<typeof ListCollectionsRequestSchema>;
+
+export const CollectionBlockRequestSchema = OfCollectionSchema.extend({ blockSourceUid: BlockUidSchema });
+export type CollectionBlockRequest = z.infer<typeof CollectionBlockRequestSchema>;
+
+/** The positions count the live items in their order, from 0. */
+export const ReorderCollectionRequestSchema = OfCollectionSchema.extend({
+  fromPosition: z.int(),
+  toPosition: z.int(),
+});
+export type ReorderCollectionRequest = z.infer<typeof ReorderCollectionRequestSchema>;
+
+export const SaveCollectionRequestSchema = OfCollectionSchema.extend({
+  orderedBlockUids: OrderedBlockUidsSchema,
+});
+export type SaveCollectionRequest = z.infer<typeof SaveCollectionRequestSchema>;
+
+export const UpdateCollectionLayoutRequestSchema = OfCollectionSchema.extend({
+  layout: z.record(z.string(), z.unknown()),
+});
+export type UpdateCollectionLayoutRequest = z.infer<typeof UpdateCollectionLayoutRequestSchema>;
+
+export const CollectionProjectRequestSchema = OfCollectionSchema.extend({ projectId: z.int() });
+export type CollectionProjectRequest = z.infer<typeof CollectionProjectRequestSchema>;
