@@ -15,7 +15,8 @@ import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
 import { until } from "./support/until.ts";
 
 it("A small model that the user picked describes blocks for the window", async () => {
-  const modelPath = join(tempFolder(), "tiny.gguf");
+  const folder = tempFolder();
+  const [modelPath, endlessPath] = [join(folder, "tiny.gguf"), join(folder, "endless.gguf")];
   const preview = { title: "A plan", summary: "What to do.", labels: ["plans"], kind: "note" };
   writeChatModel(modelPath, { family: "qwen3", replies: [{ text: JSON.stringify(preview) }] });
   const application = startApplication({ environment: { LOCAL_LLAMA_THREADS: "1" } });
@@ -33,10 +34,8 @@ it("A small model that the user picked describes blocks for the window", async (
     return (await read<DataGridQueryResponse<{ sourceUid: string }>>(DataGridIpcChannel.QUERY, page)).data[0];
   });
 
-  const describe = () => {
-    const request = { actionId: "block.previewAiMetadata", input: { blockIds: [block!.sourceUid] } };
-    return ask(page, ActionRegistryIpcChannel.INVOKE, request) as Promise<ActionAnswer>;
-  };
+  const request = { actionId: "block.previewAiMetadata", input: { blockIds: [block!.sourceUid] } };
+  const describe = () => ask(page, ActionRegistryIpcChannel.INVOKE, request) as Promise<ActionAnswer>;
   expect(await describe()).toMatchObject({ data: { ok: false, error: { code: "feature-disabled" } } });
   const { userId } = await page.evaluate(() => window.kestrune.initialFlags());
   await read(SettingsIpcChannel.SET_FEATURE_FLAG, {
@@ -44,14 +43,25 @@ it("A small model that the user picked describes blocks for the window", async (
     flag: "local-gguf-utility-enabled",
     value: true,
   });
-  const choice = { userId, path: modelPath };
-  expect(await ask(page, FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL, choice)).toMatchObject({
-    ok: true,
-  });
+  const choose = (path: string) =>
+    ask(page, FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL, { userId, path });
+  expect(await choose(modelPath)).toMatchObject({ ok: true });
   const described = await describe();
   expect(described).toMatchObject({ success: true, data: { ok: true, preview } });
   const record = { correlationId: described.trace?.runId };
   expect(await read(EventStoreIpcChannel.EVENTSTORE_GET_OPERATION, record)).toMatchObject({
     operation: { type: "agent.execution", status: "completed" },
   });
+
+  writeChatModel(endlessPath, { family: "qwen3", replies: [{ text: "And so on." }], endless: true });
+  expect(await choose(endlessPath)).toMatchObject({ ok: true });
+  const cancelled = await page.evaluate(
+    (channels, request) => {
+      setTimeout(() => window.kestrune.send(channels.CANCEL, request.requestId), 100);
+      return window.kestrune.request(channels.INVOKE, request);
+    },
+    ActionRegistryIpcChannel,
+    { ...request, requestId: "request-1" },
+  );
+  expect(cancelled).toMatchObject({ data: { error: { code: "generation-cancelled" } } });
 });
