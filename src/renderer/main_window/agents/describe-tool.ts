@@ -65,6 +65,11 @@ const NAMES: Readonly<Record<string, string>> = {
   "vault.updateDataPath": "Move a vault to another folder",
 };
 
+const PURPOSES: Readonly<Record<string, string>> = {
+  "import.start": "Bring in a new source, or what is new in one that is there",
+  "scheduler.triggerNow": "Do now what would be done at a set time",
+};
+
 /** By how the ids begin. The first that fits counts, and what fits none is listed last. */
 const GROUPS = [
   {
@@ -94,11 +99,11 @@ const GROUPS = [
 
 export function describeTool(action: ActionCatalogEntry): Tool {
   const { id, name, description, sideEffectClass, hitl, requiresApproval } = action;
-  const [firstSentence = ""] = description.split(/[.:](?=\s|$)/, 1);
+  const [firstSentence = ""] = tellPurpose(id, description).split(/[.:](?=\s|$)/, 1);
   return {
     ...{ id, sideEffectClass },
     name: nameTool(id, name),
-    purpose: `${inPeoplesWords(firstSentence)}.`,
+    purpose: `${firstSentence}.`,
     asksFirst: hitl?.agent === "required" || requiresApproval,
     canBeAllowedForGood: hitl?.agent === "required" && sideEffectClass !== "read",
   };
@@ -112,6 +117,9 @@ export function nameTool(id: string, name: string): string {
     NAMES[id] ?? [first, ...others.map((word) => (isOrdinary(word) ? word.toLowerCase() : word))].join(" ")
   );
 }
+
+export const tellPurpose = (id: string, description: string): string =>
+  PURPOSES[id] ?? inPeoplesWords(description);
 
 export function groupTools(tools: readonly Tool[]): readonly ToolGroup[] {
   const byGroup = Map.groupBy(tools, ({ id }) => GROUPS.find(({ ids }) => ids.test(id))!);

@@ -3,7 +3,7 @@ import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview
 import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
-import { inPeoplesWords, nameTool, type Tool } from "../agents/describe-tool.ts";
+import { inPeoplesWords, nameTool, type Tool, tellPurpose } from "../agents/describe-tool.ts";
 import { countOf } from "../formats/numbers.ts";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import { findMissingKey } from "./find-missing-key.ts";
@@ -33,7 +33,7 @@ export function describeQuestion(question: HITLRequest): QuestionText {
   if (missingKey) return describeMissingKey(missingKey);
   const text = {
     title: isAction ? nameTool(actionId, title) : title,
-    explanation: isAction && description ? inPeoplesWords(description) : description,
+    explanation: isAction && description ? tellPurpose(actionId, description) : description,
     facts: [],
     isGrave: false,
   };
@@ -69,7 +69,7 @@ function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): rea
   const isTold = inputSummary.some(({ value }) => value === affects);
   return [
     ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),
-    ...inputSummary,
+    ...inputSummary.map(({ label, value }) => ({ label: inPeoplesWords(label), value })),
     ...(impact ? [{ label: "Effect", value: impact }] : []),
   ];
 }

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { Button } from "../primitives/button.tsx";
+import { useIsShown } from "../primitives/use-is-shown.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { goTo } from "../routing/route.ts";
 import { ConsentDialog } from "../settings/tokens/consent-dialog.tsx";
@@ -42,10 +43,12 @@ function KeyForm({ question, service }: KeyFormProps) {
   /** Who has read that nobody could tell may save it all the same. */
   const [isUntold, setUntold] = useState(false);
   const [isUnlocking, setUnlocking] = useState(false);
+  const isShown = useIsShown();
   const accept = async () => {
     try {
       const given = key.trim();
       const trial = isUntold ? undefined : await tryFirst?.(given);
+      if (!isShown.current) return undefined;
       if (trial && trial.outcome !== "accepted") {
         setUntold(trial.outcome === "untold");
         setFault(trial.remark);

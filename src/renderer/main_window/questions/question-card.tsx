@@ -7,6 +7,7 @@ import { Approval } from "./approval.tsx";
 import { ChoiceAnswer } from "./choice-answer.tsx";
 import { useMoves } from "./deliberate.ts";
 import { describeQuestion, nameAsker } from "./describe-question.ts";
+import { Facts } from "./facts.tsx";
 import { findMissingKey } from "./find-missing-key.ts";
 import { KeyAnswer } from "./key-answer.tsx";
 import { PlanSteps } from "./plan-steps.tsx";
@@ -45,19 +46,7 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
           {showHidden(explanation)}
         </p>
       )}
-      {facts.length > 0 && (
-        <dl className="mt-3 grid max-h-80 grid-cols-[minmax(0,auto)_minmax(0,1fr)] gap-x-4 gap-y-1.5 overflow-y-auto rounded-lg bg-surface-1 px-3 py-2.5 dark:bg-surface-2">
-          {facts.map(({ label, value }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may be alike
-            <div key={index} className="contents">
-              <dt className="text-text-tertiary">{showHidden(label)}</dt>
-              <dd dir="auto" className="break-words whitespace-pre-wrap">
-                {showHidden(value)}
-              </dd>
-            </div>
-          ))}
-        </dl>
-      )}
+      {facts.length > 0 && <Facts facts={facts} />}
       {isVague && (
         <p className="mt-3 rounded-lg bg-warning px-3 py-2.5 text-warning-foreground">
           Kestrune can’t tell what exactly this concerns. Refuse it unless you know.

@@ -1,0 +1,24 @@
+import type { ApprovalFact } from "../../../../shared/actions/approval-payload.ts";
+import { showHidden } from "./show-hidden.ts";
+import { useNames } from "./use-names.ts";
+
+/** What exactly something concerns. Ids give way to names, and show when the pointer rests on these. */
+export function Facts({ facts }: { readonly facts: readonly ApprovalFact[] }) {
+  const names = useNames();
+  return (
+    <dl className="mt-3 grid max-h-80 grid-cols-[minmax(0,auto)_minmax(0,1fr)] gap-x-4 gap-y-1.5 overflow-y-auto rounded-lg bg-surface-1 px-3 py-2.5 dark:bg-surface-2">
+      {facts.map(({ label, value }, index) => {
+        const name = names.get(value);
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may be alike
+          <div key={index} className="contents">
+            <dt className="text-text-tertiary">{showHidden(name ? label.replace(/ id$/, "") : label)}</dt>
+            <dd dir="auto" title={name && value} className="break-words whitespace-pre-wrap">
+              {showHidden(name ?? value)}
+            </dd>
+          </div>
+        );
+      })}
+    </dl>
+  );
+}
