@@ -45,7 +45,7 @@ function SuggestionFor({ subjects }: { subjects: readonly SuggestionSubject[] })
               Copy
             </Button>
           )}
-          <Button onClick={dropSuggestion}>{isFetching ? "Stop waiting" : "Close"}</Button>
+          <Button onClick={dropSuggestion}>{isFetching ? "Stop" : "Close"}</Button>
         </>
       }
     >
