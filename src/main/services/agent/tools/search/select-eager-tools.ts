@@ -19,6 +19,12 @@ const PREFERRED: readonly string[] = [
   "block.hydrate.context",
   "graph.read.findNode",
   "collection.read",
+  "navigation.blockDetails",
+  "navigation.blockHierarchy",
+  "block.hydrate.meaning",
+  "block.hydrate.provenance",
+  "block.resolveFile",
+  "resource.resolveBytes",
 ];
 
 /** The tools that a model sees without searching, ordered by the ids of their actions. */
@@ -44,5 +50,6 @@ export function selectEagerTools(
 const rank = ({ actionId }: ToolCatalogEntry) => PREFERRED.indexOf(actionId);
 const isPreferred = (entry: ToolCatalogEntry) => rank(entry) >= 0;
 
-/** What destroys something is only offered to a model that looks for it. */
-const isBarred = ({ sideEffectClass }: ToolCatalogEntry) => sideEffectClass === "destructive";
+/** What destroys something, or only tells of the assistant's own work, is offered to a model that looks for it. */
+const isBarred = ({ sideEffectClass, domain }: ToolCatalogEntry) =>
+  sideEffectClass === "destructive" || domain === "action" || domain === "agent";
