@@ -2,6 +2,7 @@ import { closeSync, openSync, readSync } from "node:fs";
 import { createRequire } from "node:module";
 import { PSTAttachment, PSTFile, PSTFolder, PSTMessage } from "pst-extractor";
 import { UnusableExportError } from "../../../../shared/unusable-export-error.ts";
+import { cacheReads } from "./cache-reads.ts";
 import { ItemProperties } from "./item-properties.ts";
 import { subjectOf } from "./parse-item.ts";
 import type { PstArchive, PstAttachment, PstEntry, PstFolder, PstItem } from "./pst-archive.ts";
@@ -27,8 +28,9 @@ const shared = PSTFile as unknown as { nodeMap: { constructor: new () => typeof 
 export function openPstArchive(path: string): PstArchive {
   refuseOtherFiles(path);
   shared.nodeMap = new shared.nodeMap.constructor();
-  const file = explainDamage(() => new ArchiveFile(path));
+  const file = explainDamage(() => new PSTFile(path));
   try {
+    cacheReads(file);
     const root = explainDamage(() => file.getRootFolder());
     return { root: new ArchiveFolder(file, root), close: () => file.close() };
   } catch (error) {
@@ -60,17 +62,6 @@ function explainDamage<Result>(read: () => Result): Result {
     );
   }
 }
-
-/** The reader takes what is missing at the end of a file that was cut off for zeros. */
-class ArchiveFile extends PSTFile {
-  override readCompletely(buffer: Buffer, position?: number): void {
-    const start = position || positionOf(this);
-    super.readCompletely(buffer, position);
-    if (positionOf(this) - start < buffer.length) throw new Error("The archive was cut off");
-  }
-}
-
-const positionOf = (file: PSTFile): number => (file as unknown as { position: number }).position;
 
 class ArchiveFolder implements PstFolder {
   readonly #file: PSTFile;
