@@ -85,7 +85,8 @@ function renderContent(element: Element, state: RenderState): void {
   for (const child of element.children) processNode(child, state, tag);
 }
 
-function renderApart(element: Element, state: RenderState, output = new MarkdownOutput()): string {
+function renderApart(element: Element, state: RenderState): string {
+  const output = new MarkdownOutput();
   renderContent(element, { ...state, output });
   return output.toString().trim();
 }
