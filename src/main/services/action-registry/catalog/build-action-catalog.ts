@@ -28,6 +28,8 @@ export interface ActionCatalogRequest {
   onSchemaFailure(actionId: string, error: unknown): void;
 }
 
+const converted = new WeakMap<PreparedActionDefinition, ActionSchemas>();
+
 /** What this caller could have done for it on this surface. */
 export function buildActionCatalog(request: ActionCatalogRequest): ActionCatalog {
   const { registry, effectiveSurface, ctx, input } = request;
@@ -55,9 +57,15 @@ function withSchemas(
   }
 }
 
-function toSchemas({ inputSchema, outputSchema }: PreparedActionDefinition): ActionSchemas {
-  return {
-    input: z.toJSONSchema(inputSchema, { io: "input" }),
-    output: z.toJSONSchema(outputSchema, { io: "output" }),
-  };
+// Converting those of all actions takes a fifth of a second.
+function toSchemas(definition: PreparedActionDefinition): ActionSchemas {
+  let schemas = converted.get(definition);
+  if (!schemas) {
+    schemas = {
+      input: z.toJSONSchema(definition.inputSchema, { io: "input" }),
+      output: z.toJSONSchema(definition.outputSchema, { io: "output" }),
+    };
+    converted.set(definition, schemas);
+  }
+  return schemas;
 }
