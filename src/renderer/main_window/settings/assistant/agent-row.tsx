@@ -1,9 +1,11 @@
 import { ChevronRight } from "lucide-react";
 import type { AgentSettings } from "../../../../../shared/agent/agent-settings.ts";
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
+import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Badge } from "../../primitives/badge.tsx";
 import { hrefTo } from "../../routing/route.ts";
+import { agentDrafts } from "./agent-draft.ts";
 import { nameModel } from "./model-choice.tsx";
 import { chosenTools } from "./tool-lists.ts";
 
@@ -22,6 +24,7 @@ interface AgentRowProps {
 /** One agent, and the way to its settings. */
 export function AgentRow({ agent, models = [] }: AgentRowProps) {
   const { id, name, kind, model } = agent;
+  const isChanged = useStore(agentDrafts)[id] !== undefined;
   const tools = chosenTools(agent);
   // What the others reach is decided by where they belong.
   const isFree = kind === "default" || kind === "own";
@@ -38,6 +41,7 @@ export function AgentRow({ agent, models = [] }: AgentRowProps) {
               {name}
             </span>
             {KINDS[kind] && <Badge>{KINDS[kind]}</Badge>}
+            {isChanged && <Badge tone="warning">Not saved yet</Badge>}
           </span>
           <span className="mt-0.5 block break-words text-text-tertiary">
             {modelName}
