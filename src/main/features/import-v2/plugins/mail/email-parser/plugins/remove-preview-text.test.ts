@@ -35,3 +35,8 @@ it("leaves columns without a font size whose texts have one", () => {
   const { html } = transformHtml(mail, removePreviewText());
   expect(html).toBe('<div style="font-size:0"><p style="font-size:13px">a</p></div>');
 });
+
+it("leaves buttons that are hidden from Outlook alone", () => {
+  const mail = "<a style='mso-hide:all'>Confirm</a>";
+  expect(transformHtml(mail, removePreviewText()).html).toBe('<a style="mso-hide:all">Confirm</a>');
+});

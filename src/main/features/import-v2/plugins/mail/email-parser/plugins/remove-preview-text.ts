@@ -33,7 +33,7 @@ export function removePreviewText(options: RemovePreviewTextOptions = {}): SyncE
     return (
       (settings.removeHiddenElements &&
         (style.get("display") === "none" || style.get("visibility") === "hidden")) ||
-      (settings.removeMsoHide && style.get("mso-hide") === "all") ||
+      (settings.removeMsoHide && style.get("mso-hide") === "all" && !holdsLink(element)) ||
       (settings.removeZeroFontSize && isIllegible(style.get("font-size")) && !legible.has(element)) ||
       (settings.removeZeroOpacity && isZero("opacity")) ||
       (settings.removeOverflowHidden &&
@@ -57,6 +57,13 @@ export function removePreviewText(options: RemovePreviewTextOptions = {}): SyncE
       return copy;
     },
   };
+}
+
+/** Outlook draws buttons by itself, and those of all other programs are hidden from it. */
+function holdsLink(element: Element): boolean {
+  return (
+    element.tagName === "a" || element.children.some((child) => child.type === "element" && holdsLink(child))
+  );
 }
 
 function isIllegible(fontSize: string | undefined): boolean {
