@@ -11,6 +11,7 @@ import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.
 import type { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
 import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
 import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
+import type { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EmbeddingSubsystem } from "../../services/embeddings/embedding-subsystem.ts";
@@ -129,6 +130,6 @@ export const ServiceTokens = {
   VectorInfrastructure: new ServiceToken<VectorInfrastructure>("vector-infrastructure"),
   QueryEmbeddingService: new ServiceToken<QueryEmbeddings>("query-embedding-service"),
   HybridSearchService: new ServiceToken<HybridSearch>("hybrid-search-service"),
-  CollectionSubsystem: new ServiceToken("collection-subsystem"),
+  CollectionSubsystem: new ServiceToken<CollectionSubsystem>("collection-subsystem"),
   ContextPackageSubsystem: new ServiceToken("context-package-subsystem"),
 } as const;

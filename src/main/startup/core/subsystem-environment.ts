@@ -9,6 +9,7 @@ import { ImportActions } from "../../features/import-v2/actions/import-actions.t
 import { messageOf } from "../../libs/message-of.ts";
 import { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
+import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
@@ -99,6 +100,16 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       const { contextService } = resolve(ServiceTokens.ContextInfra);
       return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
     },
+  },
+  {
+    name: "CollectionSubsystem",
+    token: ServiceTokens.CollectionSubsystem,
+    create: () =>
+      new CollectionSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
+      }),
   },
   {
     name: "LocalUtilitySubsystem",

@@ -17,6 +17,7 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { COLLECTION_QUERIES } from "../../collections/collection-queries.ts";
 import { HYBRID_SEARCH_QUERIES } from "../../search/hybrid/hybrid-search-queries.ts";
 import { VAULT_ACTION_QUERIES } from "../../vault-query/queries/vault-action-queries.ts";
 import { executeActivitiesUiQuery } from "../queries/activities-query.ts";
@@ -105,6 +106,7 @@ export const VAULT_QUERIES = {
   documentFile: writeDocument,
   ...VAULT_ACTION_QUERIES,
   ...HYBRID_SEARCH_QUERIES,
+  ...COLLECTION_QUERIES,
 } satisfies Record<string, VaultQuery>;
 
 export type VaultQueryName = keyof typeof VAULT_QUERIES;

@@ -1,0 +1,211 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { startCollections, VAULT } from "./testing/start-collections.ts";
+
+let collections: Awaited<ReturnType<typeof startCollections>>;
+
+beforeEach(async () => {
+  collections = await startCollections();
+});
+
+const tombstone = (uid: string, position: number) =>
+  collections.vault.run(
+    "UPDATE vault_collection_item SET state = 'tombstoned', tombstoned_at = 5, position = ? WHERE block_source_uid = ?",
+    ...[position, uid],
+  );
+const readMtime = (id: number) =>
+  collections.vault.get<{ mtime: number }>("SELECT mtime FROM vault_collection WHERE _id = ?", id)?.mtime;
+
+it("creates a collection with each block once, or not at all", async () => {
+  const { service, vault } = collections;
+  const created = await service.createWithItems(VAULT, { name: "Trip", orderedBlockUids: [..."abac"] });
+  expect(created).toMatchObject({
+    ...{ success: true, itemCount: 3 },
+    collection: { name: "Trip", status: "active", intent: null, createdByActor: "user-1", metadata: null },
+  });
+  const id = created.success ? created.collection._id : 0;
+  expect(collections.listPositions(id)).toBe("a0 b1 c2");
+
+  vault.run(
+    "CREATE TRIGGER refuse BEFORE INSERT ON vault_collection_item BEGIN SELECT raise(ABORT, 'full'); END",
+  );
+  const refused = await service.createWithItems(VAULT, { name: "Lost", orderedBlockUids: ["a"] });
+  expect(refused).toEqual({ success: false, error: "full" });
+  expect(vault.all("SELECT name FROM vault_collection")).toEqual([{ name: "Trip" }]);
+});
+
+it.each([
+  ["appends a new block behind one that has vanished", "d", "a0 b1 d6"],
+  ["moves a block that is there already to the end", "a", "b1 a6"],
+  ["revives a block that had vanished", "c", "a0 b1 c6"],
+])("%s", async (_, uid, expected) => {
+  const { id } = await collections.addCollection("abc");
+  tombstone("c", 5);
+  await collections.service.addBlock(VAULT, id, uid, "ada");
+  expect(collections.listPositions(id)).toBe(expected);
+  const { added_by_actor: actor } = collections.vault.get(
+    "SELECT added_by_actor FROM vault_collection_item WHERE block_source_uid = ?",
+    uid,
+  )!;
+  expect(actor).toBe(uid === "d" ? "ada" : "user-1");
+});
+
+it.each([
+  [0, 2, "b0 c1 a2 d3"],
+  [3, 0, "d0 a1 b2 c3"],
+  [10, -5, "d0 a1 b2 c3"],
+  [7, 3, "a0 b1 c2 d3"],
+])("moves the item at %i to %i", async (from, to, expected) => {
+  const { id, guid } = await collections.addCollection("abcd");
+  expect(await collections.service.reorder(VAULT, id, from, to)).toEqual({
+    success: true,
+    collectionGuid: guid,
+  });
+  expect(collections.listPositions(id)).toBe(expected);
+});
+
+it("closes the gap that a removed block leaves, and leaves vanished ones where they were", async () => {
+  const { id } = await collections.addCollection("abcd");
+  tombstone("d", 9);
+  await collections.service.removeBlock(VAULT, id, "a");
+  expect(collections.listPositions(id)).toBe("b0 c1");
+  expect(await collections.service.readCollection(VAULT, id)).toMatchObject({
+    liveItems: [{ blockSourceUid: "b" }, { blockSourceUid: "c" }],
+    tombstonedItems: [{ blockSourceUid: "d", position: 9, tombstonedAt: 5 }],
+  });
+});
+
+it("saves exactly what is listed, and keeps since when it has been there", async () => {
+  const { id, guid } = await collections.addCollection("abc");
+  tombstone("b", 1);
+  tombstone("c", 2);
+  collections.vault.run("UPDATE vault_collection_item SET added_at = 7");
+  const saved = await collections.service.saveCollection(VAULT, id, [..."dbda"], "ada");
+  expect(saved).toEqual({ success: true, itemCount: 3, collectionGuid: guid });
+  expect(collections.listPositions(id)).toBe("d0 b1 a2");
+  const read = await collections.service.readCollection(VAULT, id);
+  expect(read).toMatchObject({
+    liveItems: [{ addedByActor: "ada" }, { addedAt: 7, tombstonedAt: null }, {}],
+  });
+  expect(read).toMatchObject({ tombstonedItems: [] });
+});
+
+it("lists collections with what they hold", async () => {
+  const { service, vault, addBlocks, addCollection, addDatastore } = collections;
+  addBlocks("ab");
+  addBlocks("c", addDatastore());
+  vi.useFakeTimers({ now: 100, toFake: ["Date"] });
+  await addCollection("abc", "Garden");
+  vi.setSystemTime(200);
+  const trip = await addCollection("", "Trip");
+  vi.setSystemTime(300);
+  await addCollection("a", "Kitchen garden");
+  await service.createDraft(VAULT);
+  vi.useRealTimers();
+  vault.run("UPDATE vault_collection SET metadata = '{broken' WHERE _id = ?", trip.id);
+
+  const list = async (request: object) => (await service.listCollections(VAULT, request)).collections;
+  expect(await list({})).toMatchObject([
+    { name: "Kitchen garden", itemCount: 1, distinctSourceCount: 1 },
+    { name: "Trip", itemCount: 0, distinctSourceCount: 0, metadata: null },
+    { name: "Garden", itemCount: 3, distinctSourceCount: 2 },
+  ]);
+  const namesOf = async (request: object) => (await list(request)).map(({ name }) => name);
+  expect(await namesOf({ status: "draft" })).toEqual(["Untitled"]);
+  expect(await namesOf({ status: "all", nameContains: "garden" })).toEqual(["Kitchen garden", "Garden"]);
+  expect(await namesOf({ sorts: [{ field: "itemCount", direction: "asc" }] })).toEqual([
+    ...["Trip", "Kitchen garden", "Garden"],
+  ]);
+  expect(await namesOf({ sorts: [{ field: "name", direction: "asc" }] })).toEqual([
+    ...["Garden", "Kitchen garden", "Trip"],
+  ]);
+});
+
+it("keeps the layout of its window without counting that as a change", async () => {
+  const { service, vault, addCollection } = collections;
+  const { id } = await addCollection("");
+  vault.run(`UPDATE vault_collection SET mtime = 5, metadata = '{"icon": "leaf"}'`);
+  expect(await service.updateWorkspaceLayout(VAULT, id, { wide: true })).toEqual({ success: true });
+  expect(await service.readCollection(VAULT, id)).toMatchObject({
+    collection: { mtime: 5, metadata: { icon: "leaf", workspaceLayout: { wide: true } } },
+  });
+});
+
+it("makes a draft a collection, and sweeps away only those that nobody fills", async () => {
+  const { service, addCollection, vault } = collections;
+  const createDraft = async () => {
+    const draft = await service.createDraft(VAULT);
+    return draft.success ? draft.collection._id : 0;
+  };
+  await addCollection("");
+  const [empty, open, filled, vanished] = [
+    await createDraft(),
+    await createDraft(),
+    await createDraft(),
+    await createDraft(),
+  ];
+  await service.addBlock(VAULT, filled, "a");
+  await service.addBlock(VAULT, vanished, "b");
+  tombstone("b", 0);
+  expect(await service.sweepEmptyDrafts(VAULT, { exceptIds: [open] })).toEqual({
+    deletedIds: [empty, vanished],
+  });
+  await service.graduate(VAULT, filled, { name: "Recipes" });
+  const rows = vault.all("SELECT name, status FROM vault_collection ORDER BY _id");
+  expect(rows.map(({ name, status }) => `${name} ${status}`)).toEqual([
+    ...["Reading active", "Untitled draft", "Recipes active"],
+  ]);
+  expect(collections.listPositions(filled)).toBe("a0");
+});
+
+it("links projects once, and forgets links with either end", async () => {
+  const { service, vault, notes, addCollection } = collections;
+  const addProject = (name: string) =>
+    addRow(vault, "project", { name, status: "active", datastore_id: notes });
+  const [garden, house] = [addProject("Garden"), addProject("House")];
+  const { id } = await addCollection("a");
+  await service.linkProject(VAULT, id, garden);
+  vault.run("UPDATE vault_collection_project SET linked_at = 5");
+  await service.linkProject(VAULT, id, garden);
+  await service.linkProject(VAULT, id, house);
+  const list = async () => (await service.listProjectsForCollection(VAULT, id)).projects;
+  expect(await list()).toMatchObject([{ name: "House" }, { name: "Garden", status: "active", linkedAt: 5 }]);
+  vault.run("DELETE FROM project WHERE _id = ?", house);
+  expect(await list()).toHaveLength(1);
+  await service.deleteCollection(VAULT, id);
+  expect(
+    vault.all("SELECT 1 FROM vault_collection_project UNION ALL SELECT 1 FROM vault_collection_item"),
+  ).toEqual([]);
+});
+
+it("says what there is none of", async () => {
+  const { service } = collections;
+  const missing = { success: false, error: "Collection not found" };
+  expect(await service.readCollection(VAULT, 99)).toEqual(missing);
+  expect(await service.archiveCollection(VAULT, 99)).toEqual(missing);
+  expect(await service.graduate(VAULT, 99, { name: "x" })).toEqual(missing);
+  expect(await service.updateWorkspaceLayout(VAULT, 99, {})).toEqual(missing);
+  expect(await service.addBlock(VAULT, 99, "a")).toEqual({
+    success: false,
+    error: "FOREIGN KEY constraint failed",
+  });
+  expect(await service.deleteCollection(VAULT, 99)).toEqual({ success: true });
+  await expect(service.readCollection("vault-9f", 1)).rejects.toThrow("Access denied to vault: 9f");
+});
+
+it("counts as changed when its items do", async () => {
+  const { service, vault, addCollection } = collections;
+  const { id } = await addCollection("ab");
+  const changes: [() => Promise<unknown>, boolean][] = [
+    [() => service.addBlock(VAULT, id, "c"), true],
+    [() => service.removeBlock(VAULT, id, "nobody"), true],
+    [() => service.reorder(VAULT, id, 0, 1), true],
+    [() => service.reorder(VAULT, id, 1, 1), false],
+    [() => service.archiveCollection(VAULT, id), true],
+  ];
+  for (const [change, isCounted] of changes) {
+    vault.run("UPDATE vault_collection SET mtime = 5");
+    await change();
+    expect(readMtime(id) !== 5).toBe(isCounted);
+  }
+});

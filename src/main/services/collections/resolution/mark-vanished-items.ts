@@ -1,0 +1,32 @@
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import type { GovernedCollection } from "./governed-collection.ts";
+
+/** An item whose block was just found to be gone. */
+export interface VanishedItem {
+  readonly collectionId: number;
+  readonly blockSourceUid: string;
+  readonly position: number;
+  readonly tombstonedAt: number;
+}
+
+// Since the collection was read, an item may have been removed or revived, and a block imported again.
+const MARK = `
+  UPDATE vault_collection_item SET state = 'tombstoned', tombstoned_at = ?
+  WHERE collection_id = ? AND state = 'live' AND block_source_uid IN (SELECT value FROM json_each(?))
+    AND NOT EXISTS (SELECT 1 FROM block WHERE block.source_uid = vault_collection_item.block_source_uid)
+  RETURNING collection_id AS collectionId, block_source_uid AS blockSourceUid, position,
+    tombstoned_at AS tombstonedAt`;
+
+/** Gives those of a collection's items that nobody else has marked, in their order. */
+export async function markVanishedItems(
+  vault: Pick<UserVault, "write">,
+  { collection, tombstones }: Pick<GovernedCollection, "collection" | "tombstones">,
+): Promise<VanishedItem[]> {
+  const gaps = tombstones.filter(({ reason }) => reason === "liveness-gap");
+  if (gaps.length === 0) return [];
+  const blockUids = JSON.stringify(gaps.map(({ blockSourceUid }) => blockSourceUid));
+  const marked = await vault.write((rows) =>
+    rows.all<VanishedItem>(MARK, Date.now(), collection._id, blockUids),
+  );
+  return marked.sort((one, other) => one.position - other.position);
+}

@@ -1,0 +1,137 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { buildScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
+import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
+import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
+import { createScopeTest } from "./create-scope-test.ts";
+import type {
+  CollectionActorScope,
+  CollectionResolveReceipt,
+  CollectionSource,
+  CollectionTombstone,
+  GovernedCollection,
+  OmittedCollectionItem,
+  SourceOwner,
+} from "./governed-collection.ts";
+
+export interface GovernedCollectionRequest {
+  readonly vaultId: string;
+  readonly guid: string;
+  readonly scope: CollectionActorScope;
+}
+
+interface CandidateRow {
+  readonly blockSourceUid: string;
+  readonly position: number;
+  readonly state: "live" | "tombstoned";
+  readonly tombstonedAt: number | null;
+  /** Null where there is no such block. */
+  readonly blockId: number | null;
+  readonly datastoreId: number;
+  readonly datasourceId: number | null;
+  readonly content: string;
+  readonly ctime: number | null;
+  readonly mtime: number | null;
+}
+
+// Several datastores may hold a block of the same id.
+const CANDIDATES = `
+  SELECT item.block_source_uid AS blockSourceUid, item.position, item.state, item.tombstoned_at AS tombstonedAt,
+    block._id AS blockId, block.content, block.ctime, block.mtime,
+    datastore._id AS datastoreId, datastore.datasource AS datasourceId
+  FROM vault_collection_item AS item
+    LEFT JOIN block ON item.state = 'live' AND block.source_uid = item.block_source_uid
+    LEFT JOIN datastore ON datastore._id = block.datastore
+  WHERE item.collection_id = ? ORDER BY item.position, item._id, block._id`;
+
+/**
+ * Reads exactly the blocks that a collection names, as far as the actor may see them. It changes nothing, and looks for
+ * each of the blocks: to be done in a thread.
+ */
+export function readGovernedCollection(
+  vault: QueryConnection,
+  { vaultId, guid, scope }: GovernedCollectionRequest,
+): GovernedCollection | undefined {
+  const row = vault.get<CollectionRow>("SELECT * FROM vault_collection WHERE guid = ?", guid);
+  if (!row) return undefined;
+  const items = [...Map.groupBy(vault.all<CandidateRow>(CANDIDATES, row._id), toUid).values()];
+  const live = items.filter(([item]) => item!.state === "live");
+  const isVisible = createVisibilityTest(vault, vaultId, scope);
+  const found = live
+    .filter(([item]) => item!.blockId !== null)
+    .map((candidates) => ({ item: candidates[0]!, block: candidates.find(isVisible) }));
+  const blocks = found.flatMap(({ block }) => block ?? []);
+  const omittedItems = found.filter(({ block }) => !block).map(({ item }) => toOmittedItem(item));
+  const tombstones = [
+    ...live.filter(([item]) => item!.blockId === null).map(([item]) => toGap(item!)),
+    ...items.filter(([item]) => item!.state === "tombstoned").map(([item]) => toEarlierTombstone(item!)),
+  ];
+  return {
+    collection: toCollection(row),
+    projectionSources: blocks.map(toSource),
+    owners: blocks.map((block) => toOwner(vaultId, block)),
+    ...{ tombstones, omittedItems },
+    receipt: {
+      liveRequested: live.length,
+      projected: blocks.length,
+      tombstoned: tombstones.length,
+      omitted: omittedItems.length,
+      ...accountFor(scope, blocks.length, omittedItems.length),
+    },
+  };
+}
+
+const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;
+
+function createVisibilityTest(
+  vault: QueryConnection,
+  vaultId: string,
+  { reader, effectiveScopeParams }: CollectionActorScope,
+): (block: CandidateRow) => boolean {
+  const hidden = findHiddenDatastores(vault.raw, reader);
+  const isInScope = createScopeTest(effectiveScopeParams);
+  return (block) => !hidden.has(block.datastoreId) && isInScope(toOwner(vaultId, block));
+}
+
+function accountFor(
+  { effectiveScopeParams, datastoreScope }: CollectionActorScope,
+  projected: number,
+  omitted: number,
+): Pick<CollectionResolveReceipt, "authority" | "counts"> {
+  const authority = buildScopeAuthority({
+    ...(effectiveScopeParams && { effectiveScopeParams }),
+    ...(datastoreScope && { datastoreScope }),
+  });
+  const isNarrowed = authority.decision.status === "narrowed";
+  const shown = isNarrowed ? { selected: 0, narrowed: projected } : { selected: projected, narrowed: 0 };
+  return { counts: { ...shown, denied: omitted, disabled: 0, omitted }, authority };
+}
+
+function toSource({ blockId, content, ctime, mtime }: CandidateRow): CollectionSource {
+  return {
+    blockId: String(blockId),
+    sourceType: "block",
+    content,
+    ...(ctime !== null && { ctime }),
+    ...(mtime !== null && { mtime }),
+  };
+}
+
+function toOwner(vaultId: string, { datastoreId, datasourceId }: CandidateRow): SourceOwner {
+  return {
+    vaultId,
+    datastoreId: String(datastoreId),
+    datasourceId: datasourceId === null ? null : String(datasourceId),
+  };
+}
+
+function toGap({ blockSourceUid, position }: CandidateRow): CollectionTombstone {
+  return { blockSourceUid, position, reason: "liveness-gap", tombstonedAt: Date.now() };
+}
+
+function toEarlierTombstone({ blockSourceUid, position, tombstonedAt }: CandidateRow): CollectionTombstone {
+  return { blockSourceUid, position, reason: "membership-tombstone", tombstonedAt };
+}
+
+function toOmittedItem({ blockSourceUid, position }: CandidateRow): OmittedCollectionItem {
+  return { blockSourceUid, position, status: "denied", reason: "outside-effective-authority" };
+}
