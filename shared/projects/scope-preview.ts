@@ -25,6 +25,8 @@ const CountsSchema = z.object({
   resolvedCount: z.int(),
   totalBlockCount: z.int(),
   searchBlockCount: z.int(),
+  /** Whether there are more datastores than the sample has. */
+  truncated: z.boolean(),
 });
 
 /** Some of the datastores that a project covers, by their ids. */
@@ -44,8 +46,6 @@ export type ScopeManifestItem = z.infer<typeof ScopeManifestItemSchema>;
 /** The same, with where the datastores come from. */
 export const ScopeManifestPreviewSchema = CountsSchema.extend({
   sample: z.array(ScopeManifestItemSchema),
-  /** Whether there are more than the sample has. */
-  truncated: z.boolean(),
 });
 export type ScopeManifestPreview = z.infer<typeof ScopeManifestPreviewSchema>;
 
@@ -66,6 +66,6 @@ export type ContentScopePreview = z.infer<typeof ContentScopePreviewSchema>;
 
 export const ScopeRuleListingSchema = z.object({
   rules: z.array(ScopeRuleResponseSchema),
-  preview: ResolvedMemberPreviewSchema.extend({ truncated: z.boolean() }),
+  preview: ResolvedMemberPreviewSchema,
 });
 export type ScopeRuleListing = z.infer<typeof ScopeRuleListingSchema>;

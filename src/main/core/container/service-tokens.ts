@@ -23,6 +23,7 @@ import type { ManagedLlamaServerRuntime } from "../../services/local-models/mana
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
 import type { ModelCatalogSubsystem } from "../../services/model-catalog/model-catalog-subsystem.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
+import type { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
 import type { SchedulerSubsystem } from "../../services/scheduler/scheduler-subsystem.ts";
 import type { HybridSearch } from "../../services/search/hybrid-search.ts";
@@ -115,7 +116,7 @@ export const ServiceTokens = {
   SettingsSubsystem: new ServiceToken<SettingsSubsystem>("settings-subsystem"),
   MCPBridgeSubsystem: new ServiceToken("mcp-bridge-subsystem"),
   PowerManagementSubsystem: new ServiceToken<PowerManagementSubsystem>("power-management-subsystem"),
-  ProjectSubsystem: new ServiceToken("project-subsystem"),
+  ProjectSubsystem: new ServiceToken<ProjectSubsystem>("project-subsystem"),
   KestruneTerminalSubsystem: new ServiceToken<{ setRendererReady(): void }>("kestrune-terminal-subsystem"),
   ShellSubsystem: new ServiceToken<ShellSubsystem>("shell-subsystem"),
   ArchiveSubsystem: new ServiceToken<ArchiveSubsystem>("archive-subsystem"),

@@ -1,5 +1,8 @@
+import { toVaultId } from "../vault-names.ts";
+
+/** The same for a vault's id with its prefix and without. */
 export function toProjectAgentId(vaultId: string, projectId: number): string {
-  return `project:${vaultId}:${projectId}`;
+  return `project:${toVaultId(vaultId)}:${projectId}`;
 }
 
 /** Which project an agent works for, or undefined for an agent of another kind. */

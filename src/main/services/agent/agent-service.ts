@@ -1,4 +1,5 @@
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
+import type { ProjectThread } from "../projects/scope/detect-scope-widening.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
 import type { ThreadMetadataSource } from "./thread-scope-lock.ts";
@@ -14,6 +15,13 @@ export interface AgentService extends ProviderManagerOwner {
   readonly engine?: ThreadMetadataSource & ProviderManagerOwner;
   /** The agents that can run. They are read when somebody first asks. */
   getAgentRegistry?(): Promise<AgentRegistry>;
+  /** Has the agent of a project run as it is stored from now on. */
+  removeProjectAgentById?(agentId: string): Promise<void>;
+  listThreadsByAgentForVault?(
+    vaultId: string,
+    agentId: string,
+    status: "active",
+  ): Promise<readonly ProjectThread[]>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */
   refreshProviders?(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
   /** Has the assistant's models found, unless that is done, and announces them. Never fails. */

@@ -85,6 +85,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.#providers.getHost();
   }
 
+  removeProjectAgentById(agentId: string): Promise<void> {
+    return this.#refreshAgent(agentId);
+  }
+
   getProviderManager(): ProviderManager | undefined {
     return this.#providers.getProviderManager();
   }

@@ -17,6 +17,7 @@ import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-stor
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
+import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
 import { SearchService } from "../../services/sessions/search-service.ts";
 import { SessionService } from "../../services/sessions/session-service.ts";
@@ -99,6 +100,14 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
     create: () => {
       const { contextService } = resolve(ServiceTokens.ContextInfra);
       return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
+    },
+  },
+  {
+    name: "ProjectSubsystem",
+    token: ServiceTokens.ProjectSubsystem,
+    create: () => {
+      const { contextService } = resolve(ServiceTokens.ContextInfra);
+      return new ProjectSubsystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
     },
   },
   {

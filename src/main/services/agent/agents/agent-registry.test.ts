@@ -10,7 +10,7 @@ import { AgentRegistry } from "./agent-registry.ts";
 import { AgentStorage } from "./agent-storage.ts";
 import { DEFAULT_SYSTEM_AGENT } from "./default-system-agent.ts";
 
-const PROJECT = { vaultId: "v1", projectId: 7 };
+const PROJECT = { vaultId: "vault-v1", projectId: 7 };
 
 let services: ModelServices;
 let database: DatabaseAPI;
@@ -120,7 +120,7 @@ it("The user learns of a key that can't be used", async () => {
 
 describe("A project's agent", () => {
   it("has the default agent's model until it is given one", async () => {
-    await storage.insertProjectAgent({ ...PROJECT, id: "project:v1:7", name: "Boat" });
+    await storage.insertProjectAgent({ ...PROJECT, id: "project:vault-v1:7", name: "Boat" });
     const diagnosis = "NULL model and vault-default agent";
     await expect(registry.getOrCreateProjectAgent(PROJECT)).rejects.toThrow(diagnosis);
     await registry.initialize();
@@ -129,8 +129,8 @@ describe("A project's agent", () => {
     await storage.updateAgent(DEFAULT_AGENT_ID, { model: "grok-4" });
     await registry.refreshAgent(DEFAULT_AGENT_ID);
     expect(await modelOf()).toBe("grok-4");
-    await storage.updateAgent("project:v1:7", { model: "gpt-5.4" });
-    registry.invalidateProjectAgent("project:v1:7");
+    await storage.updateAgent("project:vault-v1:7", { model: "gpt-5.4" });
+    registry.invalidateProjectAgent("project:vault-v1:7");
     expect(await modelOf()).toBe("gpt-5.4");
   });
 

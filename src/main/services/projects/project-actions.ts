@@ -1,0 +1,179 @@
+import { z } from "zod";
+import type { ApprovalFact, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
+import {
+  MCP_DESTRUCTIVE_PRESET,
+  MCP_READ_PRESET,
+  MCP_WRITE_PRESET,
+} from "../../../../shared/actions/capability-presets.ts";
+import { ProjectResponseSchema, type Refusal } from "../../../../shared/projects/project-record.ts";
+import {
+  type AddScopeRuleRequest,
+  AddScopeRuleRequestSchema,
+  CreateProjectRequestSchema,
+  DeleteProjectRequestSchema,
+  ListProjectsRequestSchema,
+  ListScopeRulesRequestSchema,
+  OfProjectSchema,
+} from "../../../../shared/projects/project-requests.ts";
+import {
+  ScopeManifestPreviewSchema,
+  ScopeRuleListingSchema,
+} from "../../../../shared/projects/scope-preview.ts";
+import { ScopeRuleResponseSchema } from "../../../../shared/projects/scope-rule.ts";
+import { parseProjectAgentId } from "../../database/context/project-agent-id.ts";
+import { toVaultId } from "../../database/vault-names.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
+import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
+import { defineAction } from "../action-registry/define-action.ts";
+import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+import { readingScopeOf } from "../vault-query/visible-datastores.ts";
+import type { ProjectHandlers } from "./project-handlers.ts";
+import type { ProjectService } from "./project-service.ts";
+import { EMPTY_PREVIEW } from "./scope/project-scopes.ts";
+
+const READ = { ...MCP_READ_PRESET, domain: "project", vaultScoped: true, tags: ["project", "read"] } as const;
+const CHANGE = {
+  ...MCP_WRITE_PRESET,
+  domain: "project",
+  vaultScoped: true,
+  tags: ["project", "write"],
+  hitl: { agent: "required" },
+} as const;
+
+const OutcomeSchema = z.object({ success: z.boolean(), error: z.string().optional() });
+const REFUSED: Refusal = { success: false, error: "The vault is closed to the caller" };
+
+/** What agents, AI programs outside and the window can do with projects. Agents change nothing without a person. */
+export function createProjectActions(service: ProjectService, handlers: ProjectHandlers): ActionDefinition[] {
+  return [
+    defineAction({
+      ...CHANGE,
+      id: "project.create",
+      name: "Create Project",
+      description: "Create a project: a part of the vault with documents and an agent of its own",
+      inputSchema: CreateProjectRequestSchema,
+      outputSchema: OutcomeSchema.extend({
+        project: ProjectResponseSchema.optional(),
+        agentId: z.string().optional(),
+      }),
+      execute: async (input, invocation) =>
+        mayEnter(input, invocation) ? handlers.handleCreateProject(input) : REFUSED,
+    }),
+    defineAction({
+      ...CHANGE,
+      id: "project.archive",
+      name: "Archive Project",
+      description: "Put a project away. It can be taken up again",
+      inputSchema: OfProjectSchema,
+      outputSchema: OutcomeSchema,
+      buildApprovalPayload: (input) => describe("Archive Project", input),
+      execute: async (input, invocation) =>
+        mayEnter(input, invocation) ? handlers.handleArchiveProject(input) : REFUSED,
+    }),
+    defineAction({
+      ...CHANGE,
+      ...MCP_DESTRUCTIVE_PRESET,
+      id: "project.delete",
+      name: "Delete Project",
+      description: "Delete a project with its documents and its agent. What it was about stays in the vault",
+      inputSchema: DeleteProjectRequestSchema,
+      outputSchema: OutcomeSchema,
+      buildApprovalPayload: (input) => describe("Delete Project", input),
+      execute: async (input, invocation) =>
+        mayEnter(input, invocation) ? handlers.handleDeleteProject(input) : REFUSED,
+    }),
+    defineAction({
+      ...CHANGE,
+      id: "project.addScopeRule",
+      name: "Add Scope Rule",
+      description: "Include something in what a project covers, or exclude it",
+      inputSchema: AddScopeRuleRequestSchema,
+      outputSchema: OutcomeSchema.extend({ rule: ScopeRuleResponseSchema.optional() }),
+      buildApprovalPayload: describeRule,
+      execute: async (input, invocation) =>
+        mayEnter(input, invocation)
+          ? handlers.handleAddScopeRule({ ...input, ...consentOf(invocation) })
+          : REFUSED,
+    }),
+    defineAction({
+      ...READ,
+      id: "project.list",
+      name: "List Projects",
+      description: "List the projects of a vault, the most recently edited first",
+      inputSchema: ListProjectsRequestSchema,
+      outputSchema: z.object({ projects: z.array(ProjectResponseSchema) }),
+      execute: async (input, invocation) =>
+        mayEnter(input, invocation) ? handlers.handleListProjects(input) : { projects: [] },
+    }),
+    defineAction({
+      ...READ,
+      dataScope: { kind: "custom" },
+      id: "project.listScopeRules",
+      name: "List Scope Rules",
+      description: "List the rules that decide what the caller's own project covers",
+      inputSchema: ListScopeRulesRequestSchema.omit({ projectId: true }),
+      outputSchema: ScopeRuleListingSchema,
+      execute: async (input, invocation) => {
+        const projectId = findOwnProject(input, invocation);
+        if (projectId === undefined) return { rules: [], preview: EMPTY_PREVIEW };
+        const { datastoreIds } = readingScopeOf(invocation, input.vaultId);
+        return handlers.handleListScopeRules({ ...input, projectId }, datastoreIds);
+      },
+    }),
+    defineAction({
+      ...READ,
+      dataScope: { kind: "custom" },
+      id: "project.inspectBoundary",
+      name: "Inspect Project Boundary",
+      description:
+        "Name the datastores that the caller's own project covers and the caller may read right now",
+      inputSchema: ListScopeRulesRequestSchema.pick({ vaultId: true, sampleLimit: true }),
+      outputSchema: ScopeManifestPreviewSchema,
+      execute: async (input, invocation) => {
+        const projectId = findOwnProject(input, invocation);
+        if (projectId === undefined) return EMPTY_PREVIEW;
+        const { vaultId, sampleLimit } = input;
+        const { datastoreIds } = readingScopeOf(invocation, vaultId);
+        return service.getProjectScopeManifestPreview(vaultId, projectId, sampleLimit, datastoreIds);
+      },
+    }),
+  ];
+
+  async function describe(
+    action: string,
+    { vaultId, projectId }: z.infer<typeof OfProjectSchema>,
+    ...inputSummary: ApprovalFact[]
+  ): Promise<ApprovalText> {
+    const { project } = await service.getProjectById(vaultId, projectId);
+    return { action, affects: project?.name, inputSummary };
+  }
+
+  async function describeRule(input: AddScopeRuleRequest): Promise<ApprovalText> {
+    const target = await service.describeScopeTarget(input.vaultId, input);
+    const label = `${input.action === "include" ? "Includes" : "Excludes"} the ${RULE_TYPES[input.ruleType]}`;
+    const text = await describe("Add Scope Rule", input, { label, value: target });
+    const { affectedThreadIds, unlockedThreadIds } = await handlers.detectScopeWidening(input);
+    const count = affectedThreadIds.length + unlockedThreadIds.length;
+    return count > 0 ? { ...text, impact: `Conversations that can read more: ${count}` } : text;
+  }
+}
+
+const RULE_TYPES = { datasource: "source", datastore: "datastore", saved_search: "results of the search" };
+
+function mayEnter({ vaultId }: { readonly vaultId: string }, invocation: ActionInvocationContext): boolean {
+  return checkActionVaultAccess(toVaultId(vaultId), invocation).allowed;
+}
+
+/** A person has allowed what an agent does, and no text that an agent sends stands for that. */
+function consentOf({ ctx, surface }: ActionInvocationContext): { readonly confirmationToken?: string } {
+  return actsForAnAgent(ctx.type, surface) ? { confirmationToken: "approved" } : {};
+}
+
+/** The project for which the calling agent works, if it is one of the vault. */
+function findOwnProject(
+  input: { readonly vaultId: string },
+  invocation: ActionInvocationContext,
+): number | undefined {
+  const own = parseProjectAgentId(invocation.ctx.actorId);
+  return mayEnter(input, invocation) && own?.vaultId === toVaultId(input.vaultId) ? own.projectId : undefined;
+}

@@ -1,0 +1,105 @@
+import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
+import {
+  AddScopeRuleRequestSchema,
+  CreateProjectRequestSchema,
+  DeleteProjectRequestSchema,
+  GetProjectRequestSchema,
+  GetScopePreviewRequestSchema,
+  ListProjectMembersRequestSchema,
+  ListProjectsRequestSchema,
+  ListScopeRulesRequestSchema,
+  OfProjectSchema,
+  OfScopeRuleSchema,
+  ProjectMemberRequestSchema,
+  ScopeRuleProposalRequestSchema,
+  UpdateAgentConfigRequestSchema,
+  UpdateProjectRequestSchema,
+  UpdateScopeRuleRequestSchema,
+  UpdateWorkspaceLayoutRequestSchema,
+} from "../../../../shared/projects/project-requests.ts";
+import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+
+export const projectChannelConfig = buildChannelConfig((channels) =>
+  channels
+    .withCrossServiceEnabled(true)
+    .withDirectResponseChannel(ProjectIpcChannel.CREATE, {
+      requestSchema: CreateProjectRequestSchema,
+      description: "Create a project with documents and an agent of its own",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST, {
+      requestSchema: ListProjectsRequestSchema,
+      description: "List the projects of a vault, the most recently edited first",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.GET, {
+      requestSchema: GetProjectRequestSchema,
+      description: "Get one project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.UPDATE, {
+      requestSchema: UpdateProjectRequestSchema,
+      description: "Change a project's name, description or metadata",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.UPDATE_WORKSPACE_LAYOUT, {
+      requestSchema: UpdateWorkspaceLayoutRequestSchema,
+      description: "Keep how a project's window is laid out",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.ARCHIVE, {
+      requestSchema: OfProjectSchema,
+      description: "Put a project away",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.UNARCHIVE, {
+      requestSchema: OfProjectSchema,
+      description: "Take a project up again",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.DELETE, {
+      requestSchema: DeleteProjectRequestSchema,
+      description: "Delete a project with its documents and its agent",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.ADD_MEMBER, {
+      requestSchema: ProjectMemberRequestSchema,
+      description: "Add a member to a project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.REMOVE_MEMBER, {
+      requestSchema: ProjectMemberRequestSchema,
+      description: "Remove a member from a project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST_MEMBERS, {
+      requestSchema: ListProjectMembersRequestSchema,
+      description: "List the members of a project with their names",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST_SCOPE_RULES, {
+      requestSchema: ListScopeRulesRequestSchema,
+      description: "List what decides about a project's scope, with some of what it covers",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.ADD_SCOPE_RULE, {
+      requestSchema: AddScopeRuleRequestSchema,
+      description: "Add a rule to a project's scope",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.UPDATE_SCOPE_RULE, {
+      requestSchema: UpdateScopeRuleRequestSchema,
+      description: "Change the place or the metadata of a scope rule",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.REMOVE_SCOPE_RULE, {
+      requestSchema: OfScopeRuleSchema,
+      description: "Remove a rule from a project's scope",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.GET_SCOPE_SUMMARY, {
+      requestSchema: OfProjectSchema,
+      description: "Count what a project covers",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.GET_SCOPE_PREVIEW, {
+      requestSchema: GetScopePreviewRequestSchema,
+      description: "Name some of the datastores that a project covers",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.DETECT_SCOPE_WIDENING, {
+      requestSchema: ScopeRuleProposalRequestSchema,
+      description: "Find the conversations that a rule would let read more",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.GET_AGENT_CONFIG, {
+      requestSchema: OfProjectSchema,
+      description: "Get the model of a project's agent",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.UPDATE_AGENT_CONFIG, {
+      requestSchema: UpdateAgentConfigRequestSchema,
+      description: "Change the model of a project's agent, or what it may do unasked",
+    }),
+);

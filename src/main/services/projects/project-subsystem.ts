@@ -1,0 +1,80 @@
+import { ProjectEventType } from "../../../../shared/channels/projects.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
+import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
+import { toVaultId } from "../../database/vault-names.ts";
+import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { AgentStorage } from "../agent/agents/agent-storage.ts";
+import { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
+import { answerProjectRequests } from "./answer-project-requests.ts";
+import { createProjectActions } from "./project-actions.ts";
+import { announceChange, PROJECT_SUBSYSTEM } from "./project-announcer.ts";
+import { projectChannelConfig } from "./project-channel-config.ts";
+import { ProjectHandlers } from "./project-handlers.ts";
+import { ProjectService } from "./project-service.ts";
+import { type ProjectVaultParts, ProjectVaults } from "./project-vaults.ts";
+import { reconcileProjectAgents } from "./reconcile-project-agents.ts";
+
+/** Through which the window, agents and the other subsystems reach projects. */
+export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelConfig> {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.project");
+  readonly #agentStorage: AgentStorage;
+  readonly #service: ProjectService;
+  readonly #handlers: ProjectHandlers;
+  readonly #scannedVaults = new Set<string>();
+
+  constructor(eventBus: CentralEventBus, parts: ProjectVaultParts) {
+    super(eventBus, {
+      subsystemName: PROJECT_SUBSYSTEM,
+      channelConfig: projectChannelConfig,
+      options: { enableCrossService: true, trace: isDevelopmentMode() },
+    });
+    const actors = createSystemDatabaseAPI();
+    this.#agentStorage = new AgentStorage(actors);
+    this.#service = new ProjectService({
+      vaults: new ProjectVaults(parts),
+      agentStorage: this.#agentStorage,
+      standingApprovals: new StandingApprovals(
+        () => actors.get("actors.db"),
+        (agentId) => this.#handlers.forgetAgent(agentId),
+      ),
+    });
+    this.#handlers = new ProjectHandlers({
+      service: this.#service,
+      logger: this.#logger,
+      publish: (eventType, payload) => this.publish(eventType, { ...payload, timestamp: Date.now() }),
+      announceChange: (project, operation, ...entities) =>
+        announceChange(eventBus, { ...project, operation, entities }),
+      findAgents: () => findService(ServiceTokens.AgentService),
+    });
+  }
+
+  getService(): ProjectService {
+    return this.#service;
+  }
+
+  override async initialize(): Promise<void> {
+    await super.initialize();
+    this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
+      if (typeof vault?.id === "string" && vault.id) void this.#scanVault(toVaultId(vault.id));
+    });
+    answerProjectRequests(this, this.#service, this.#handlers);
+    this.offerActions(createProjectActions(this.#service, this.#handlers));
+    this.publish(ProjectEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
+  }
+
+  /** Once for each vault: afterwards projects and agents come and go together. */
+  async #scanVault(vaultId: string): Promise<void> {
+    if (this.#scannedVaults.has(vaultId)) return;
+    this.#scannedVaults.add(vaultId);
+    await reconcileProjectAgents(vaultId, {
+      agentStorage: this.#agentStorage,
+      service: this.#service,
+      logger: this.#logger,
+    });
+  }
+}

@@ -1,0 +1,98 @@
+import type {
+  DetectScopeWideningResponse,
+  ProposedScopeRule,
+} from "../../../../../shared/projects/scope-rule.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { getResolvedScope } from "./resolve-scope.ts";
+import type { ScopeRuleEngine } from "./scope-rule-engine.ts";
+
+/** A conversation with a project's agent, and what it is limited to since it began. */
+export interface ProjectThread {
+  readonly id: string;
+  readonly scopeLock: {
+    readonly projectId: string | null;
+    /** Null stands for whatever the project covers. */
+    readonly datastoreIds: readonly string[] | null;
+  } | null;
+}
+
+type Lock = NonNullable<ProjectThread["scopeLock"]>;
+type LockedThread = ProjectThread & { readonly scopeLock: Lock };
+
+interface Proposal {
+  readonly projectId: number;
+  readonly rule: ProposedScopeRule;
+  readonly threads: readonly ProjectThread[];
+  /** Undefined where there is no vault to be opened. */
+  openVault(): Promise<Pick<UserVault, "write"> | undefined>;
+}
+
+/** Thrown to have a transaction undone. */
+class UndoneTrial extends Error {
+  readonly datastoreIds: readonly string[];
+
+  constructor(datastoreIds: readonly string[]) {
+    super("The rule was only tried");
+    this.datastoreIds = datastoreIds;
+  }
+}
+
+const NOTHING_WIDENS: DetectScopeWideningResponse = {
+  wouldWiden: false,
+  affectedThreadIds: [],
+  unlockedThreadIds: [],
+};
+
+/** Which conversations a rule would let read more. Nothing is changed. */
+export async function detectScopeWidening(
+  engine: ScopeRuleEngine,
+  { projectId, rule, threads, openVault }: Proposal,
+): Promise<DetectScopeWideningResponse> {
+  if (rule.action === "exclude" || threads.length === 0) return NOTHING_WIDENS;
+  const unlocked = threads.filter(({ scopeLock }) => !scopeLock);
+  const locked = threads.filter((thread): thread is LockedThread => thread.scopeLock !== null);
+  const followsProject = ({ scopeLock }: LockedThread) =>
+    scopeLock.projectId === String(projectId) && scopeLock.datastoreIds === null;
+  const affected = locked.filter(followsProject);
+  const limited = locked.filter((thread) => !followsProject(thread));
+  if (limited.length > 0) {
+    const vault = await openVault();
+    if (!vault) return NOTHING_WIDENS;
+    const datastoreIds = await tryRule(engine, vault, projectId, rule);
+    affected.push(
+      ...limited.filter(({ scopeLock }) => isWidenedBy(scopeLock, String(projectId), datastoreIds)),
+    );
+  }
+  return {
+    wouldWiden: affected.length + unlocked.length > 0,
+    affectedThreadIds: affected.map(({ id }) => id),
+    unlockedThreadIds: unlocked.map(({ id }) => id),
+  };
+}
+
+/** The datastores that the project would cover with the rule. */
+async function tryRule(
+  engine: ScopeRuleEngine,
+  vault: Pick<UserVault, "write">,
+  projectId: number,
+  rule: ProposedScopeRule,
+): Promise<readonly string[]> {
+  try {
+    return await vault.write((connection: QueryConnection): never => {
+      const added = engine.addScopeRule(connection, { ...rule, projectId });
+      if (!added.success) {
+        throw new Error(`detectScopeWideningImpact: simulated addScopeRule failed — ${added.error}`);
+      }
+      throw new UndoneTrial(getResolvedScope(connection, projectId).datastoreIds.map(String));
+    });
+  } catch (error) {
+    if (error instanceof UndoneTrial) return error.datastoreIds;
+    throw error;
+  }
+}
+
+function isWidenedBy(lock: Lock, projectId: string, datastoreIds: readonly string[]): boolean {
+  if (lock.projectId !== null && lock.projectId !== projectId) return true;
+  return lock.datastoreIds !== null && datastoreIds.some((id) => !lock.datastoreIds?.includes(id));
+}

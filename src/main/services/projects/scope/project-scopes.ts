@@ -1,0 +1,201 @@
+import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
+import type {
+  ScopeManifestPreview,
+  ScopeRuleListing,
+  ScopeSummary,
+} from "../../../../../shared/projects/scope-preview.ts";
+import type {
+  DetectScopeWideningResponse,
+  ProposedScopeRule,
+  ScopeRuleChanges,
+  ScopeRuleFilter,
+  ScopeRuleResponse,
+} from "../../../../../shared/projects/scope-rule.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import type { ProjectVaults } from "../project-vaults.ts";
+import { detectScopeWidening, type ProjectThread } from "./detect-scope-widening.ts";
+import { findSavedSearchBlocks } from "./find-saved-search-blocks.ts";
+import {
+  buildScopeWhereClause,
+  getResolvedScope,
+  type ResolvedProjectScope,
+  type ScopeWhereClause,
+} from "./resolve-scope.ts";
+import {
+  getProjectScopeManifestPreview,
+  getResolvedMemberPreview,
+  getScopeSummary,
+} from "./scope-previews.ts";
+import { findTargetName, type NewScopeRule, ScopeRuleEngine } from "./scope-rule-engine.ts";
+
+/** What a conversation of the project's agent may read. */
+export interface ProjectScope extends ResolvedProjectScope {
+  /** The queries of the project's saved searches. */
+  readonly searchIds: readonly string[];
+}
+
+type RuntimeDatastoreIds = readonly (number | string)[];
+
+const DEFAULT_RULES_SAMPLE = 10;
+const DEFAULT_MANIFEST_SAMPLE = 12;
+
+const NOT_FOUND: Refusal = { success: false, error: "Project not found" };
+
+export const EMPTY_PREVIEW = {
+  resolvedCount: 0,
+  totalBlockCount: 0,
+  searchBlockCount: 0,
+  sample: [],
+  truncated: false,
+};
+
+/** What projects cover, and the rules that decide about it. */
+export class ProjectScopes {
+  protected readonly logger = OTelLoggerFactory.getLogger("kestrune.services.project");
+  protected readonly vaults: ProjectVaults;
+  readonly #scopeEngine = new ScopeRuleEngine(this.logger);
+
+  constructor(vaults: ProjectVaults) {
+    this.vaults = vaults;
+  }
+
+  resolveProjectScope(vaultId: string, projectId: number): Promise<Outcome<{ scope: ProjectScope }>> {
+    return this.vaults.work(vaultId, "resolveProjectScope", "Scope resolution failed", async (vault) => {
+      const connection = vault.connect();
+      const scope = getResolvedScope(connection, projectId);
+      if (scope.embeddedDatastoreId === 0) return NOT_FOUND;
+      const searches = this.#scopeEngine.listScopeRules(connection, projectId, { ruleType: "saved_search" });
+      return { success: true, scope: { ...scope, searchIds: searches.map(({ targetId }) => targetId) } };
+    });
+  }
+
+  buildScopeWhereClauseForVault(
+    vaultId: string,
+    projectId: number,
+  ): Promise<Outcome<{ whereClause: ScopeWhereClause }>> {
+    return this.vaults.work(
+      vaultId,
+      "buildScopeWhereClauseForVault",
+      "WHERE clause build failed",
+      async (vault) => ({ success: true, whereClause: buildScopeWhereClause(vault.connect(), projectId) }),
+    );
+  }
+
+  addScopeRule(vaultId: string, rule: NewScopeRule): Promise<Outcome<{ rule: ScopeRuleResponse }>> {
+    return this.vaults.work(vaultId, "addScopeRule", "Failed to add scope rule", async (vault) => {
+      const added = await vault.write((rows) => this.#scopeEngine.addScopeRule(rows, rule));
+      if (added.success) this.#followSearches(vault, added.rule);
+      return added;
+    });
+  }
+
+  removeScopeRule(
+    vaultId: string,
+    projectId: number,
+    ruleId: number,
+  ): Promise<Outcome<{ rule: ScopeRuleResponse }>> {
+    return this.vaults.work(vaultId, "removeScopeRule", "Failed to remove scope rule", async (vault) => {
+      const removed = await vault.write((rows) => this.#scopeEngine.removeScopeRule(rows, projectId, ruleId));
+      // Other searches may have found the same blocks, which are kept only once.
+      if (removed.success) this.#followSearches(vault, removed.rule);
+      return removed;
+    });
+  }
+
+  updateScopeRule(
+    vaultId: string,
+    projectId: number,
+    ruleId: number,
+    changes: ScopeRuleChanges,
+  ): Promise<Outcome> {
+    return this.vaults.work(vaultId, "updateScopeRule", "Failed to update scope rule", async (vault) => {
+      await vault.write((rows) => this.#scopeEngine.updateScopeRule(rows, projectId, ruleId, changes));
+      return { success: true };
+    });
+  }
+
+  /** Never fails. */
+  async materializeSavedSearches(vault: UserVault, projectId: number): Promise<void> {
+    try {
+      const { materialized, failed } = await this.#scopeEngine.materializeSearchBlocks(
+        vault,
+        projectId,
+        (query) => findSavedSearchBlocks(vault.connect(), query),
+      );
+      const details = { projectId, materialized, failed: failed.length };
+      this.logger.info("[ProjectService] Saved search materialization complete", details);
+    } catch (error) {
+      this.logger.error("[ProjectService] materializeSavedSearches failed", { projectId, error });
+    }
+  }
+
+  /** For people who are asked about a rule. */
+  async describeScopeTarget(vaultId: string, rule: ProposedScopeRule): Promise<string> {
+    const { ruleType, targetId } = rule;
+    const vault = ruleType === "saved_search" ? undefined : await this.vaults.find(vaultId);
+    return (vault && findTargetName(vault.connect(), { ruleType, targetId, metadata: null })) ?? targetId;
+  }
+
+  getScopeSummary(vaultId: string, projectId: number): Promise<Outcome<{ summary: ScopeSummary }>> {
+    return this.vaults.work(vaultId, "getScopeSummary", "Failed to get scope summary", async (vault) => ({
+      success: true,
+      summary: await getScopeSummary(vault.connect(), projectId),
+    }));
+  }
+
+  listScopeRulesWithPreview(
+    vaultId: string,
+    projectId: number,
+    filter: ScopeRuleFilter = {},
+    sampleLimit = DEFAULT_RULES_SAMPLE,
+    runtimeDatastoreIds?: RuntimeDatastoreIds,
+  ): Promise<ScopeRuleListing> {
+    const nothing = { rules: [], preview: EMPTY_PREVIEW };
+    return this.vaults.read(vaultId, "listScopeRulesWithPreview", nothing, async (vault) => {
+      const connection = vault.connect();
+      const rules = this.#scopeEngine.listScopeRules(connection, projectId, filter, runtimeDatastoreIds);
+      const preview = getResolvedMemberPreview(connection, projectId, sampleLimit, runtimeDatastoreIds);
+      return { rules, preview: await preview };
+    });
+  }
+
+  getProjectScopeManifestPreview(
+    vaultId: string,
+    projectId: number,
+    sampleLimit = DEFAULT_MANIFEST_SAMPLE,
+    runtimeDatastoreIds?: RuntimeDatastoreIds,
+  ): Promise<ScopeManifestPreview> {
+    return this.vaults.read(vaultId, "getProjectScopeManifestPreview", EMPTY_PREVIEW, (vault) =>
+      getProjectScopeManifestPreview(vault.connect(), projectId, sampleLimit, runtimeDatastoreIds),
+    );
+  }
+
+  /** The threads are the active ones of the project's agent. */
+  async detectScopeWideningImpact(
+    vaultId: string,
+    projectId: number,
+    rule: ProposedScopeRule,
+    threads: readonly ProjectThread[],
+  ): Promise<DetectScopeWideningResponse> {
+    const openVault = async () => {
+      const vault = await this.vaults.find(vaultId);
+      if (!vault) {
+        const message = "detectScopeWideningImpact: db not available, defaulting to wouldWiden=false";
+        this.logger.warn(`[ProjectService] ${message}`);
+      }
+      return vault;
+    };
+    try {
+      return await detectScopeWidening(this.#scopeEngine, { projectId, rule, threads, openVault });
+    } catch (error) {
+      this.logger.error("[ProjectService] detectScopeWideningImpact failed", { projectId, error });
+      throw error;
+    }
+  }
+
+  /** Nobody waits for it. */
+  #followSearches(vault: UserVault, { ruleType, projectId }: ScopeRuleResponse): void {
+    if (ruleType === "saved_search") void this.materializeSavedSearches(vault, projectId);
+  }
+}

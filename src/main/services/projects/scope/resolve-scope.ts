@@ -1,0 +1,70 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+
+export interface ResolvedProjectScope {
+  readonly datastoreIds: readonly number[];
+  /** What its saved searches have found. */
+  readonly blockSourceUids: readonly string[];
+  /** 0 where there is no such project. */
+  readonly embeddedDatastoreId: number;
+}
+
+/** A condition for queries that have `block`. It follows whatever changes in the project's scope. */
+export interface ScopeWhereClause {
+  readonly clause: string;
+  readonly params: readonly number[];
+}
+
+const DATASTORES_OF_PROJECT = "SELECT datastore_id FROM v_project_scope_datastores WHERE project_id = ?";
+
+/** With the name under which the table of found blocks is known, for further conditions. */
+export const SEARCH_BLOCKS_OF_PROJECT = `
+  project_scope_search_blocks AS found WHERE found.project_id = ? AND EXISTS (
+    -- Two datastores can have blocks of the same name, and the user may have closed one since the search.
+    SELECT 1 FROM block WHERE block.source_uid = found.block_source_uid
+      AND block.datastore IN (${DATASTORES_OPEN_TO_AI}))`;
+
+const BLOCKS_OF_PROJECT = `(block.datastore IN (${DATASTORES_OF_PROJECT}) OR (block.source_uid IN (
+  SELECT block_source_uid FROM project_scope_search_blocks WHERE project_id = ?)
+  AND block.datastore IN (${DATASTORES_OPEN_TO_AI})))`;
+
+export function getResolvedScope(vault: QueryConnection, projectId: number): ResolvedProjectScope {
+  const sql = "SELECT datastore_id AS id FROM project WHERE _id = ?";
+  const embedded = vault.get<{ id: number }>(sql, projectId);
+  if (!embedded) return { datastoreIds: [], blockSourceUids: [], embeddedDatastoreId: 0 };
+  return {
+    datastoreIds: getResolvedDatastoreIds(vault, projectId),
+    blockSourceUids: getSearchBlockSourceUids(vault, projectId),
+    embeddedDatastoreId: embedded.id,
+  };
+}
+
+/** In ascending order. */
+export function getResolvedDatastoreIds(vault: QueryConnection, projectId: number): number[] {
+  return vault
+    .all<{ id: number }>(`SELECT datastore_id AS id FROM (${DATASTORES_OF_PROJECT}) ORDER BY id`, projectId)
+    .map(({ id }) => id);
+}
+
+export function getSearchBlockSourceUids(vault: QueryConnection, projectId: number): string[] {
+  return vault
+    .all<{ uid: string }>(`SELECT block_source_uid AS uid FROM ${SEARCH_BLOCKS_OF_PROJECT}`, projectId)
+    .map(({ uid }) => uid);
+}
+
+export function buildScopeWhereClause(vault: QueryConnection, projectId: number): ScopeWhereClause {
+  const sql = "SELECT 1 FROM project_scope_search_blocks WHERE project_id = ? LIMIT 1";
+  return vault.get(sql, projectId)
+    ? { clause: BLOCKS_OF_PROJECT, params: [projectId, projectId] }
+    : { clause: `block.datastore IN (${DATASTORES_OF_PROJECT})`, params: [projectId] };
+}
+
+/** Whether a run may read less than its project. A run that may read no datastore has an empty list. */
+export function isNarrowedByRun(
+  resolvedDatastoreIds: readonly number[],
+  runtimeDatastoreIds: readonly (number | string)[] | undefined,
+): boolean {
+  if (!runtimeDatastoreIds) return false;
+  const readable = new Set(runtimeDatastoreIds.map(Number));
+  return resolvedDatastoreIds.some((id) => !readable.has(id));
+}

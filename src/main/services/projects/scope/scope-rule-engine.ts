@@ -1,0 +1,216 @@
+import type { Outcome } from "../../../../../shared/projects/project-record.ts";
+import {
+  type ProposedScopeRule,
+  ScopeRuleActionSchema,
+  type ScopeRuleChanges,
+  type ScopeRuleFilter,
+  type ScopeRuleResponse,
+  ScopeRuleTypeSchema,
+} from "../../../../../shared/projects/scope-rule.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { getResolvedDatastoreIds, isNarrowedByRun } from "./resolve-scope.ts";
+
+export interface NewScopeRule extends ProposedScopeRule {
+  readonly projectId: number;
+}
+
+export interface MaterializationResult {
+  /** How many blocks the searches have found. */
+  readonly materialized: number;
+  /** The searches that failed. What they had found before is kept. */
+  readonly failed: readonly string[];
+}
+
+/** Finds the blocks of a saved search, by their `source_uid`. */
+export type FindSearchBlocks = (query: string) => Promise<readonly string[]>;
+
+interface ScopeRuleRow {
+  readonly _id: number;
+  readonly project_id: number;
+  readonly rule_type: string;
+  readonly action: string;
+  readonly target_id: string;
+  readonly priority: number;
+  readonly created_at: number;
+  readonly metadata: string | null;
+}
+
+const SAVED_SEARCHES = `
+  FROM project_scope_rule WHERE project_id = :projectId AND rule_type = 'saved_search' AND action = 'include'`;
+
+const TARGET_NAMES = {
+  datasource: "SELECT name FROM datasource WHERE _id = ?",
+  datastore: "SELECT name FROM datastore WHERE _id = ?",
+} as const;
+
+/** Keeps the rules of projects, and what their saved searches have found. */
+export class ScopeRuleEngine {
+  readonly #logger: NamedLogger;
+
+  constructor(logger: NamedLogger) {
+    this.#logger = logger;
+  }
+
+  /** To be called in a transaction, as all that changes rules. */
+  addScopeRule(vault: QueryConnection, rule: NewScopeRule): Outcome<{ rule: ScopeRuleResponse }> {
+    const { projectId, ruleType, action, targetId, priority = 0, metadata } = rule;
+    const known = vault
+      .all<{ action: string }>(
+        "SELECT action FROM project_scope_rule WHERE project_id = ? AND rule_type = ? AND target_id = ?",
+        ...[projectId, ruleType, targetId],
+      )
+      .map((other) => other.action);
+    const opposite = action === "include" ? "exclude" : "include";
+    if (known.includes(opposite)) {
+      const error = `Contradictory rule exists: ${ruleType}:${targetId} already has an ${opposite} rule`;
+      return { success: false, error };
+    }
+    if (known.includes(action)) return { success: false, error: "Rule already exists" };
+    const row = vault.get<ScopeRuleRow>(
+      `INSERT INTO project_scope_rule (project_id, rule_type, action, target_id, priority, created_at, metadata)
+       VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING *`,
+      ...[projectId, ruleType, action, targetId, priority, Date.now(), toStoredMetadata(metadata)],
+    )!;
+    return { success: true, rule: toScopeRuleResponse(row) };
+  }
+
+  /** What a saved search has found goes with its rule. */
+  removeScopeRule(
+    vault: QueryConnection,
+    projectId: number,
+    ruleId: number,
+  ): Outcome<{ rule: ScopeRuleResponse }> {
+    const row = vault.get<ScopeRuleRow>(
+      "DELETE FROM project_scope_rule WHERE _id = ? AND project_id = ? RETURNING *",
+      ...[ruleId, projectId],
+    );
+    return row
+      ? { success: true, rule: toScopeRuleResponse(row) }
+      : { success: false, error: "Rule not found" };
+  }
+
+  updateScopeRule(
+    vault: QueryConnection,
+    projectId: number,
+    ruleId: number,
+    { priority, metadata }: ScopeRuleChanges,
+  ): void {
+    const changes = {
+      ...(priority !== undefined && { priority }),
+      ...(metadata !== undefined && { metadata: toStoredMetadata(metadata) }),
+    };
+    if (Object.keys(changes).length === 0) return;
+    const update = vault.compose.updateTable("project_scope_rule").set(changes);
+    vault.run(update.where("_id", "=", ruleId).where("project_id", "=", projectId));
+  }
+
+  /** None for a run that may read less than the project: rules name sources outside of it. */
+  listScopeRules(
+    vault: QueryConnection,
+    projectId: number,
+    { ruleType, action }: ScopeRuleFilter = {},
+    runtimeDatastoreIds?: readonly (number | string)[],
+  ): ScopeRuleResponse[] {
+    if (isNarrowedByRun(getResolvedDatastoreIds(vault, projectId), runtimeDatastoreIds)) return [];
+    return vault
+      .all<ScopeRuleRow>(
+        `SELECT * FROM project_scope_rule
+         WHERE project_id = :projectId AND (:ruleType IS NULL OR rule_type = :ruleType)
+           AND (:action IS NULL OR action = :action)
+         ORDER BY priority, created_at`,
+        { projectId, ruleType: ruleType ?? null, action: action ?? null },
+      )
+      .map((row) => {
+        const rule = toScopeRuleResponse(row);
+        const targetName = findTargetName(vault, rule);
+        return targetName ? { ...rule, targetName } : rule;
+      });
+  }
+
+  /** Runs the project's saved searches, each of which fails for itself. */
+  async materializeSearchBlocks(
+    vault: Pick<UserVault, "connect" | "write">,
+    projectId: number,
+    findBlocks: FindSearchBlocks,
+  ): Promise<MaterializationResult> {
+    const resolvedAt = Date.now();
+    const rules = vault
+      .connect()
+      .all<{ _id: number; target_id: string }>(`SELECT _id, target_id ${SAVED_SEARCHES}`, { projectId });
+    const failed: string[] = [];
+    let materialized = 0;
+    for (const { _id: ruleId, target_id: target } of rules) {
+      try {
+        const uids = await findBlocks(target);
+        await vault.write((connection) =>
+          replaceSearchBlocks(connection, { projectId, ruleId, uids, resolvedAt }),
+        );
+        materialized += uids.length;
+        const found = { projectId, target, ruleId, count: uids.length };
+        this.#logger.debug("[ScopeRuleEngine] Materialized search blocks", found);
+      } catch (error) {
+        const details = { projectId, target, ruleId, error: messageOf(error) || "Unknown error" };
+        this.#logger.warn("[ScopeRuleEngine] Search materialization failed", details);
+        failed.push(target);
+      }
+    }
+    // The rules may have changed meanwhile.
+    await vault.write((connection) =>
+      connection.run(
+        `DELETE FROM project_scope_search_blocks
+         WHERE project_id = :projectId AND search_rule_id NOT IN (SELECT _id ${SAVED_SEARCHES})`,
+        { projectId },
+      ),
+    );
+    return { materialized, failed };
+  }
+}
+
+/** What people know a rule's target by. Undefined where that is gone. */
+export function findTargetName(
+  vault: QueryConnection,
+  { ruleType, targetId, metadata }: Pick<ScopeRuleResponse, "ruleType" | "targetId" | "metadata">,
+): string | undefined {
+  if (ruleType === "saved_search") return typeof metadata?.query === "string" ? metadata.query : undefined;
+  return vault.get<{ name: string }>(TARGET_NAMES[ruleType], targetId)?.name;
+}
+
+interface SearchBlocks {
+  readonly projectId: number;
+  readonly ruleId: number;
+  readonly uids: readonly string[];
+  readonly resolvedAt: number;
+}
+
+function replaceSearchBlocks(
+  vault: QueryConnection,
+  { projectId, ruleId, uids, resolvedAt }: SearchBlocks,
+): void {
+  vault.run("DELETE FROM project_scope_search_blocks WHERE search_rule_id = ?", ruleId);
+  vault.run(
+    `INSERT INTO project_scope_search_blocks (project_id, block_source_uid, search_rule_id, resolved_at)
+     SELECT ?, value, ?, ? FROM json_each(?) WHERE true ON CONFLICT (project_id, block_source_uid) DO NOTHING`,
+    ...[projectId, ruleId, resolvedAt, JSON.stringify(uids)],
+  );
+}
+
+function toScopeRuleResponse(row: ScopeRuleRow): ScopeRuleResponse {
+  return {
+    _id: row._id,
+    projectId: row.project_id,
+    ruleType: ScopeRuleTypeSchema.catch("datastore").parse(row.rule_type),
+    action: ScopeRuleActionSchema.catch("include").parse(row.action),
+    targetId: row.target_id,
+    priority: row.priority,
+    createdAt: row.created_at,
+    metadata: parseRecord(row.metadata) ?? null,
+  };
+}
+
+function toStoredMetadata(metadata: ProposedScopeRule["metadata"]): string | null {
+  return metadata ? JSON.stringify(metadata) : null;
+}
