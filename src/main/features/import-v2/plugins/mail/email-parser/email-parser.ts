@@ -16,8 +16,8 @@ import { parseHtml } from "./tree/parse-html.ts";
 const HtmlInput = z.string().min(1, "The HTML is empty").describe("HTML of at least one character");
 
 /**
- * Turns the HTML body of a mail into a tree, which its plugins clean, catalogue and write out. It keeps nothing of a mail,
- * so that one parser serves a whole import.
+ * Turns the HTML body of a mail into a tree, which its plugins clean, catalogue and write out. It keeps nothing of a
+ * mail, so that one parser serves a whole import.
  */
 export class EmailParser {
   readonly #config: EmailParserConfig;

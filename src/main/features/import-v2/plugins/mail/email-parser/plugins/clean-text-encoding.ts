@@ -22,8 +22,8 @@ export interface CleanTextEncodingOptions {
 type Counts = NonNullable<EmailMetadata["textEncodingCleaning"]>;
 
 const SOFT_HYPHENS = /\u00AD/g;
+/** Joiners belong to the spelling of Persian and Indian words, and make one emoji of several. */
 const JOINED = String.raw`[[\p{L}\p{M}\p{Extended_Pictographic}\p{Emoji_Modifier}\uFE0F]--\p{Script=Latin}]`;
-/** But for the joiners inside Persian or Indian words, whose spelling they belong to, and those that make one emoji of several. */
 const ZERO_WIDTH = new RegExp(
   String.raw`[\u200B\uFEFF]|(?<!${JOINED})[\u200C\u200D]|[\u200C\u200D](?!${JOINED})`,
   "gv",

@@ -1,7 +1,7 @@
 import type { Element, ElementContent, Root, RootContent } from "hast";
 
 /**
- * Takes the elements that pass the test out of the tree, with all that is in them. What is left without content by that
+ * Takes the elements that pass the test out of the tree, with all that is in them. What that leaves without content
  * goes too. Returns how many passed.
  */
 export function removeElements(tree: Root, test: (element: Element) => boolean): number {
