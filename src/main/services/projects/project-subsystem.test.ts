@@ -1,0 +1,134 @@
+import { expect, it, vi } from "vitest";
+import {
+  ProjectEventType,
+  ProjectIpcChannel,
+  SCOPE_WIDENING_REQUIRES_CONFIRMATION,
+} from "../../../../shared/channels/projects.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { createBusEvent } from "../../core/event-bus/bus-event.ts";
+import { startProjects, VAULT } from "./testing/start-projects.ts";
+
+const idOf = (projectId: number) => `project:${VAULT}:${projectId}`;
+
+it("Whoever follows projects hears what the window does to them", async () => {
+  const { agentStorage, ask, events, forgottenAgents } = await startProjects();
+  const heard = () =>
+    events.splice(0).map(([type, data]) => [type, data.operation ?? data.agentId, data.entities]);
+  const stale = (operation: string, ...entities: string[]) => [
+    "datagrid:cache:invalidate",
+    operation,
+    entities,
+  ];
+  heard();
+  const { project, agentId } = (await ask(ProjectIpcChannel.CREATE, { name: "Garden" })) as {
+    project: ProjectResponse;
+    agentId: string;
+  };
+  const { _id: projectId } = project;
+  expect(agentId).toBe(idOf(projectId));
+  expect(events).toMatchObject([
+    [ProjectEventType.CREATED, { project: { _id: projectId, name: "Garden" }, icon: "lucide:folder-kanban" }],
+    ["datagrid:cache:invalidate", { database: VAULT, ids: [String(projectId)], entities: ["projects"] }],
+  ]);
+  heard();
+
+  await ask(ProjectIpcChannel.UPDATE, { projectId, name: "Park" });
+  expect(await agentStorage.getAgent(agentId)).toMatchObject({ name: "Project Agent · Park" });
+  await ask(ProjectIpcChannel.UPDATE_WORKSPACE_LAYOUT, { projectId, layout: {} });
+  await ask(ProjectIpcChannel.ARCHIVE, { projectId });
+  await ask(ProjectIpcChannel.UNARCHIVE, { projectId });
+  await ask(ProjectIpcChannel.UPDATE_AGENT_CONFIG, { projectId, patch: { model: "grok-4" } });
+  const member = { projectId, memberType: "search", memberId: "1" };
+  await ask(ProjectIpcChannel.ADD_MEMBER, member);
+  await ask(ProjectIpcChannel.REMOVE_MEMBER, member);
+  expect(heard()).toEqual([
+    [ProjectEventType.UPDATED, agentId, undefined],
+    stale("update", "projects"),
+    [ProjectEventType.ARCHIVED, agentId, undefined],
+    stale("update", "projects"),
+    [ProjectEventType.UNARCHIVED, agentId, undefined],
+    stale("update", "projects"),
+    [ProjectEventType.UPDATED, agentId, undefined],
+    [ProjectEventType.MEMBER_ADDED, undefined, undefined],
+    stale("insert", "project-members"),
+    [ProjectEventType.MEMBER_REMOVED, undefined, undefined],
+    stale("delete", "project-members"),
+  ]);
+  expect(forgottenAgents).toEqual(Array(4).fill(agentId));
+  expect(await ask(ProjectIpcChannel.GET, { guid: project.guid })).toMatchObject({
+    project: { name: "Park" },
+  });
+  expect(await ask(ProjectIpcChannel.ARCHIVE, { projectId: 99 })).toMatchObject({ success: false });
+  expect(heard()).toEqual([]);
+});
+
+it("A project is deleted only by the name that it has now", async () => {
+  const { addProject, agentStorage, ask, events } = await startProjects();
+  const projectId = await addProject("Garden");
+  events.splice(0);
+  for (const confirmationName of ["garden", "Garden "]) {
+    expect(await ask(ProjectIpcChannel.DELETE, { projectId, confirmationName })).toEqual({
+      success: false,
+      error: 'Confirmation name does not match. Expected "Garden".',
+    });
+  }
+  expect(events).toEqual([]);
+  const request = { projectId, confirmationName: "Garden" };
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: true });
+  expect(await agentStorage.getAgent(idOf(projectId))).toBeNull();
+  expect(events[0]).toMatchObject([
+    ProjectEventType.DELETED,
+    { project: { _id: projectId, name: "Garden" } },
+  ]);
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({
+    success: false,
+    error: "Project not found",
+  });
+});
+
+it("The window hears which conversations a rule would let read more, and asks the user first", async () => {
+  const { addDatastore, addProject, ask, threads, vault } = await startProjects();
+  const projectId = await addProject();
+  const rule = { projectId, ruleType: "datastore", targetId: String(addDatastore("Letters")) };
+  threads.push(
+    { id: "new", scopeLock: null },
+    { id: "live", scopeLock: { projectId: "1", datastoreIds: null } },
+  );
+  const include = { ...rule, action: "include" };
+  const impact = { affectedThreadIds: ["live"], unlockedThreadIds: ["new"] };
+  expect(await ask(ProjectIpcChannel.DETECT_SCOPE_WIDENING, include)).toEqual({
+    wouldWiden: true,
+    ...impact,
+  });
+  expect(await ask(ProjectIpcChannel.ADD_SCOPE_RULE, include)).toMatchObject({
+    code: SCOPE_WIDENING_REQUIRES_CONFIRMATION,
+    message: expect.stringContaining("2 active thread(s) on project 1 (1 locked, 1 pending)"),
+    details: { projectId, ...impact },
+  });
+  expect(vault.all("SELECT * FROM project_scope_rule")).toEqual([]);
+
+  const agreed = { ...include, confirmationToken: "yes" };
+  const added = (await ask(ProjectIpcChannel.ADD_SCOPE_RULE, agreed)) as { rule: { _id: number } };
+  await ask(ProjectIpcChannel.REMOVE_SCOPE_RULE, { projectId, ruleId: added.rule._id });
+  expect(await ask(ProjectIpcChannel.ADD_SCOPE_RULE, { ...rule, action: "exclude" })).toMatchObject({
+    success: true,
+  });
+});
+
+it("Agents whose projects are gone go when their vault is selected", async () => {
+  const { addProject, agentStorage, ask, eventBus, vault } = await startProjects();
+  const [gone, archived] = [await addProject("Gone"), await addProject("Archived")];
+  await ask(ProjectIpcChannel.ARCHIVE, { projectId: archived });
+  vault.run("DELETE FROM project WHERE _id = ?", gone);
+  const foreign = { id: "project:vault-2b:1", name: "Foreign", vaultId: "vault-2b", projectId: 1 };
+  await agentStorage.insertProjectAgent(foreign);
+  // A vault that can't be opened proves nothing.
+  for (const id of ["vault-2b", VAULT]) {
+    const event = { type: VaultEventType.VAULT_SELECTED, category: "SYSTEM", severity: "info" };
+    eventBus.publish(createBusEvent({ ...event, data: { vault: { id } } }));
+  }
+  await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(gone))).toBeNull());
+  expect(await agentStorage.getAgent(idOf(archived))).not.toBeNull();
+  expect(await agentStorage.getAgent(foreign.id)).not.toBeNull();
+});
