@@ -3,12 +3,12 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { createCollectionActions } from "./actions/create-collection-actions.ts";
 import { answerCollectionRequests } from "./answer-collection-requests.ts";
 import { COLLECTION_SUBSYSTEM, CollectionAnnouncer } from "./collection-announcer.ts";
 import { collectionChannelConfig } from "./collection-channel-config.ts";
 import { CollectionHandlers } from "./collection-handlers.ts";
 import { CollectionService, type CollectionServiceParts } from "./collection-service.ts";
-import { createCollectionActions } from "./create-collection-actions.ts";
 
 /** Through which the window, agents and the other subsystems reach collections. */
 export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionChannelConfig> {

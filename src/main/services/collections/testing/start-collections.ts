@@ -30,7 +30,8 @@ export async function startCollections() {
     if (/^(collection|datagrid):/.test(type)) events.push([type, data as Record<string, unknown>]);
   });
   const contextService = { getActiveUserContext: async () => userContext(VAULT) };
-  const subsystem = new CollectionSubsystem(eventBus, { contextService, dbInfra, readers });
+  const createSubsystem = () => new CollectionSubsystem(eventBus, { contextService, dbInfra, readers });
+  const subsystem = createSubsystem();
   await subsystem.initialize();
   events.length = 0;
   onTestFinished(async () => {
@@ -44,7 +45,7 @@ export async function startCollections() {
   const addDatastore = (values: object = {}) => addRow(vault, "datastore", { datasource, ...values });
   const notes = addDatastore({ name: "Notes" });
   return {
-    ...{ actions, datasource, events, notes, service, subsystem, vault, addDatastore },
+    ...{ actions, datasource, events, notes, service, subsystem, vault, addDatastore, createSubsystem },
     /** What the window gets. */
     async ask(channel: string, request: object) {
       const answer = await subsystem.handleIpcRequest(channel, { vaultId: VAULT, ...request });

@@ -1,0 +1,120 @@
+import { beforeEach, expect, it } from "vitest";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { AGENT, agentOf, type Caller, USER } from "../../block-navigation/testing/start-vault-actions.ts";
+import type { ResolvedCollection } from "../collection-service.ts";
+import { startCollections, VAULT } from "../testing/start-collections.ts";
+import { markVanishedItems } from "./mark-vanished-items.ts";
+
+let collections: Awaited<ReturnType<typeof startCollections>>;
+
+beforeEach(async () => {
+  collections = await startCollections();
+});
+
+async function resolve(guid: string, { ctx, surface }: Caller = USER) {
+  const result = await collections.actions.invoke("collection.resolve", { vaultId: VAULT, guid }, ctx, {
+    surface,
+  });
+  if (!result.success) throw new Error(result.error.message);
+  return result.data as ResolvedCollection;
+}
+
+const listTexts = (resolved: ResolvedCollection) =>
+  resolved.success ? resolved.projectionSources.map(({ content }) => content) : resolved.error;
+
+it("gives the texts in their order, and marks what has vanished once", async () => {
+  const { addBlocks, addCollection, events, service } = collections;
+  addBlocks("ac");
+  const { id, guid } = await addCollection("cxay");
+  const first = await resolve(guid);
+  expect(listTexts(first)).toEqual(["Text of c", "Text of a"]);
+  expect(first).toMatchObject({
+    tombstones: [
+      { blockSourceUid: "x", position: 1, reason: "liveness-gap" },
+      { blockSourceUid: "y", position: 3, reason: "liveness-gap" },
+    ],
+    receipt: {
+      liveRequested: 4,
+      projected: 2,
+      tombstoned: 2,
+      omitted: 0,
+      counts: { selected: 2, narrowed: 0 },
+    },
+  });
+  const told = ["collection:block-tombstoned", "datagrid:cache:invalidate"];
+  expect(events.map(([type]) => type)).toEqual([...told, ...told, "collection:resolved"]);
+  expect(events[0]![1]).toMatchObject({
+    collectionId: id,
+    collectionGuid: guid,
+    blockSourceUid: "x",
+    vaultId: VAULT,
+  });
+
+  events.length = 0;
+  addBlocks("x");
+  const tombstones = [{ reason: "membership-tombstone" }, { reason: "membership-tombstone" }];
+  expect(await resolve(guid)).toMatchObject({ tombstones, receipt: { liveRequested: 2 } });
+  expect(events.map(([type]) => type)).toEqual(["collection:resolved"]);
+  await service.addBlock(VAULT, id, "x");
+  expect(listTexts(await resolve(guid))).toEqual(["Text of c", "Text of a", "Text of x"]);
+});
+
+it("keeps callers to their datastores", async () => {
+  const { addBlocks, addCollection, addDatastore, notes, vault } = collections;
+  const mails = addDatastore();
+  addBlocks("ab");
+  addBlocks("bc", mails);
+  const { guid } = await addCollection("abc");
+  const seen = await resolve(guid, agentOf(mails));
+  expect(seen).toMatchObject({
+    projectionSources: [{ content: "Text of b" }, { content: "Text of c" }],
+    owners: [{ datastoreId: String(mails) }, { datastoreId: String(mails) }],
+    omittedItems: [{ blockSourceUid: "a", status: "denied", reason: "outside-effective-authority" }],
+    tombstones: [],
+    receipt: { counts: { selected: 0, narrowed: 2, denied: 1, omitted: 1 } },
+  });
+  expect(listTexts(await resolve(guid, AGENT))).toBe("scope-required");
+
+  const elsewhere = agentOf(notes);
+  elsewhere.ctx.updatePath("capabilities", "data", "datastoreScope", {
+    ...elsewhere.ctx.capabilities.data.datastoreScope!,
+    vaultId: "vault-2b",
+  });
+  expect(listTexts(await resolve(guid, elsewhere))).toEqual([]);
+  expect(vault.all("SELECT 1 FROM vault_collection_item WHERE state <> 'live'")).toEqual([]);
+});
+
+it.each<[string, Caller, object, string[]]>([
+  ["the user", USER, { ai_access: "denied" }, ["Text of a", "Text of b"]],
+  ["a program outside", { ...USER, surface: "mcp" }, { ai_access: "denied" }, ["Text of a"]],
+  ["an agent", agentOf(1, 2), { ai_access: "denied" }, ["Text of a"]],
+  ["anybody who comes during a deletion", USER, { status: "deleting" }, ["Text of a"]],
+])(
+  "shows to %s what is open to them, and takes nothing else for vanished",
+  async (_, caller, values, texts) => {
+    const { addBlocks, addCollection, addDatastore } = collections;
+    addBlocks("a");
+    addBlocks("b", addDatastore(values));
+    const { guid } = await addCollection("ab");
+    const resolved = await resolve(guid, caller);
+    expect(listTexts(resolved)).toEqual(texts);
+    expect(resolved).toMatchObject({ tombstones: [] });
+  },
+);
+
+it("marks no block that has come back since the collection was read", async () => {
+  const { addBlocks, addCollection, service, vault } = collections;
+  const { id } = await addCollection("xy");
+  const read = await service.readCollection(VAULT, id);
+  if (!read.success) throw new Error(read.error);
+  const gap = { reason: "liveness-gap", tombstonedAt: 1 } as const;
+  const tombstones = read.liveItems.map((item) => ({ ...item, ...gap }));
+  addBlocks("x");
+  const userVault: Pick<UserVault, "write"> = { write: async (work) => work(vault) };
+  const marked = await markVanishedItems(userVault, { collection: read.collection, tombstones });
+  expect(marked).toMatchObject([{ blockSourceUid: "y", position: 1, collectionId: id }]);
+});
+
+it("names no collection that isn't there", async () => {
+  expect(await resolve("nobody")).toEqual({ success: false, error: "Collection not found" });
+});
