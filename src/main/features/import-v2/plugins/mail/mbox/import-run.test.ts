@@ -104,6 +104,15 @@ describe("the text of a mail", () => {
   });
 });
 
+it("keeps the order of a large archive, whose bodies are converted in threads", async () => {
+  const texts = Array.from({ length: 1000 }, (_, index) => `Mail **${index}**`);
+  const archive = texts.map((_, index) =>
+    mail(`Message-ID: <${index}>\nContent-Type: text/html`, `<p>Mail <b>${index}</b></p>`),
+  );
+  const paragraphs = bodyOf(await importArchive(archive.join("")));
+  expect(paragraphs.map(({ content }) => content)).toEqual(texts);
+});
+
 it("reads headers that hold more than they may", async () => {
   const utf8 = mail("Message-ID: <1>\nSubject: voilà =?utf-8?Q?=E2=82=AC?=");
   const latin = Buffer.from(mail("Message-ID: <2>\nSubject: voilà"), "latin1");

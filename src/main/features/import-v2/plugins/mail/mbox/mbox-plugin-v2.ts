@@ -1,4 +1,5 @@
 import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
+import { mapAhead } from "../../../../../libs/map-ahead.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import { AbstractBasePlugin } from "../../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
@@ -20,7 +21,7 @@ import type { MboxSourceAnalysis } from "./analysis/mbox-source-analysis.ts";
 import { mergeMboxAnalyses } from "./analysis/merge-mbox-analyses.ts";
 import { buildMboxAttachmentBlocks } from "./blocks/attachment-blocks.ts";
 import { AttachmentTracker } from "./blocks/attachment-tracker.ts";
-import { BodyConverter } from "./blocks/body-converter.ts";
+import { BodyConverter, type EmailBody } from "./blocks/body-converter.ts";
 import { buildEmailBlocks, envelopeUidOf } from "./blocks/email-blocks.ts";
 import type { SourceArchiveRef } from "./blocks/email-provenance.ts";
 import { normalizeMarkdown } from "./blocks/normalize-markdown.ts";
@@ -56,6 +57,7 @@ const READ_CHUNK_BYTES = 1024 * 1024;
 const MESSAGES_BETWEEN_CHECKS = 100;
 const MESSAGES_BETWEEN_PROGRESS = 1000;
 const THREADS_BETWEEN_PROGRESS = 10;
+const BODIES_CONVERTED_AHEAD = 32;
 
 /** Imports an archive of mails. These wait in the import's database, so that only a few are in memory at a time. */
 export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThreads> {
@@ -183,35 +185,56 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     return { threads, totalThreads, totalEmails, attachmentsDir };
   }
 
-  async transform({ threads }: LoadedThreads, context: PluginContext): Promise<PluginBlockOutput[]> {
-    const { tempDb, cancellationToken, emitProgress } = context;
-    const { counts } = this.#state;
-    const staged = new StagedEmails(tempDb);
-    emitProgress(0, `Processing ${threads.length} threads`);
-    for (const { threadId } of threads) {
-      cancellationToken.throwIfCancelled();
-      counts.threadsProcessed += 1;
-      for (const page of staged.iterateThreadEmails(threadId)) {
-        for (const email of page) await this.#write(await this.#buildBlocks(email, context), context);
+  async transform(
+    { threads, totalEmails }: LoadedThreads,
+    context: PluginContext,
+  ): Promise<PluginBlockOutput[]> {
+    const { bodies } = this.#state;
+    context.emitProgress(0, `Processing ${threads.length} threads`);
+    bodies.open(totalEmails);
+    try {
+      const convert = async (email: ThreadedEmail) => ({
+        ...{ email, body: await bodies.convertToMarkdown(email, context) },
+      });
+      const emails = this.#readThreads(threads, context);
+      for await (const { email, body } of mapAhead(emails, BODIES_CONVERTED_AHEAD, convert)) {
+        await this.#write(await this.#buildBlocks(email, body, context), context);
       }
-      if (counts.threadsProcessed % THREADS_BETWEEN_PROGRESS === 0) {
-        const percent = (counts.threadsProcessed / threads.length) * 90 + 5;
-        emitProgress(percent, `Processing thread ${counts.threadsProcessed}/${threads.length}`);
-      }
+    } finally {
+      await bodies.close();
     }
     await this.#flush(context);
     this.#reportEnd(context);
     return [];
   }
 
+  *#readThreads(threads: readonly ThreadSummary[], context: PluginContext): Generator<ThreadedEmail> {
+    const { tempDb, cancellationToken, emitProgress } = context;
+    const { counts } = this.#state;
+    const staged = new StagedEmails(tempDb);
+    for (const { threadId } of threads) {
+      cancellationToken.throwIfCancelled();
+      for (const page of staged.iterateThreadEmails(threadId)) yield* page;
+      counts.threadsProcessed += 1;
+      if (counts.threadsProcessed % THREADS_BETWEEN_PROGRESS === 0) {
+        const percent = (counts.threadsProcessed / threads.length) * 90 + 5;
+        emitProgress(percent, `Processing thread ${counts.threadsProcessed}/${threads.length}`);
+      }
+    }
+  }
+
   /** None when they can't be made: that must not keep the other mails from being imported. */
-  async #buildBlocks(email: ThreadedEmail, context: PluginContext): Promise<PluginBlockOutput[]> {
+  async #buildBlocks(
+    email: ThreadedEmail,
+    body: EmailBody,
+    context: PluginContext,
+  ): Promise<PluginBlockOutput[]> {
     const { counts, attachments } = this.#state;
     try {
       const tracked = await attachments.trackAttachments(email, context);
       // Those that are missing may have come with an earlier import.
       if (tracked.length < email.attachments.length) context.reportUnread({ uid: envelopeUidOf(email) });
-      const blocks = this.#buildEmailBlock(email, context);
+      const blocks = this.#buildEmailBlock(email, body, context);
       const paragraphCount = blocks.length - 2;
       blocks.push(...buildMboxAttachmentBlocks(email, envelopeUidOf(email), tracked, paragraphCount));
       counts.emailsProcessed += 1;
@@ -231,12 +254,10 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     }
   }
 
-  #buildEmailBlock(email: ThreadedEmail, context: PluginContext): PluginBlockOutput[] {
-    const { bodies, counts } = this.#state;
-    const body = bodies.convertToMarkdown(email, context);
+  #buildEmailBlock(email: ThreadedEmail, body: EmailBody, context: PluginContext): PluginBlockOutput[] {
     const { content: text, sanitization } = normalizeMarkdown(body.text, { emailId: email.id });
     for (const warning of sanitization.warnings) context.logger.debug(warning);
-    if (!email.htmlContent && !email.textContent) counts.emptyEmails += 1;
+    if (!email.htmlContent && !email.textContent) this.#state.counts.emptyEmails += 1;
     return buildEmailBlocks(email, { ...body, text }, this.getSourceArchiveRef(context));
   }
 
