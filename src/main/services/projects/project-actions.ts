@@ -1,11 +1,7 @@
 import { z } from "zod";
 import type { ApprovalFact, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
-import {
-  MCP_DESTRUCTIVE_PRESET,
-  MCP_READ_PRESET,
-  MCP_WRITE_PRESET,
-} from "../../../../shared/actions/capability-presets.ts";
-import { ProjectResponseSchema, type Refusal } from "../../../../shared/projects/project-record.ts";
+import { MCP_DESTRUCTIVE_PRESET } from "../../../../shared/actions/capability-presets.ts";
+import { ProjectResponseSchema } from "../../../../shared/projects/project-record.ts";
 import {
   type AddScopeRuleRequest,
   AddScopeRuleRequestSchema,
@@ -23,31 +19,19 @@ import { ScopeRuleResponseSchema } from "../../../../shared/projects/scope-rule.
 import { parseProjectAgentId } from "../../database/context/project-agent-id.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
-import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 import { readingScopeOf } from "../vault-query/visible-datastores.ts";
+import { mayEnter, OutcomeSchema, PROJECT_CHANGE, PROJECT_READ, REFUSED } from "./project-action-presets.ts";
 import type { ProjectHandlers } from "./project-handlers.ts";
 import type { ProjectService } from "./project-service.ts";
 import { EMPTY_PREVIEW } from "./scope/project-scopes.ts";
-
-const READ = { ...MCP_READ_PRESET, domain: "project", vaultScoped: true, tags: ["project", "read"] } as const;
-const CHANGE = {
-  ...MCP_WRITE_PRESET,
-  domain: "project",
-  vaultScoped: true,
-  tags: ["project", "write"],
-  hitl: { agent: "required" },
-} as const;
-
-const OutcomeSchema = z.object({ success: z.boolean(), error: z.string().optional() });
-const REFUSED: Refusal = { success: false, error: "The vault is closed to the caller" };
 
 /** What agents, AI programs outside and the window can do with projects. Agents change nothing without a person. */
 export function createProjectActions(service: ProjectService, handlers: ProjectHandlers): ActionDefinition[] {
   return [
     defineAction({
-      ...CHANGE,
+      ...PROJECT_CHANGE,
       id: "project.create",
       name: "Create Project",
       description: "Create a project: a part of the vault with documents and an agent of its own",
@@ -60,7 +44,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
         mayEnter(input, invocation) ? handlers.handleCreateProject(input) : REFUSED,
     }),
     defineAction({
-      ...CHANGE,
+      ...PROJECT_CHANGE,
       id: "project.archive",
       name: "Archive Project",
       description: "Put a project away. It can be taken up again",
@@ -71,7 +55,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
         mayEnter(input, invocation) ? handlers.handleArchiveProject(input) : REFUSED,
     }),
     defineAction({
-      ...CHANGE,
+      ...PROJECT_CHANGE,
       ...MCP_DESTRUCTIVE_PRESET,
       id: "project.delete",
       name: "Delete Project",
@@ -83,7 +67,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
         mayEnter(input, invocation) ? handlers.handleDeleteProject(input) : REFUSED,
     }),
     defineAction({
-      ...CHANGE,
+      ...PROJECT_CHANGE,
       id: "project.addScopeRule",
       name: "Add Scope Rule",
       description: "Include something in what a project covers, or exclude it",
@@ -96,7 +80,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
           : REFUSED,
     }),
     defineAction({
-      ...READ,
+      ...PROJECT_READ,
       id: "project.list",
       name: "List Projects",
       description: "List the projects of a vault, the most recently edited first",
@@ -106,7 +90,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
         mayEnter(input, invocation) ? handlers.handleListProjects(input) : { projects: [] },
     }),
     defineAction({
-      ...READ,
+      ...PROJECT_READ,
       dataScope: { kind: "custom" },
       id: "project.listScopeRules",
       name: "List Scope Rules",
@@ -121,7 +105,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       },
     }),
     defineAction({
-      ...READ,
+      ...PROJECT_READ,
       dataScope: { kind: "custom" },
       id: "project.inspectBoundary",
       name: "Inspect Project Boundary",
@@ -159,10 +143,6 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
 }
 
 const RULE_TYPES = { datasource: "source", datastore: "datastore", saved_search: "results of the search" };
-
-function mayEnter({ vaultId }: { readonly vaultId: string }, invocation: ActionInvocationContext): boolean {
-  return checkActionVaultAccess(toVaultId(vaultId), invocation).allowed;
-}
 
 /** A person has allowed what an agent does, and no text that an agent sends stands for that. */
 function consentOf({ ctx, surface }: ActionInvocationContext): { readonly confirmationToken?: string } {

@@ -1,5 +1,15 @@
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import {
+  CreateDocumentBlockRequestSchema,
+  CreateDocumentViewRequestSchema,
+  OfDocumentBlockSchema,
+  OfDocumentSchema,
+  OfDocumentViewSchema,
+  RenameDocumentViewRequestSchema,
+  ReplaceDocumentContentRequestSchema,
+  UpdateDocumentBlockRequestSchema,
+} from "../../../../shared/projects/project-documents.ts";
+import {
   AddScopeRuleRequestSchema,
   CreateProjectRequestSchema,
   DeleteProjectRequestSchema,
@@ -101,5 +111,45 @@ export const projectChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(ProjectIpcChannel.UPDATE_AGENT_CONFIG, {
       requestSchema: UpdateAgentConfigRequestSchema,
       description: "Change the model of a project's agent, or what it may do unasked",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.GET_DOCUMENT_ROOT, {
+      requestSchema: OfDocumentSchema,
+      description: "Find the block that holds a document of a project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST_DOCUMENT_BLOCKS, {
+      requestSchema: OfDocumentSchema,
+      description: "Read a document of a project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.CREATE_DOCUMENT_BLOCK, {
+      requestSchema: CreateDocumentBlockRequestSchema,
+      description: "Add a paragraph to a document",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.UPDATE_DOCUMENT_BLOCK, {
+      requestSchema: UpdateDocumentBlockRequestSchema,
+      description: "Change a paragraph of the default document",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.DELETE_DOCUMENT_BLOCK, {
+      requestSchema: OfDocumentBlockSchema,
+      description: "Delete a paragraph of the default document",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, {
+      requestSchema: ReplaceDocumentContentRequestSchema,
+      description: "Save all that is written in a document",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST_DOCUMENT_VIEWS, {
+      requestSchema: OfProjectSchema,
+      description: "List the documents of a project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.CREATE_DOCUMENT_VIEW, {
+      requestSchema: CreateDocumentViewRequestSchema,
+      description: "Add a document to a project",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.RENAME_DOCUMENT_VIEW, {
+      requestSchema: RenameDocumentViewRequestSchema,
+      description: "Give a document another name",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.DELETE_DOCUMENT_VIEW, {
+      requestSchema: OfDocumentViewSchema,
+      description: "Delete a document with all that is written in it",
     }),
 );

@@ -1,5 +1,4 @@
 import { ProjectEntity, ProjectEventType } from "../../../../shared/channels/projects.ts";
-import type { CacheInvalidation } from "../../../../shared/data-grid/data-grid-requests.ts";
 import {
   DEFAULT_PROJECT_ICON,
   type Outcome,
@@ -27,6 +26,7 @@ import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { toProjectAgentId } from "../../database/context/project-agent-id.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentService } from "../agent/agent-service.ts";
+import type { AnnounceChange } from "./create-change-announcer.ts";
 import { ScopeWideningRequiresConfirmationError } from "./project-errors.ts";
 import type { ProjectService } from "./project-service.ts";
 
@@ -35,11 +35,7 @@ export interface ProjectHandlerParts {
   readonly logger: NamedLogger;
   /** The time is added to what is published. */
   readonly publish: (eventType: string, payload: Readonly<Record<string, unknown>>) => void;
-  readonly announceChange: (
-    project: OfProject,
-    operation: CacheInvalidation["operation"],
-    ...entities: ProjectEntity[]
-  ) => void;
+  readonly announceChange: AnnounceChange;
   /** Undefined while there is no assistant. */
   readonly findAgents: () => AgentService | undefined;
 }
@@ -246,7 +242,7 @@ export class ProjectHandlers {
 
   #announceMember(
     eventType: string,
-    operation: CacheInvalidation["operation"],
+    operation: Parameters<AnnounceChange>[1],
     { vaultId, projectId, memberType, memberId }: ProjectMemberRequest,
   ): void {
     this.#parts.publish(eventType, { projectId, memberType, memberId });
@@ -255,7 +251,7 @@ export class ProjectHandlers {
 
   #announceRule(
     eventType: string,
-    operation: CacheInvalidation["operation"],
+    operation: Parameters<AnnounceChange>[1],
     { vaultId, projectId, ruleId }: OfScopeRule,
   ): void {
     const { SCOPE_RULES, PROJECTS } = ProjectEntity;

@@ -25,7 +25,13 @@ import { createProjectRows, type NewProject } from "./records/create-project-row
 import { deleteProjectCascadeSync } from "./records/delete-project-rows.ts";
 import { nameProjectAgent, readAgentConfig, toAgentColumns } from "./records/project-agent.ts";
 import { deleteMember, insertMember, readMembers } from "./records/project-members.ts";
-import { hasProject, listProjectRows, readProject, readProjectWithMembers } from "./records/project-rows.ts";
+import {
+  hasProject,
+  isProjectOpenToAi,
+  listProjectRows,
+  readProject,
+  readProjectWithMembers,
+} from "./records/project-rows.ts";
 import { ProjectScopes } from "./scope/project-scopes.ts";
 import { getProjectContentScopePreview } from "./scope/scope-previews.ts";
 
@@ -168,6 +174,11 @@ export class ProjectService extends ProjectScopes {
     const vault = await this.vaults.find(vaultId);
     if (!vault) throw new Error(`Vault DB unavailable for project reconciliation: ${vaultId}`);
     return hasProject(vault.connect(), projectId);
+  }
+
+  async areDocumentsOpenToAi(vaultId: string, projectId: number): Promise<boolean> {
+    const vault = await this.vaults.find(vaultId);
+    return vault !== undefined && isProjectOpenToAi(vault.connect(), projectId);
   }
 
   // Members

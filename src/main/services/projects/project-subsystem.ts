@@ -10,9 +10,13 @@ import { toVaultId } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { AgentStorage } from "../agent/agents/agent-storage.ts";
 import { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
+import { answerDocumentRequests } from "./answer-document-requests.ts";
 import { answerProjectRequests } from "./answer-project-requests.ts";
+import { type AnnounceChange, createChangeAnnouncer, PROJECT_SUBSYSTEM } from "./create-change-announcer.ts";
+import { createDocumentActions } from "./document-actions.ts";
+import { DocumentHandlers } from "./document-handlers.ts";
+import type { ProjectDocuments } from "./documents/project-documents.ts";
 import { createProjectActions } from "./project-actions.ts";
-import { announceChange, PROJECT_SUBSYSTEM } from "./project-announcer.ts";
 import { projectChannelConfig } from "./project-channel-config.ts";
 import { ProjectHandlers } from "./project-handlers.ts";
 import { ProjectService } from "./project-service.ts";
@@ -22,6 +26,7 @@ import { reconcileProjectAgents } from "./reconcile-project-agents.ts";
 /** Through which the window, agents and the other subsystems reach projects. */
 export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelConfig> {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.project");
+  readonly #announceChange: AnnounceChange;
   readonly #agentStorage: AgentStorage;
   readonly #service: ProjectService;
   readonly #handlers: ProjectHandlers;
@@ -33,6 +38,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
       channelConfig: projectChannelConfig,
       options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
+    this.#announceChange = createChangeAnnouncer(eventBus);
     const actors = createSystemDatabaseAPI();
     this.#agentStorage = new AgentStorage(actors);
     this.#service = new ProjectService({
@@ -47,8 +53,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
       service: this.#service,
       logger: this.#logger,
       publish: (eventType, payload) => this.publish(eventType, { ...payload, timestamp: Date.now() }),
-      announceChange: (project, operation, ...entities) =>
-        announceChange(eventBus, { ...project, operation, entities }),
+      announceChange: this.#announceChange,
       findAgents: () => findService(ServiceTokens.AgentService),
     });
   }
@@ -65,6 +70,17 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     answerProjectRequests(this, this.#service, this.#handlers);
     this.offerActions(createProjectActions(this.#service, this.#handlers));
     this.publish(ProjectEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
+  }
+
+  /** Opens the documents of projects to the window and to agents. */
+  offerDocuments(documents: ProjectDocuments): void {
+    const handlers = new DocumentHandlers({
+      documents,
+      logger: this.#logger,
+      announceChange: this.#announceChange,
+    });
+    answerDocumentRequests(this, handlers);
+    this.offerActions(createDocumentActions(this.#service, handlers));
   }
 
   /** Once for each vault: afterwards projects and agents come and go together. */

@@ -1,5 +1,6 @@
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { countMembers } from "./project-members.ts";
 
@@ -60,6 +61,12 @@ export function listProjectRows(vault: QueryConnection, status: ProjectStatusFil
 
 export function hasProject(vault: QueryConnection, projectId: number): boolean {
   return vault.get("SELECT 1 FROM project WHERE _id = ?", projectId) !== undefined;
+}
+
+/** Whether the user lets the AI know of what is written in a project. */
+export function isProjectOpenToAi(vault: QueryConnection, projectId: number): boolean {
+  const sql = `SELECT 1 FROM project WHERE _id = ? AND datastore_id IN (${DATASTORES_OPEN_TO_AI})`;
+  return vault.get(sql, projectId) !== undefined;
 }
 
 function toProjectResponse(row: ProjectRow): ProjectResponse;
