@@ -2,6 +2,7 @@ import type { MessagePort } from "node:worker_threads";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
+import { runUnderRegionReconcileWriteLock } from "../../../services/datastore/write-lock/run-under-region-reconcile-write-lock.ts";
 import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
 import type { ImportFolders } from "../framework/import-folders.ts";
 import type { TempDbManager } from "../framework/temp-db-manager.ts";
@@ -27,6 +28,7 @@ import { openDatastore, takeDatastoreFindings } from "./open-datastore.ts";
 import { buildPrimaryFailureReport } from "./primary-failure-report.ts";
 import { requireCurrentArchive } from "./reprocess/require-current-archive.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
+import { resolveDatastoreNumericIdForRegionReconcile } from "./resolve-region-datastore.ts";
 import { findTargetDatastore } from "./target-datastore.ts";
 import { inVaultTurn } from "./vault-turn.ts";
 import { normalizeWorkerError, serializeWorkerError } from "./worker-execution-error.ts";
@@ -67,7 +69,11 @@ export class ImportPipeline {
       const { datastoreId } = active.input;
       // Not in the import's turn: to repair the datastore may take one as well.
       if (datastoreId) await openDatastore(vault, datastoreId);
-      result = await inVaultTurn(active, logger, () => this.#runInTurn(active, vault));
+      const { regionScope } = active.input;
+      const regionStore = regionScope && resolveDatastoreNumericIdForRegionReconcile(active, vault, logger);
+      result = await runUnderRegionReconcileWriteLock({ regionScope, datastoreId: regionStore }, () =>
+        inVaultTurn(active, logger, () => this.#runInTurn(active, vault)),
+      );
     } catch (error) {
       this.#fail(active, error);
       await tempDbs.close(active.importId);
