@@ -15,7 +15,7 @@ export const OUTLOOK_PST: ImportableDatasource = {
       brings: "Your mails with their attachments, your appointments and your contacts",
       steps: [
         "In Outlook for Windows, open the menu File, and choose Open & Export, then Import/Export.",
-        "Choose Export to a file, then Outlook Data File (.pst), then the mailbox with its subfolders. Give it no password.",
+        "Choose Export to a file, then Outlook Data File (.pst), then the mailbox with its subfolders.",
         "Choose the .pst file. Archives that Outlook has made by itself will do, too.",
       ],
     },

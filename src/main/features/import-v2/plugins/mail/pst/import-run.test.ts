@@ -140,13 +140,18 @@ it("goes on after what is damaged, and has an update keep it", async () => {
     ["Bob", "contacts", 0],
   ]);
   expect(warnings.map(({ code }) => code)).toEqual([
-    ...["PST_ITEM_PARSE_FAILED", "PST_ATTACHMENT_EXTRACTION_FAILED", "PST_ITEMS_MISSING"],
+    ...[
+      "PST_ITEM_PARSE_FAILED",
+      "PST_BODY_UNREADABLE",
+      "PST_ATTACHMENT_EXTRACTION_FAILED",
+      "PST_ITEMS_MISSING",
+    ],
   ]);
   const envelopes = blocks
     .filter(({ metadata }) => metadata.envelope)
     .map(({ source_uid: uid }) => ({ uid }));
   expect(unread).toEqual(expect.arrayContaining([{ uid: "pst:root:emails" }, ...envelopes]));
-  expect(result.metadata).toMatchObject({ skippedCount: 1, parseErrors: 1, warningsCount: 3 });
+  expect(result.metadata).toMatchObject({ skippedCount: 1, parseErrors: 1, warningsCount: 4 });
 });
 
 it("gives copies of an item one name, but not others that are called alike", async () => {

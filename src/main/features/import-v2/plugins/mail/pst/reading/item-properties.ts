@@ -19,6 +19,8 @@ interface ItemParts {
   readonly localDescriptorItems: ReadonlyMap<number, PSTDescriptorItem> | null;
 }
 
+type DatedItem = Pick<PSTMessage, "getDateItem">;
+
 interface Value {
   readonly type: number;
   readonly bytes: Buffer;
@@ -26,25 +28,28 @@ interface Value {
 
 const UNICODE_TEXT = 0x1f;
 const BINARY = 0x102;
+/** Lies elsewhere in the archive. The property tells only where. */
+const OBJECT = 0xd;
 const NOTHING: Value = { type: BINARY, bytes: Buffer.alloc(0) };
 
 const BODY_TEXT = 0x1000;
 const BODY_RTF = 0x1009;
 const BODY_HTML = 0x1013;
+const ATTACHED_FILE = 0x3701;
 const INTERNET_CODE_PAGE = 0x3fde;
 const MESSAGE_CODE_PAGE = 0x3ffd;
 
 /**
- * The properties of an item. The reader's own ways to them know too few code pages, and give an empty text for one that
+ * The properties of an item or an attachment. The reader's own ways to them know too few code pages, and give an empty text for one that
  * lies in a damaged part of the archive. These throw.
  */
 export class ItemProperties {
-  readonly #message: PSTMessage;
+  readonly #item: DatedItem;
   readonly #parts: ItemParts;
 
-  constructor(message: PSTMessage) {
-    this.#message = message;
-    this.#parts = message as unknown as ItemParts;
+  constructor(item: DatedItem) {
+    this.#item = item;
+    this.#parts = item as unknown as ItemParts;
   }
 
   text(name: TextProperty): string {
@@ -57,7 +62,7 @@ export class ItemProperties {
   }
 
   time(name: DateProperty): Date | null {
-    const time = this.#message.getDateItem(this.#numberOf(DATE_PROPERTIES[name]));
+    const time = this.#item.getDateItem(this.#numberOf(DATE_PROPERTIES[name]));
     return time && Number.isFinite(time.getTime()) ? time : null;
   }
 
@@ -66,6 +71,12 @@ export class ItemProperties {
     return format === "text"
       ? this.#decode(this.#read(BODY_TEXT), MESSAGE_CODE_PAGE)
       : this.#decode(this.#read(BODY_HTML), INTERNET_CODE_PAGE);
+  }
+
+  /** Nothing when there is none. */
+  readFile(): Buffer | undefined {
+    const file = this.#read(ATTACHED_FILE);
+    return file === NOTHING ? undefined : file.bytes;
   }
 
   #numberOf(property: PropertyNumber): number {
@@ -93,8 +104,9 @@ export class ItemProperties {
     const property = this.#parts.pstTableItems?.get(number);
     if (!property) return NOTHING;
     const { entryValueType: type, isExternalValueReference, entryValueReference, data } = property;
-    if (!isExternalValueReference) return { type, bytes: data };
-    const place = this.#parts.localDescriptorItems?.get(entryValueReference);
+    if (!isExternalValueReference && type !== OBJECT) return { type, bytes: data };
+    const reference = type === OBJECT ? data.readUInt32LE() : entryValueReference;
+    const place = this.#parts.localDescriptorItems?.get(reference);
     if (!place) throw new Error(`The archive lacks property ${number} of the item`);
     return { type, bytes: place.getData() };
   }

@@ -118,7 +118,9 @@ class ArchiveItem extends ItemProperties implements PstItem {
   }
 
   get attachmentCount(): number {
-    return this.#message.numberOfAttachments;
+    const { numberOfAttachments, hasAttachments } = this.#message;
+    // The reader finds none when their list is damaged. The one that is sure to be there can't be read, then.
+    return numberOfAttachments || Number(hasAttachments);
   }
 
   attachment(index: number): PstAttachment {
@@ -129,7 +131,8 @@ class ArchiveItem extends ItemProperties implements PstItem {
       return { ...describeMessage(this.#openMessage(attachment)), ...times };
     }
     const { longFilename, filename, mimeTag } = attachment;
-    return { name: longFilename || filename, mimeType: mimeTag, ...times, read: () => readFile(attachment) };
+    const read = () => new ItemProperties(attachment).readFile();
+    return { name: longFilename || filename, mimeType: mimeTag, ...times, read };
   }
 
   #openMessage(attachment: PSTAttachment): PstItem {
@@ -144,11 +147,4 @@ class ArchiveItem extends ItemProperties implements PstItem {
 function describeMessage(item: PstItem): Pick<PstAttachment, "name" | "mimeType" | "read"> {
   const name = `${subjectOf(item) || "message"}.eml`;
   return { name, mimeType: "message/rfc822", read: () => writeMailFile(item) };
-}
-
-function readFile({ fileInputStream }: PSTAttachment): Buffer | undefined {
-  if (!fileInputStream) return undefined;
-  const bytes = Buffer.alloc(fileInputStream.length.toNumber());
-  fileInputStream.readCompletely(bytes);
-  return bytes;
 }

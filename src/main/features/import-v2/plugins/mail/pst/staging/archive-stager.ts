@@ -75,6 +75,10 @@ export class ArchiveStager {
       this.#reportUnreadItem(kind, { error: messageOf(error), folderPath, descriptorNodeId: nodeId });
       return undefined;
     }
+    if (parsed.isIncomplete) {
+      const message = "The text of an item lies in a damaged part of the archive";
+      this.#warn({ code: "PST_BODY_UNREADABLE", message, details: { folderPath, subject: parsed.subject } });
+    }
     const { attachments, isIncomplete } = await this.#attachments.extractAttachments(item, parsed.sourceUid);
     return { ...parsed, attachments, isIncomplete: parsed.isIncomplete || isIncomplete };
   }
