@@ -1,0 +1,71 @@
+// A collection of ten thousand blocks, picked from all over a vault of a million. Each request of the window should be
+// done within 100 ms.
+import Database from "better-sqlite3";
+import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
+import {
+  appendItem,
+  deleteItemsExcept,
+  moveItem,
+  placeItems,
+  readItems,
+} from "../src/main/services/collections/records/collection-items.ts";
+import { VaultReaders } from "../src/main/services/data-grid/reader/vault-readers.ts";
+import { READS_EVERYTHING } from "../src/main/services/vault-query/visible-datastores.ts";
+import { prepareVault } from "./support/prepared-vault.ts";
+
+const BLOCKS = Number(process.argv[2] ?? 1_000_000);
+const ITEMS = 10_000;
+const GOAL_MS = 100;
+/** For agents, who read all of it at once. */
+const TEXTS_GOAL_MS = 500;
+const ROUNDS = 20;
+const TITLE_WIDTH = 32;
+
+const COLLECTION = `
+  INSERT INTO vault_collection (guid, name, created_by_actor, ctime, mtime) VALUES ('all-over', 'All over', 'ada', 1, 1);
+  INSERT INTO vault_collection_item (collection_id, block_source_uid, position, added_at, added_by_actor)
+    SELECT 1, source_uid, row_number() OVER (ORDER BY _id * 7919 % 1000003) - 1, 1, 'ada'
+    FROM block WHERE _id % ${Math.floor(BLOCKS / ITEMS)} = 0;`;
+
+const path = prepareVault("collections", BLOCKS, COLLECTION);
+const vault = new QueryConnection(new Database(path));
+vault.raw.pragma("foreign_keys = ON");
+const readers = new VaultReaders();
+const blockUids = readItems(vault, 1).map(({ blockSourceUid }) => blockSourceUid);
+const write = (work: () => unknown) => async () => void vault.transaction(work);
+
+await report("read its items", async () => readItems(vault, 1));
+await report("list all collections", () => readers.read(path, "listedCollections", {}));
+const request = { vaultId: "vault-1", guid: "all-over", scope: { reader: READS_EVERYTHING } };
+await report("read its texts", () => readers.read(path, "governedCollection", request), TEXTS_GOAL_MS);
+await report(
+  "add a block",
+  write(() => appendItem(vault, 1, blockUids[5]!, "ada")),
+);
+await report(
+  "move the last item to the top",
+  write(() => moveItem(vault, 1, ITEMS, 0)),
+);
+await report(
+  "save it in another order",
+  write(() => {
+    blockUids.reverse();
+    deleteItemsExcept(vault, 1, blockUids);
+    placeItems(vault, 1, blockUids, "ada");
+  }),
+);
+await readers.shutdown();
+vault.raw.close();
+
+async function report(title: string, work: () => Promise<unknown>, goalMs = GOAL_MS): Promise<void> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const startedAt = performance.now();
+    await work();
+    times.push(performance.now() - startedAt);
+  }
+  const [first] = times;
+  const median = times.toSorted((one, other) => one - other)[ROUNDS / 2]!;
+  const columns = [first!, median].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
+  console.log(`${title.padEnd(TITLE_WIDTH)}${columns.join("")}${median > goalMs ? "  beyond the goal" : ""}`);
+}
