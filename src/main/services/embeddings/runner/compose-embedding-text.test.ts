@@ -46,8 +46,11 @@ it.each([
   ],
   [
     "outlook-pst",
-    { processed_data: { original_folder_path: "Inbox" } },
-    { original: { senderName: "Ann", conversationTopic: "Hi" } },
+    {},
+    {
+      original: { senderName: "Ann", conversationTopic: "Hi" },
+      processed_data: { original_folder_path: "Inbox" },
+    },
     "Outlook email from Ann: Hi [folder: Inbox]\nHello",
   ],
   [

@@ -51,13 +51,12 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
   },
 
   "outlook-pst"(context) {
-    const { blockMeta, boundaryChain } = context;
-    const mail = boundaryChain[0]?.parsedMeta;
+    const mail = context.boundaryChain[0]?.parsedMeta;
     const header = joinParts(
       "Outlook email",
       wrap("from ", valueAt(mail, "original", "senderName")),
       wrap(": ", valueAt(mail, "original", "conversationTopic")),
-      wrap("[folder: ", valueAt(blockMeta, "processed_data", "original_folder_path"), "]"),
+      wrap("[folder: ", valueAt(mail, "processed_data", "original_folder_path"), "]"),
     );
     return withBody(context, attachSubject(header));
   },
