@@ -11,7 +11,11 @@ export const CollectionIpcChannel = {
   LIST: "collection:list",
   READ: "collection:read",
   ADD_BLOCK: "collection:add-block",
+  /** Puts those at the end that the collection doesn't have. */
+  ADD_BLOCKS: "collection:add-blocks",
   REMOVE_BLOCK: "collection:remove-block",
+  /** Has the items marked whose blocks are gone. */
+  MARK_VANISHED: "collection:mark-vanished",
   REORDER: "collection:reorder",
   /** Replaces all that the collection holds. */
   SAVE: "collection:save",

@@ -56,6 +56,9 @@ export type ListCollectionsRequest = z.infer<typeof ListCollectionsRequestSchema
 export const CollectionBlockRequestSchema = OfCollectionSchema.extend({ blockSourceUid: BlockUidSchema });
 export type CollectionBlockRequest = z.infer<typeof CollectionBlockRequestSchema>;
 
+export const AddBlocksRequestSchema = OfCollectionSchema.extend({ orderedBlockUids: OrderedBlockUidsSchema });
+export type AddBlocksRequest = z.infer<typeof AddBlocksRequestSchema>;
+
 /** The positions count the live items in their order, from 0. */
 export const ReorderCollectionRequestSchema = OfCollectionSchema.extend({
   fromPosition: z.int(),

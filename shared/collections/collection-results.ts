@@ -33,6 +33,17 @@ export type ReadCollection = z.infer<typeof ReadCollectionSchema>;
 export const ChangedCollectionSchema = outcomeOf({ collectionGuid: z.string().optional() });
 export type ChangedCollection = z.infer<typeof ChangedCollectionSchema>;
 
+/** `addedCount` leaves out what the collection had already. */
+export const GrownCollectionSchema = outcomeOf({
+  addedCount: z.int(),
+  collectionGuid: z.string().optional(),
+});
+export type GrownCollection = z.infer<typeof GrownCollectionSchema>;
+
+/** `vanishedCount` counts the items that were found to be gone just now. */
+export const MarkedCollectionSchema = outcomeOf({ vanishedCount: z.int() });
+export type MarkedCollection = z.infer<typeof MarkedCollectionSchema>;
+
 export const SavedCollectionSchema = outcomeOf({
   itemCount: z.int(),
   collectionGuid: z.string().optional(),

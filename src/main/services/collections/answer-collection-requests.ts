@@ -1,6 +1,7 @@
 import type { ZodType } from "zod";
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import {
+  AddBlocksRequestSchema,
   CollectionBlockRequestSchema,
   CollectionProjectRequestSchema,
   CreateCollectionRequestSchema,
@@ -44,7 +45,9 @@ export function answerCollectionRequests({ subsystem, service, handlers, logger 
     service.readCollection(vaultId, collectionId),
   );
   answer(channels.ADD_BLOCK, CollectionBlockRequestSchema, (request) => handlers.addBlock(request));
+  answer(channels.ADD_BLOCKS, AddBlocksRequestSchema, (request) => handlers.addBlocks(request));
   answer(channels.REMOVE_BLOCK, CollectionBlockRequestSchema, (request) => handlers.removeBlock(request));
+  answer(channels.MARK_VANISHED, OfCollectionSchema, (request) => handlers.markVanished(request));
   answer(channels.REORDER, ReorderCollectionRequestSchema, (request) => handlers.reorder(request));
   answer(channels.SAVE, SaveCollectionRequestSchema, (request) => handlers.save(request));
   answer(channels.ARCHIVE, OfCollectionSchema, (request) => handlers.archive(request));

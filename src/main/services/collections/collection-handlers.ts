@@ -1,6 +1,7 @@
 import { CollectionEntity, CollectionEventType } from "../../../../shared/channels/collections.ts";
 import type { Collection } from "../../../../shared/collections/collection-record.ts";
 import type {
+  AddBlocksRequest,
   CollectionBlockRequest,
   CollectionProjectRequest,
   CreateCollectionRequest,
@@ -85,6 +86,17 @@ export class CollectionHandlers {
     return added;
   }
 
+  async addBlocks(request: AddBlocksRequest) {
+    const { vaultId, collectionId, orderedBlockUids } = request;
+    const added = await this.#service.addBlocks(vaultId, collectionId, orderedBlockUids);
+    if (!added.success || added.addedCount === 0) return added;
+    const { addedCount, collectionGuid } = added;
+    const event = { vaultId, collectionId, collectionGuid, addedCount };
+    this.#announcer.publish(CollectionEventType.BLOCK_ADDED, event);
+    this.#announcer.announceChange(vaultId, [collectionId], "update", COLLECTIONS, ITEMS);
+    return added;
+  }
+
   async removeBlock(request: CollectionBlockRequest) {
     const { vaultId, collectionId, blockSourceUid } = request;
     const removed = await this.#service.removeBlock(vaultId, collectionId, blockSourceUid);
@@ -97,6 +109,12 @@ export class CollectionHandlers {
     const reordered = await this.#service.reorder(vaultId, collectionId, fromPosition, toPosition);
     this.#announceOutcome(CollectionEventType.COLLECTION_REORDERED, request, reordered);
     return reordered;
+  }
+
+  markVanished({ vaultId, collectionId }: OfCollection) {
+    return this.#service.markVanished(vaultId, collectionId, (item, guid) =>
+      this.#announcer.announceVanishedItem(vaultId, guid, item),
+    );
   }
 
   async save({ vaultId, collectionId, orderedBlockUids }: SaveCollectionRequest) {

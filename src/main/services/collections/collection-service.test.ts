@@ -50,6 +50,15 @@ it.each([
   expect(actor).toBe(uid === "d" ? "ada" : "user-1");
 });
 
+it("adds many blocks at once, and leaves those that are there in their places", async () => {
+  const { service, addCollection, listPositions } = collections;
+  const { id, guid } = await addCollection("abc");
+  tombstone("c", 5);
+  const added = await service.addBlocks(VAULT, id, [..."bdcd"]);
+  expect(added).toEqual({ success: true, addedCount: 2, collectionGuid: guid });
+  expect(listPositions(id)).toBe("a0 b1 d7 c8");
+});
+
 it.each([
   [0, 2, "b0 c1 a2 d3"],
   [3, 0, "d0 a1 b2 c3"],

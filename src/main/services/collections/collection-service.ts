@@ -5,7 +5,9 @@ import type {
   CollectionStatusChange,
   CreatedCollection,
   FilledCollection,
+  GrownCollection,
   LinkedProjects,
+  MarkedCollection,
   ReadCollection,
   SavedCollection,
   SweptDrafts,
@@ -21,6 +23,7 @@ import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
 import { READS_EVERYTHING } from "../vault-query/visible-datastores.ts";
 import {
   appendItem,
+  appendMissingItems,
   deleteItem,
   deleteItemsExcept,
   moveItem,
@@ -156,6 +159,35 @@ export class CollectionService {
     return this.#write(vaultId, "addBlock", "Unknown error adding block", (rows, userId) => {
       appendItem(rows, collectionId, blockSourceUid, actorId ?? userId);
       return { success: true, ...guidOf(noteChange(rows, collectionId)) };
+    });
+  }
+
+  /** Those that the collection has already stay where they are. */
+  addBlocks(
+    vaultId: string,
+    collectionId: number,
+    orderedBlockUids: readonly string[],
+  ): Promise<GrownCollection> {
+    const blockUids = [...new Set(orderedBlockUids)];
+    return this.#write(vaultId, "addBlocks", "Unknown error adding blocks", (rows, userId) => {
+      const addedCount = appendMissingItems(rows, collectionId, blockUids, userId);
+      const guid = addedCount > 0 ? noteChange(rows, collectionId) : findGuid(rows, collectionId);
+      return { success: true, addedCount, ...guidOf(guid) };
+    });
+  }
+
+  /** Each item whose block is found to be gone is told to `onTombstone`. */
+  markVanished(
+    vaultId: string,
+    collectionId: number,
+    onTombstone: (item: VanishedItem, guid: string) => void,
+  ): Promise<MarkedCollection> {
+    return this.#inVault(vaultId, "markVanished", "Unknown error marking items", async (vault) => {
+      const found = await this.#parts.readers.read(vault.databasePath, "vanishedItems", collectionId);
+      if (!found) return NOT_FOUND;
+      const marked = await markVanishedItems(vault, found);
+      for (const item of marked) onTombstone(item, found.guid);
+      return { success: true, vanishedCount: marked.length };
     });
   }
 

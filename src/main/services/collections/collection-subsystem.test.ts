@@ -3,7 +3,8 @@ import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { startCollections, VAULT } from "./testing/start-collections.ts";
 
-const { CREATE, CREATE_WITH_ITEMS, SAVE, DELETE, UPDATE_WORKSPACE_LAYOUT, ADD_BLOCK } = CollectionIpcChannel;
+const { CREATE, CREATE_WITH_ITEMS, SAVE, DELETE, UPDATE_WORKSPACE_LAYOUT, ADD_BLOCK, MARK_VANISHED } =
+  CollectionIpcChannel;
 const BOTH = ["collections", "collection-items"];
 
 it("tells of a collection and its items once they are there", async () => {
@@ -38,6 +39,17 @@ it.each([
   await addCollection("");
   expect(await ask(channel, request)).toMatchObject({ success: true });
   expect(events.map(([type]) => type)).toEqual(expected);
+});
+
+it("marks the items whose blocks are gone, and tells of each once", async () => {
+  const { addBlocks, addCollection, ask, events, listPositions } = await startCollections();
+  addBlocks("ac");
+  const { id: collectionId } = await addCollection("abc");
+  expect(await ask(MARK_VANISHED, { collectionId })).toEqual({ success: true, vanishedCount: 1 });
+  expect(listPositions(collectionId)).toBe("a0 c2");
+  expect(await ask(MARK_VANISHED, { collectionId })).toEqual({ success: true, vanishedCount: 0 });
+  const told = events.filter(([type]) => type === "collection:block-tombstoned");
+  expect(told.map(([, data]) => data)).toMatchObject([{ blockSourceUid: "b", vaultId: VAULT }]);
 });
 
 it("says what is wrong with a request, and does nothing", async () => {

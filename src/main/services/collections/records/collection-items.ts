@@ -27,6 +27,17 @@ const APPEND_ITEM = `
   FROM vault_collection_item WHERE collection_id = @collectionId
   ${ON_KNOWN_ITEM}`;
 
+const APPEND_MISSING_ITEMS = `
+  INSERT INTO vault_collection_item (collection_id, block_source_uid, position, added_at, added_by_actor)
+  SELECT @collectionId, wanted.value, wanted.key + 1 + (
+    SELECT coalesce(max(position), -1) FROM vault_collection_item WHERE collection_id = @collectionId
+  ), @now, @actorId
+  FROM json_each(@blockUids) AS wanted
+  WHERE wanted.value NOT IN (
+    SELECT block_source_uid FROM vault_collection_item WHERE collection_id = @collectionId AND state = 'live'
+  )
+  ${ON_KNOWN_ITEM}`;
+
 const RENUMBER = `
   UPDATE vault_collection_item SET position = wanted.key FROM json_each(?) AS wanted
   WHERE vault_collection_item._id = wanted.value AND position <> wanted.key`;
@@ -60,6 +71,17 @@ export function appendItem(
   actorId: string,
 ): void {
   vault.run(APPEND_ITEM, { collectionId, blockUid, actorId, now: Date.now() });
+}
+
+/** Answers how many of the blocks the collection didn't have. */
+export function appendMissingItems(
+  vault: QueryConnection,
+  collectionId: number,
+  blockUids: readonly string[],
+  actorId: string,
+): number {
+  const values = { collectionId, blockUids: JSON.stringify(blockUids), actorId, now: Date.now() };
+  return vault.run(APPEND_MISSING_ITEMS, values).changes;
 }
 
 export function deleteItem(vault: QueryConnection, collectionId: number, blockUid: string): void {

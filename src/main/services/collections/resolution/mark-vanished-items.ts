@@ -1,5 +1,5 @@
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
-import type { GovernedCollection } from "./governed-collection.ts";
+import type { CollectionTombstone } from "./governed-collection.ts";
 
 /** An item whose block was just found to be gone. */
 export interface VanishedItem {
@@ -7,6 +7,12 @@ export interface VanishedItem {
   readonly blockSourceUid: string;
   readonly position: number;
   readonly tombstonedAt: number;
+}
+
+/** The items of a collection whose blocks were not found. Some may have been marked before. */
+export interface UnmarkedItems {
+  readonly collection: { readonly _id: number };
+  readonly tombstones: readonly Pick<CollectionTombstone, "blockSourceUid" | "reason">[];
 }
 
 // Since the collection was read, an item may have been removed or revived, and a block imported again.
@@ -20,7 +26,7 @@ const MARK = `
 /** Gives those of a collection's items that nobody else has marked, in their order. */
 export async function markVanishedItems(
   vault: Pick<UserVault, "write">,
-  { collection, tombstones }: Pick<GovernedCollection, "collection" | "tombstones">,
+  { collection, tombstones }: UnmarkedItems,
 ): Promise<VanishedItem[]> {
   const gaps = tombstones.filter(({ reason }) => reason === "liveness-gap");
   if (gaps.length === 0) return [];
