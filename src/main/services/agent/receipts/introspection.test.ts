@@ -16,7 +16,6 @@ import { projectToolResult } from "../../vault-query/tool-results/project-tool-r
 import { createAgentIntrospectInvocationAction } from "./create-agent-introspect-invocation-action.ts";
 import { createAgentIntrospectRunAction } from "./create-agent-introspect-run-action.ts";
 import { createAgentIntrospectRunReceiptAction } from "./create-agent-introspect-run-receipt-action.ts";
-import { toAgentRunRecord } from "./to-agent-run-record.ts";
 
 const step = (stepIndex: number, details: Partial<StepReceipt> = {}): StepReceipt => ({
   ...{ stepIndex, actionId: "note.add", actorId: "agent-1", cost: 0.01, durationMs: 20 },
@@ -177,20 +176,4 @@ it.each([
   const answer = projectToolResult("block.resolveFile", { bytes, source: "filesystem" })!;
   expect(answer.structuredContent).toMatchObject({ ...expected, byteCount: bytes.length });
   expect(answer._meta).not.toHaveProperty("canonicalResult");
-});
-
-it("a journalled run that never ended ends when it began", () => {
-  const row = {
-    ...{ run_id: "run-1", agent_id: "a", thread_id: "t", vault_id: "v", outcome: null, budget_config: "" },
-    ...{ started_at: "2026-01-02T03:04:05.000Z", completed_at: null },
-    ...{ total_steps: null, total_usage: null, total_cost: null },
-  };
-  const startedAt = Date.UTC(2026, 0, 2, 3, 4, 5);
-  expect(toAgentRunRecord(row)).toMatchObject({
-    outcome: "",
-    startedAt,
-    completedAt: startedAt,
-    totalCost: 0,
-  });
-  expect(() => toAgentRunRecord({ ...row, total_usage: "{" })).toThrow();
 });

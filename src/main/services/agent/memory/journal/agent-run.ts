@@ -1,5 +1,7 @@
-import type { BudgetConfig } from "../budgets/budget-config.ts";
-import type { RunUsage } from "../events/run-moments.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { BudgetConfig } from "../../budgets/budget-config.ts";
+import type { RunUsage } from "../../events/run-moments.ts";
 
 /** A row of `agent_runs`. */
 export interface AgentRunRow {
@@ -19,14 +21,15 @@ export interface AgentRunRow {
 }
 
 /** A run as its journal keeps it. Times are in epoch milliseconds. */
-export interface AgentRunRecord {
+export interface AgentRun {
   readonly runId: string;
   readonly agentId: string;
   readonly threadId: string;
   readonly vaultId: string;
   /** Empty while the run goes on. */
   readonly outcome: string;
-  readonly budgetConfig: Partial<BudgetConfig>;
+  /** For a run of an outside program: which program that was. */
+  readonly budgetConfig: Partial<BudgetConfig> | Readonly<PlainRecord>;
   readonly startedAt: number;
   readonly completedAt: number;
   readonly totalSteps: number;
@@ -36,7 +39,7 @@ export interface AgentRunRecord {
 
 const NO_USAGE: RunUsage = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
 
-export function toAgentRunRecord(row: AgentRunRow): AgentRunRecord {
+export function toAgentRunRecord(row: AgentRunRow): AgentRun {
   return {
     runId: row.run_id,
     agentId: row.agent_id,
@@ -50,4 +53,11 @@ export function toAgentRunRecord(row: AgentRunRow): AgentRunRecord {
     totalUsage: row.total_usage === null ? NO_USAGE : JSON.parse(row.total_usage),
     totalCost: row.total_cost ?? 0,
   };
+}
+
+/** The oldest first. */
+export function listRunsOfThread(connection: QueryConnection, threadId: string): AgentRun[] {
+  return connection
+    .all<AgentRunRow>("SELECT * FROM agent_runs WHERE thread_id = ? ORDER BY started_at", threadId)
+    .map(toAgentRunRecord);
 }

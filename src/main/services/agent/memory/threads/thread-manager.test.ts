@@ -1,0 +1,105 @@
+import { expect, it } from "vitest";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { StepJournalStore } from "../journal/step-journal-store.ts";
+import { ThreadManager } from "./thread-manager.ts";
+
+async function openThreads() {
+  const { connection } = await applicationDatabase("memory");
+  const threads = new ThreadManager(connection);
+  const create = (title?: string, vaultId = "vault-1", agentId = "archivist") =>
+    threads.create({ agentId, vaultId, ...(title !== undefined && { title }) });
+  const say = (threadId: string) =>
+    connection.run(
+      "INSERT INTO agent_messages (id, thread_id, role, content, created_at) VALUES (?, ?, 'user', 'Hi', '')",
+      `message of ${threadId}`,
+      threadId,
+    );
+  return { connection, create, say, threads };
+}
+
+it("keeps conversations and changes what is known of them", async () => {
+  const { create, threads } = await openThreads();
+  const thread = await create();
+  expect(thread).toMatchObject({ title: "", status: "active", scopeLock: null, metadata: {} });
+  expect(thread.updatedAt).toBe(thread.createdAt);
+  expect(await threads.get(thread.id)).toEqual(thread);
+
+  await threads.updateTitle(thread.id, "Plans");
+  await threads.archive(thread.id);
+  await threads.updateMetadata(thread.id, { a: { y: 2 }, b: 3, c: null, gone: true });
+  await Promise.all([
+    threads.updateMetadata(thread.id, { a: { x: 1 }, gone: undefined }),
+    threads.updateMetadata(thread.id, ({ b }) => ({ b: Number(b) + 1 })),
+  ]);
+  expect(await threads.get(thread.id)).toMatchObject({
+    ...{ title: "Plans", status: "archived" },
+    metadata: { a: { x: 1 }, b: 4, c: null },
+  });
+
+  await threads.updateMetadata("unknown", { a: 1 });
+  await threads.updateTitle("unknown", "Plans");
+  expect(await threads.get("unknown")).toBeNull();
+});
+
+it("lists the conversations of a vault page by page", async () => {
+  const { create, threads } = await openThreads();
+  for (const title of ["Monthly REPORT", "Yearly report", "Up 50%"]) await create(title);
+  await create("Report of nobody", "");
+  await create("Report of another agent", "vault-1", "clerk");
+  const titles = async (...request: Parameters<ThreadManager["list"]>) =>
+    (await threads.list(...request)).map(({ title }) => title);
+  const reports = { search: "report", agentId: "archivist", sortBy: "title" } as const;
+
+  expect(await titles("vault-1", reports)).toEqual(["Yearly report", "Monthly REPORT"]);
+  expect(await titles("vault-1", { ...reports, sortOrder: "asc", limit: 1, offset: 1 })).toEqual([
+    "Yearly report",
+  ]);
+  expect(await titles("vault-1", { search: "50%" })).toEqual(["Up 50%"]);
+  expect(await titles("")).toEqual(["Report of nobody"]);
+  expect(await threads.count("vault-1", { ...reports, status: "active" })).toBe(2);
+});
+
+it("forks conversations, also those that are gone", async () => {
+  const { create, threads } = await openThreads();
+  const { id } = await create("Plans");
+  const fork = await threads.fork(id, { targetAgentId: "clerk", summaryPrompt: "Briefly" });
+  expect(fork).toMatchObject({
+    ...{ creatorAgentId: "clerk", vaultId: "vault-1", title: "Plans (fork)" },
+    metadata: { parentThreadId: id, summaryPrompt: "Briefly" },
+  });
+  const orphan = await threads.fork("unknown", { targetAgentId: "clerk" });
+  expect(orphan).toMatchObject({ vaultId: "", title: "(fork)", metadata: { parentThreadId: "unknown" } });
+});
+
+it("deletes a conversation only after its messages, or all of an agent with them", async () => {
+  const { connection, create, say, threads } = await openThreads();
+  const ofProject = [await create("One", "vault-1", "project:1:7"), await create("Two", "", "project:1:7")];
+  const other = await create("Three");
+  for (const { id } of [...ofProject, other]) say(id);
+
+  await expect(threads.delete(other.id)).rejects.toThrow("FOREIGN KEY");
+  await threads.deleteAllOfAgent("project:1:7");
+  expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: other.id }]);
+  expect(await threads.get(ofProject[0]!.id)).toBeNull();
+
+  connection.run("DELETE FROM agent_messages");
+  await threads.delete(other.id);
+  expect(await threads.count("vault-1")).toBe(0);
+});
+
+it("knows who took part in a conversation", async () => {
+  const { connection, threads } = await openThreads();
+  const journal = new StepJournalStore(connection);
+  for (const [runId, agentId, startedAt] of [
+    ["late", "clerk", 2],
+    ["early", "archivist", 1],
+    ["middle", "archivist", 1.5],
+  ] as const) {
+    await journal.createRun({
+      ...{ runId, agentId, startedAt: startedAt * 1000, threadId: "t", vaultId: "v", outcome: "completed" },
+      ...{ budgetConfig: {}, totalSteps: 0, totalCost: 0 },
+    });
+  }
+  expect((await threads.getParticipantAgents("t")).sort()).toEqual(["archivist", "clerk"]);
+  expect((await threads.getRunHistory("t")).map(({ runId }) => runId)).toEqual(["early", "middle", "late"]);
+});

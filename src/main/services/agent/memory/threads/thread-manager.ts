@@ -1,0 +1,211 @@
+import { randomUUID } from "node:crypto";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import { type AgentRun, listRunsOfThread } from "../journal/agent-run.ts";
+import {
+  type AgentThread,
+  type AgentThreadRow,
+  type AgentThreadStatus,
+  type ThreadMetadata,
+  toAgentThread,
+} from "./agent-thread.ts";
+
+export interface NewThread {
+  readonly agentId: string;
+  readonly vaultId: string;
+  readonly title?: string;
+}
+
+export interface ThreadFilter {
+  readonly status?: AgentThreadStatus;
+  readonly agentId?: string;
+  /** Part of the title. */
+  readonly search?: string;
+}
+
+export interface ThreadListOptions extends ThreadFilter {
+  readonly sortBy?: "title" | "created" | "updated";
+  readonly sortOrder?: "asc" | "desc";
+  readonly limit?: number;
+  readonly offset?: number;
+}
+
+export interface ForkOptions {
+  readonly targetAgentId: string;
+  readonly summaryPrompt?: string;
+}
+
+// Whatever refers to a conversation, which can't be deleted before.
+const CONTENT_TABLES = [
+  ...["agent_command_artifacts", "agent_thread_summary_checkpoints"],
+  ...["agent_message_parts", "agent_messages"],
+];
+
+const SORT_COLUMNS = { title: "title", created: "created_at", updated: "updated_at" } as const;
+const NO_LIMIT = -1;
+
+/** Keeps the conversations, without what was said in them. */
+export class ThreadManager {
+  readonly #connection: QueryConnection;
+
+  constructor(connection: QueryConnection) {
+    this.#connection = connection;
+  }
+
+  /** The table comes with the database. */
+  async initialize(): Promise<void> {}
+
+  create(thread: NewThread): Promise<AgentThread> {
+    return this.#write(() => this.#insert(thread));
+  }
+
+  async get(threadId: string): Promise<AgentThread | null> {
+    return this.#find(threadId) ?? null;
+  }
+
+  async list(vaultId: string, options: ThreadListOptions = {}): Promise<AgentThread[]> {
+    const { sortBy = "updated", sortOrder, limit = NO_LIMIT, offset = 0 } = options;
+    const page = this.#select(vaultId, options)
+      .selectAll()
+      .orderBy(SORT_COLUMNS[sortBy] ?? SORT_COLUMNS.updated, sortOrder === "asc" ? "asc" : "desc")
+      .limit(limit)
+      .offset(Math.max(offset, 0));
+    return this.#connection.all<AgentThreadRow>(page.compile()).map(toAgentThread);
+  }
+
+  async count(vaultId: string, filter: ThreadFilter = {}): Promise<number> {
+    const query = this.#select(vaultId, filter).select(({ fn }) => fn.countAll().as("count"));
+    return this.#connection.get<{ count: number }>(query.compile())?.count ?? 0;
+  }
+
+  archive(threadId: string): Promise<void> {
+    return this.updateStatus(threadId, "archived");
+  }
+
+  /** Refused by the database while something refers to the conversation. */
+  async delete(threadId: string): Promise<void> {
+    await this.#write(() => void this.#connection.run("DELETE FROM agent_threads WHERE id = ?", threadId));
+  }
+
+  /** Deletes all conversations with an agent and what was said in them. What the agent's runs cost is kept. */
+  async deleteAllOfAgent(agentId: string): Promise<void> {
+    const threads = this.#connection.all<{ id: string }>(
+      "SELECT id FROM agent_threads WHERE creator_agent_id = ?",
+      agentId,
+    );
+    // One at a time: the window goes on between them.
+    for (const { id } of threads) {
+      await this.#write(() => {
+        for (const table of CONTENT_TABLES) {
+          this.#connection.run(`DELETE FROM ${table} WHERE thread_id = ?`, id);
+        }
+        this.#connection.run("DELETE FROM agent_threads WHERE id = ?", id);
+      });
+    }
+  }
+
+  /** A new conversation that remembers where it comes from. Nothing that was said goes with it. */
+  fork(threadId: string, { targetAgentId, summaryPrompt }: ForkOptions): Promise<AgentThread> {
+    return this.#write(() => {
+      const source = this.#find(threadId);
+      return this.#insert({
+        agentId: targetAgentId,
+        vaultId: source?.vaultId ?? "",
+        title: source ? `${source.title} (fork)` : "(fork)",
+        metadata: { parentThreadId: threadId, ...(summaryPrompt && { summaryPrompt }) },
+      });
+    });
+  }
+
+  async getParticipantAgents(threadId: string): Promise<string[]> {
+    return this.#connection
+      .all<{ id: string }>("SELECT DISTINCT agent_id AS id FROM agent_runs WHERE thread_id = ?", threadId)
+      .map(({ id }) => id);
+  }
+
+  /** The oldest first. */
+  async getRunHistory(threadId: string): Promise<AgentRun[]> {
+    return listRunsOfThread(this.#connection, threadId);
+  }
+
+  updateTitle(threadId: string, title: string): Promise<void> {
+    return this.#write(() => this.#update(threadId, "title", title));
+  }
+
+  updateStatus(threadId: string, status: AgentThreadStatus): Promise<void> {
+    return this.#write(() => this.#update(threadId, "status", status));
+  }
+
+  /**
+   * Replaces the named entries whole; undefined removes one. A patch that depends on what is stored is a function, which
+   * is not called for a conversation that does not exist.
+   */
+  updateMetadata(
+    threadId: string,
+    patch: ThreadMetadata | ((stored: ThreadMetadata) => ThreadMetadata),
+  ): Promise<void> {
+    return this.#write(() => {
+      const stored = this.#find(threadId)?.metadata;
+      if (!stored) return;
+      const changes = typeof patch === "function" ? patch(stored) : patch;
+      this.#update(threadId, "metadata", JSON.stringify({ ...stored, ...changes }));
+    });
+  }
+
+  /** Refused by the database, as a whole, while something refers to a run or a conversation. */
+  async clear(): Promise<void> {
+    await this.#write(() => {
+      this.#connection.run("DELETE FROM agent_runs");
+      this.#connection.run("DELETE FROM agent_threads");
+    });
+  }
+
+  #write<Result>(write: () => Result): Promise<Result> {
+    return writeWithoutStalling(() => this.#connection, write);
+  }
+
+  #find(threadId: string): AgentThread | undefined {
+    const row = this.#connection.get<AgentThreadRow>("SELECT * FROM agent_threads WHERE id = ?", threadId);
+    return row && toAgentThread(row);
+  }
+
+  #select(vaultId: string, { status, agentId, search }: ThreadFilter) {
+    return this.#connection.compose
+      .selectFrom("agent_threads")
+      .where("vault_id", "=", vaultId)
+      .$if(Boolean(status), (query) => query.where("status", "=", status))
+      .$if(Boolean(agentId), (query) => query.where("creator_agent_id", "=", agentId))
+      .$if(Boolean(search), (query) => query.where("title", "like", `%${search}%`));
+  }
+
+  #insert({
+    agentId,
+    vaultId,
+    title,
+    metadata = {},
+  }: NewThread & { metadata?: ThreadMetadata }): AgentThread {
+    const now = new Date().toISOString();
+    const row: AgentThreadRow = {
+      id: randomUUID(),
+      creator_agent_id: agentId,
+      vault_id: vaultId,
+      title,
+      status: "active",
+      scope_lock: null,
+      created_at: now,
+      updated_at: now,
+      metadata: JSON.stringify(metadata),
+    };
+    this.#connection.run(this.#connection.compose.insertInto("agent_threads").values(row));
+    return toAgentThread(row);
+  }
+
+  #update(threadId: string, column: "title" | "status" | "metadata", value: string): void {
+    this.#connection.run(
+      `UPDATE agent_threads SET ${column} = ?, updated_at = ? WHERE id = ?`,
+      value,
+      new Date().toISOString(),
+      threadId,
+    );
+  }
+}
