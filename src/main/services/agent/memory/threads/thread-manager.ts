@@ -181,7 +181,7 @@ export class ThreadManager {
   #insert({
     agentId,
     vaultId,
-    title,
+    title = "",
     metadata = {},
   }: NewThread & { metadata?: ThreadMetadata }): AgentThread {
     const now = new Date().toISOString();
