@@ -71,6 +71,8 @@ export type DocumentRow = z.infer<typeof DocumentRowSchema>;
 
 export const ReplaceDocumentContentRequestSchema = OfDocumentSchema.extend({
   rows: z.array(DocumentRowSchema),
+  /** The `revisionOf` the paragraphs that were edited. When there are others by now, nothing is written. */
+  basis: z.string().optional(),
 });
 export type ReplaceDocumentContentRequest = z.infer<typeof ReplaceDocumentContentRequestSchema>;
 

@@ -54,14 +54,14 @@ export class DocumentHandlers {
     return this.#announce(deleted, "delete", { vaultId, projectId });
   }
 
-  handleReplaceDocumentContent({ vaultId, projectId, rows, viewId }: ReplaceDocumentContentRequest) {
+  handleReplaceDocumentContent({ vaultId, projectId, rows, viewId, basis }: ReplaceDocumentContentRequest) {
     const { documents, logger } = this.#parts;
     const approxBytes = JSON.stringify(rows).length;
     if (approxBytes > LARGE_DOCUMENT_CHARACTERS) {
       const details = { projectId, approxBytes, rowCount: rows.length };
       logger.warn("[ProjectSubsystem] replaceDocumentContent payload exceeds 1MB", details);
     }
-    const replaced = documents.replaceDocumentContent(vaultId, projectId, rows, viewId);
+    const replaced = documents.replaceDocumentContent(vaultId, projectId, rows, viewId, basis);
     return this.#announce(replaced, "update", { vaultId, projectId });
   }
 

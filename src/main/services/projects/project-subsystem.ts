@@ -15,7 +15,6 @@ import { answerProjectRequests } from "./answer-project-requests.ts";
 import { type AnnounceChange, createChangeAnnouncer, PROJECT_SUBSYSTEM } from "./create-change-announcer.ts";
 import { createDocumentActions } from "./document-actions.ts";
 import { DocumentHandlers } from "./document-handlers.ts";
-import type { ProjectDocuments } from "./documents/project-documents.ts";
 import { createProjectActions } from "./project-actions.ts";
 import { projectChannelConfig } from "./project-channel-config.ts";
 import { ProjectHandlers } from "./project-handlers.ts";
@@ -69,13 +68,13 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     });
     answerProjectRequests(this, this.#service, this.#handlers);
     this.offerActions(createProjectActions(this.#service, this.#handlers));
+    this.#offerDocuments();
     this.publish(ProjectEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
   }
 
-  /** Opens the documents of projects to the window and to agents. */
-  offerDocuments(documents: ProjectDocuments): void {
+  #offerDocuments(): void {
     const handlers = new DocumentHandlers({
-      documents,
+      documents: this.#service,
       logger: this.#logger,
       announceChange: this.#announceChange,
     });

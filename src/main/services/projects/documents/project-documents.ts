@@ -5,41 +5,147 @@ import type {
   DocumentRow,
   DocumentView,
 } from "../../../../../shared/projects/project-documents.ts";
-import type { Outcome } from "../../../../../shared/projects/project-record.ts";
+import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import {
+  datastoreWriteLockKey,
+  getDatastoreWriteLock,
+} from "../../datastore/write-lock/get-datastore-write-lock.ts";
+import type { ProjectVaults } from "../project-vaults.ts";
+import { appendBlock, deleteBlock, listBlocks, updateBlockText } from "./document-blocks.ts";
+import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
+import { createView, deleteView, listViews, NO_DATASTORE, renameView } from "./document-views.ts";
+import { replaceBlocks } from "./replace-blocks.ts";
+
+/** What the folder of a project's workspace takes to be read may take longer; the editor tries again. */
+const LONGEST_WAIT_MS = 10_000;
+
+const NO_ROOT: Refusal = { success: false, error: "Document root not found" };
+const NO_BLOCK: Refusal = { success: false, error: "Block not found" };
+const NO_NAME: Refusal = { success: false, error: "Document name is required" };
 
 /** The documents of projects. Without a `viewId` it is about a project's default document. */
-export interface ProjectDocuments {
-  getDocumentRoot(vaultId: string, projectId: number, viewId?: string): Promise<DocumentRootRef>;
-  listDocumentBlocks(
+export class ProjectDocuments {
+  protected readonly vaults: ProjectVaults;
+
+  constructor(vaults: ProjectVaults) {
+    this.vaults = vaults;
+  }
+
+  async getDocumentRoot(vaultId: string, projectId: number, viewId?: string): Promise<DocumentRootRef> {
+    const vault = await this.vaults.find(vaultId);
+    return vault
+      ? findDocumentRoot(vault.connect(), projectId, viewId)
+      : { rootUid: null, rootBlockId: null, datastoreId: null };
+  }
+
+  async listDocumentBlocks(
     vaultId: string,
     projectId: number,
     viewId?: string,
-  ): Promise<{ blocks: DocumentBlock[] }>;
+  ): Promise<{ blocks: DocumentBlock[] }> {
+    const vault = await this.vaults.find(vaultId);
+    if (!vault) return { blocks: [] };
+    const root = findDocumentRoot(vault.connect(), projectId, viewId);
+    return { blocks: isUsable(root) ? listBlocks(vault.connect(), root) : [] };
+  }
+
   createDocumentBlock(
     vaultId: string,
     projectId: number,
     input: DocumentBlockInput,
-  ): Promise<Outcome<{ block: DocumentBlock }>>;
+  ): Promise<Outcome<{ block: DocumentBlock }>> {
+    return this.#change(vaultId, "createDocumentBlock", "Failed to create block", (rows) => {
+      const root = findDocumentRoot(rows, projectId, input.viewId);
+      return isUsable(root) ? { success: true, block: appendBlock(rows, root, input) } : NO_ROOT;
+    });
+  }
+
+  /** Only in the default document. */
   updateDocumentBlock(
     vaultId: string,
     projectId: number,
     sourceUid: string,
     content: string,
-  ): Promise<Outcome>;
-  deleteDocumentBlock(vaultId: string, projectId: number, sourceUid: string): Promise<Outcome>;
+  ): Promise<Outcome> {
+    return this.#change(vaultId, "updateDocumentBlock", "Failed to update block", (rows) =>
+      changeDefaultDocument(rows, projectId, (root) => updateBlockText(rows, root, sourceUid, content)),
+    );
+  }
+
+  /** Only in the default document. */
+  deleteDocumentBlock(vaultId: string, projectId: number, sourceUid: string): Promise<Outcome> {
+    return this.#change(vaultId, "deleteDocumentBlock", "Failed to delete block", (rows) =>
+      changeDefaultDocument(rows, projectId, (root) => deleteBlock(rows, root, sourceUid)),
+    );
+  }
+
+  /** With a `basis`, only a document that is still as it was when it was edited. */
   replaceDocumentContent(
     vaultId: string,
     projectId: number,
     rows: readonly DocumentRow[],
     viewId?: string,
-  ): Promise<Outcome>;
-  listDocumentViews(vaultId: string, projectId: number): Promise<{ views: DocumentView[] }>;
+    basis?: string,
+  ): Promise<Outcome> {
+    const operation = "replaceDocumentContent";
+    return this.vaults.work(vaultId, operation, "Failed to write document", async (vault) => {
+      const { datastoreId } = findDocumentRoot(vault.connect(), projectId, viewId);
+      if (datastoreId === null) return NO_ROOT;
+      const write = () =>
+        vault.write((connection) => {
+          const root = findDocumentRoot(connection, projectId, viewId);
+          return isUsable(root) ? replaceBlocks(connection, root, rows, basis) : NO_ROOT;
+        });
+      const key = datastoreWriteLockKey(datastoreId);
+      return getDatastoreWriteLock().run(key, write, { timeoutMs: LONGEST_WAIT_MS });
+    });
+  }
+
+  async listDocumentViews(vaultId: string, projectId: number): Promise<{ views: DocumentView[] }> {
+    const vault = await this.vaults.find(vaultId);
+    return { views: vault ? listViews(vault.connect(), projectId) : [] };
+  }
+
   createDocumentView(
     vaultId: string,
     projectId: number,
     name: string,
-    options?: { readonly viewId?: string | undefined },
-  ): Promise<Outcome<{ view: DocumentView }>>;
-  renameDocumentView(vaultId: string, projectId: number, viewId: string, name: string): Promise<Outcome>;
-  deleteDocumentView(vaultId: string, projectId: number, viewId: string): Promise<Outcome>;
+    { viewId }: { readonly viewId?: string | undefined } = {},
+  ): Promise<Outcome<{ view: DocumentView }>> {
+    return this.#change(vaultId, "createDocumentView", "Failed to create document", (rows) =>
+      name.trim() ? createView(rows, projectId, name.trim(), viewId) : NO_NAME,
+    );
+  }
+
+  renameDocumentView(vaultId: string, projectId: number, viewId: string, name: string): Promise<Outcome> {
+    return this.#change(vaultId, "renameDocumentView", "Failed to rename document", (rows) =>
+      name.trim() ? renameView(rows, projectId, viewId, name.trim()) : NO_NAME,
+    );
+  }
+
+  deleteDocumentView(vaultId: string, projectId: number, viewId: string): Promise<Outcome> {
+    return this.#change(vaultId, "deleteDocumentView", "Failed to delete document", (rows) =>
+      deleteView(rows, projectId, viewId),
+    );
+  }
+
+  #change<Result>(
+    vaultId: string,
+    operation: string,
+    defaultError: string,
+    change: (vault: QueryConnection) => Outcome<Result>,
+  ): Promise<Outcome<Result>> {
+    return this.vaults.work(vaultId, operation, defaultError, (vault) => vault.write(change));
+  }
+}
+
+function changeDefaultDocument(
+  vault: QueryConnection,
+  projectId: number,
+  change: (root: DocumentRoot) => boolean,
+): Outcome {
+  const root = findDocumentRoot(vault, projectId);
+  if (!isUsable(root)) return NO_DATASTORE;
+  return change(root) ? { success: true } : NO_BLOCK;
 }

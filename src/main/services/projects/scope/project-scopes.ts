@@ -13,7 +13,7 @@ import type {
 } from "../../../../../shared/projects/scope-rule.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
-import type { ProjectVaults } from "../project-vaults.ts";
+import { ProjectDocuments } from "../documents/project-documents.ts";
 import { detectScopeWidening, type ProjectThread } from "./detect-scope-widening.ts";
 import { findSavedSearchBlocks } from "./find-saved-search-blocks.ts";
 import {
@@ -51,14 +51,9 @@ export const EMPTY_PREVIEW = {
 };
 
 /** What projects cover, and the rules that decide about it. */
-export class ProjectScopes {
+export class ProjectScopes extends ProjectDocuments {
   protected readonly logger = OTelLoggerFactory.getLogger("kestrune.services.project");
-  protected readonly vaults: ProjectVaults;
   readonly #scopeEngine = new ScopeRuleEngine(this.logger);
-
-  constructor(vaults: ProjectVaults) {
-    this.vaults = vaults;
-  }
 
   resolveProjectScope(vaultId: string, projectId: number): Promise<Outcome<{ scope: ProjectScope }>> {
     return this.vaults.work(vaultId, "resolveProjectScope", "Scope resolution failed", async (vault) => {
