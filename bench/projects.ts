@@ -1,0 +1,61 @@
+// A project that covers 200 datastores of a vault with a million blocks, and what ten saved searches have found.
+// Resolving its scope and each request of the window should take no longer than 100 ms.
+import Database from "better-sqlite3";
+import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
+import { findSavedSearchBlocks } from "../src/main/services/projects/scope/find-saved-search-blocks.ts";
+import { getResolvedScope } from "../src/main/services/projects/scope/resolve-scope.ts";
+import {
+  getProjectContentScopePreview,
+  getProjectScopeManifestPreview,
+  getScopeSummary,
+} from "../src/main/services/projects/scope/scope-previews.ts";
+import { prepareVault } from "./support/prepared-vault.ts";
+
+const BLOCKS = Number(process.argv[2] ?? 1_000_000);
+const DATASTORES = 200;
+const SEARCHES = 10;
+const FOUND_PER_SEARCH = 1000;
+const GOAL_MS = 100;
+const ROUNDS = 20;
+const TITLE_WIDTH = 32;
+
+const NUMBERS = "WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n <";
+
+const PROJECT = `
+  INSERT INTO datastore (guid, name, description, status, ctime, mtime, datasource)
+    ${NUMBERS} ${DATASTORES}) SELECT 'part-' || n, 'Part ' || n, '', 'active', 1, 1, 1 FROM number;
+  UPDATE block SET datastore = (SELECT max(_id) FROM datastore) - _id % ${DATASTORES} WHERE _id % 5 = 0;
+  INSERT INTO project (guid, name, datastore_id, ctime, mtime) VALUES ('bench', 'Bench', 1, 1, 1);
+  INSERT INTO project_scope_rule (project_id, rule_type, action, target_id, created_at)
+    SELECT 1, 'datastore', 'include', _id, 1 FROM datastore;
+  INSERT INTO project_scope_rule (project_id, rule_type, action, target_id, created_at)
+    ${NUMBERS} ${SEARCHES}) SELECT 1, 'saved_search', 'include', 'search ' || n, 1 FROM number;
+  INSERT OR IGNORE INTO project_scope_search_blocks (project_id, block_source_uid, search_rule_id, resolved_at)
+    SELECT 1, source_uid, (SELECT max(_id) FROM project_scope_rule) - _id % ${SEARCHES}, 1
+    FROM block WHERE _id % ${Math.ceil(BLOCKS / SEARCHES / FOUND_PER_SEARCH)} = 0;`;
+
+const vault = new QueryConnection(new Database(prepareVault("projects", BLOCKS, PROJECT)));
+const { content } = vault.get<{ content: string }>("SELECT content FROM block WHERE content <> '' LIMIT 1")!;
+const [word = ""] = content.split(" ");
+
+await report("resolve its scope", async () => getResolvedScope(vault, 1));
+await report("count what it covers", () => getScopeSummary(vault, 1));
+await report("describe it to its agent", () => getProjectScopeManifestPreview(vault, 1, 12));
+await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5));
+await report("run a saved search", () => findSavedSearchBlocks(vault, `"${word}"`));
+vault.raw.close();
+
+async function report(title: string, work: () => Promise<unknown>): Promise<void> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const startedAt = performance.now();
+    await work();
+    times.push(performance.now() - startedAt);
+  }
+  const [first] = times;
+  const median = times.toSorted((one, other) => one - other)[ROUNDS / 2]!;
+  const columns = [first!, median].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
+  console.log(
+    `${title.padEnd(TITLE_WIDTH)}${columns.join("")}${median > GOAL_MS ? "  beyond the goal" : ""}`,
+  );
+}
