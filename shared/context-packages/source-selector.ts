@@ -43,7 +43,7 @@ export const SourceSelectorSchema = z.discriminatedUnion("type", [
   z.object({
     type: z.literal("collection"),
     collectionGuid: z.string().min(1),
-    includeTombstones: z.boolean().default(false).describe("Whether to tell which items have vanished"),
+    includeTombstones: z.boolean().default(true).describe("Whether to tell which items have vanished"),
   }),
   z.object({ type: z.literal("adapter"), adapterId: z.string().min(1) }),
 ]);

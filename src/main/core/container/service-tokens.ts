@@ -12,6 +12,7 @@ import type { AugmentationSubsystem } from "../../services/augmentation/augmenta
 import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
 import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
 import type { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
+import type { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
 import type { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EmbeddingSubsystem } from "../../services/embeddings/embedding-subsystem.ts";
@@ -132,5 +133,5 @@ export const ServiceTokens = {
   QueryEmbeddingService: new ServiceToken<QueryEmbeddings>("query-embedding-service"),
   HybridSearchService: new ServiceToken<HybridSearch>("hybrid-search-service"),
   CollectionSubsystem: new ServiceToken<CollectionSubsystem>("collection-subsystem"),
-  ContextPackageSubsystem: new ServiceToken("context-package-subsystem"),
+  ContextPackageSubsystem: new ServiceToken<ContextPackageSubsystem>("context-package-subsystem"),
 } as const;

@@ -10,6 +10,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
+import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
@@ -119,6 +120,18 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
         dbInfra: resolve(ServiceTokens.DatabaseInfra),
         readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
       }),
+  },
+  {
+    name: "ContextPackageSubsystem",
+    token: ServiceTokens.ContextPackageSubsystem,
+    create: () => {
+      const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
+      return new ContextPackageSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        resolveVaultDataPath: (vaultId) => vaultService.getVaultDataPath(vaultId),
+      });
+    },
   },
   {
     name: "LocalUtilitySubsystem",

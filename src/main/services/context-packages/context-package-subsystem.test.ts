@@ -1,0 +1,156 @@
+import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
+import type { ContextPackageManifest } from "../../../../shared/context-packages/package-manifest.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { agentOf, type Caller, USER } from "../block-navigation/testing/start-vault-actions.ts";
+import { startContextPackages } from "./testing/start-context-packages.ts";
+
+const OUTSIDE: Caller = { ...USER, surface: "mcp" };
+/** The threads have to start first. */
+const PATIENCE = { timeout: 20_000 };
+
+it("puts every chosen source into a package", PATIENCE, async () => {
+  const { addBlock, ask, generate, notes } = await startContextPackages();
+  const names = Array.from({ length: 30 }, (_, index) => `Note ${index + 1}.`);
+  for (const name of names) addBlock(`${name} ${"It rained all day long. ".repeat(60)}`);
+  const selectors = [{ type: "datastore", datastoreId: String(notes) }];
+  const budget = { maxChunkTokens: 1000 };
+  const { preview } = await ask("preview", { selectors, budget });
+  const { packageId, status } = await generate({ selectors, budget, deliveries: [{ mode: "mcp-resource" }] });
+  expect(status).toBe("succeeded");
+
+  const { manifest }: { manifest: ContextPackageManifest } = await ask("readManifest", { packageId });
+  const { chunks, citationMap, projection } = manifest;
+  expect(Object.values(citationMap).map(({ title }) => title?.slice(0, 8).trim())).toEqual(
+    names.map((name) => name.slice(0, 8)),
+  );
+  expect(projection).toMatchObject({ lossiness: [], omittedSourceIds: [] });
+  expect(preview).toMatchObject({
+    leftOut: [],
+    sourceAccounting: { included: 30 },
+    estimates: { chunkCount: chunks.length, tokenEstimate: projection.tokenEstimate },
+  });
+  const texts = await Promise.all(
+    chunks.map(async ({ chunkId }) => (await ask("readArtifact", { packageId, chunkId }, OUTSIDE)).content),
+  );
+  expect(names.filter((name) => !texts.join("").includes(name))).toEqual([]);
+  expect(await ask("list", { status: "succeeded" })).toMatchObject({ packages: [{ packageId }] });
+});
+
+it("names what it leaves out", PATIENCE, async () => {
+  const { addBlock, ask, generate } = await startContextPackages();
+  const [one, two, three] = ["One", "Two", "Three"].map((content) => addBlock(content));
+  const request = {
+    selectors: [{ type: "block-roots", blockIds: [one, two, three, 99] }],
+    budget: { maxSources: 2 },
+  };
+  const { preview } = await ask("preview", request);
+  expect(preview.leftOut).toEqual([
+    { sourceId: "missing:block:99", reason: "block not found", blockId: 99 },
+    expect.objectContaining({ sourceId: `block:${three}`, reason: "no room left" }),
+  ]);
+  const { packageId } = await generate(request);
+  const { manifest } = await ask("readManifest", { packageId });
+  const loss = "Omitted 1 source(s) because maxSources was reached.";
+  expect(manifest.projection).toMatchObject({ lossiness: [loss], omittedSourceIds: [`block:${three}`] });
+  expect(manifest.warnings).toContainEqual({ code: "max-sources-omitted", message: loss });
+});
+
+it(
+  "records several packages of one vault, and lets only those read one who may read its sources",
+  PATIENCE,
+  async () => {
+    const { addBlock, addDatastore, ask, generate, notes, vault } = await startContextPackages();
+    const secrets = addDatastore({ name: "Secrets", ai_access: "denied" });
+    const blockIds = [addBlock("Recipe"), addBlock("Diary", { datastore: secrets })];
+    const selectors = [{ type: "block-roots", blockIds }];
+    const own = await generate({ selectors });
+    const shared = await generate({ selectors, deliveries: [{ mode: "mcp-resource" }] });
+    const read = async ({ packageId }: { packageId: string }, caller?: Caller) => {
+      const answer = await ask("readManifest", { packageId }, caller);
+      return answer.success ? answer.manifest.sourceAccounting.included : answer.error;
+    };
+    expect(await read(own)).toBe(2);
+    expect(await read(shared)).toBe(1);
+    expect(await read(own, OUTSIDE)).toBe("package-not-found");
+    expect(await read(shared, OUTSIDE)).toBe(1);
+    const boundTo = (datastore: number) => ({ ...agentOf(datastore), surface: "mcp" }) as const;
+    expect(await read(shared, boundTo(notes))).toBe(1);
+    expect(await read(shared, boundTo(secrets))).toBe("package-not-found");
+
+    vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", notes);
+    expect(await read(shared, OUTSIDE)).toBe("package-not-found");
+    const { packageId } = own;
+    vault.run("UPDATE datastore SET ai_access = 'allowed'");
+    expect(await ask("readManifest", { packageId }, OUTSIDE)).toMatchObject({
+      message: "Context package is not exposed through an MCP resource delivery.",
+    });
+  },
+);
+
+it("makes no package of nothing", PATIENCE, async () => {
+  const { ask, generate, packagesFolder } = await startContextPackages();
+  const { jobId, packageId, status } = await generate({
+    selectors: [{ type: "block-roots", blockIds: [7] }],
+  });
+  expect(status).toBe("failed");
+  expect(await ask("get", { packageId })).toMatchObject({
+    package: { jobId, status: "failed", error: "Context package has no included sources." },
+  });
+  expect(await ask("readManifest", { packageId })).toMatchObject({
+    message: "Context package has not finalized successfully.",
+  });
+  expect(existsSync(join(packagesFolder, "final", packageId))).toBe(false);
+});
+
+it.each(["source-resolution", "package-record", "projection", "artifact-write", "manifest-finalization"])(
+  "stays canceled when that happens during the stage %s",
+  PATIENCE,
+  async (canceledStage) => {
+    const { addBlock, ask, eventBus, generate, packagesFolder, vault } = await startContextPackages();
+    eventBus.subscribe(ContextPackageEvents.STAGE_STARTED, ({ data }) => {
+      const { stage, jobId } = data as { stage: string; jobId: string };
+      if (stage === canceledStage) {
+        vault.run("UPDATE vault_context_package_job SET status = 'canceled' WHERE job_id = ?", jobId);
+      }
+    });
+    const selectors = [{ type: "block-roots", blockIds: [addBlock("Recipe")] }];
+    const { jobId, status } = await generate({ selectors });
+    expect(status).toBe("canceled");
+    expect(await ask("cancel", { jobId })).toMatchObject({ error: "job-not-running" });
+    expect(vault.all("SELECT * FROM vault_context_package_artifact")).toEqual([]);
+    const folders = ["staging", "final"].map((area) => join(packagesFolder, area)).filter(existsSync);
+    expect(folders.flatMap((folder) => readdirSync(folder))).toEqual([]);
+  },
+);
+
+it("ends the jobs that a process left behind", PATIENCE, async () => {
+  const { ask, packagesFolder, selectVault, vault } = await startContextPackages();
+  const times = { created_at: 1, updated_at: 1 };
+  const job = { ...times, selectors_json: "[]", delivery_json: "[]" };
+  addRow(vault, "vault_context_package_job", { ...job, job_id: "ctxjob_1", status: "queued" });
+  const running = { job_id: "ctxjob_2", package_id: "ctxpkg_2", status: "running" };
+  addRow(vault, "vault_context_package_job", { ...job, ...running });
+  const accounting = {
+    selected: 1,
+    deduped: 1,
+    included: 1,
+    denied: 0,
+    missing: 0,
+    disabled: 0,
+    tombstoned: 0,
+  };
+  addRow(vault, "vault_context_package", {
+    ...{ ...times, ...running, profile: "full-content.v1", selectors_json: "[]" },
+    source_accounting_json: JSON.stringify(accounting),
+  });
+  const staging = join(packagesFolder, "staging/ctxpkg_2");
+  mkdirSync(staging, { recursive: true });
+  selectVault();
+  await vi.waitFor(() => expect(existsSync(staging)).toBe(false));
+  expect(await ask("list", { status: "failed" })).toMatchObject({
+    packages: [{ status: "failed" }, { status: "failed" }],
+  });
+});

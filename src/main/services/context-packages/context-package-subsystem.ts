@@ -1,0 +1,70 @@
+import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { toVaultId } from "../../database/vault-names.ts";
+import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
+import { contextPackageChannelConfig } from "./context-package-channel-config.ts";
+import { ContextPackageService, type ContextPackageServiceParts } from "./context-package-service.ts";
+import { createContextPackageActions } from "./create-context-package-actions.ts";
+
+export interface ContextPackageParts
+  extends Pick<ContextPackageServiceParts, "dbInfra" | "resolveVaultDataPath"> {
+  readonly contextService: {
+    getActiveUserContext(preferredVaultId?: string): Promise<ExecutionContext | undefined>;
+  };
+}
+
+/** Offers what the window and AI programs outside can do with context packages. */
+export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPackageChannelConfig> {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.context-package");
+  readonly #contextService: ContextPackageParts["contextService"];
+  readonly #threads: VaultQueryThreads;
+  readonly #service: ContextPackageService;
+
+  constructor(eventBus: CentralEventBus, { contextService, ...parts }: ContextPackageParts) {
+    super(eventBus, {
+      subsystemName: "context-package-subsystem",
+      channelConfig: contextPackageChannelConfig,
+      options: { enableCrossService: true, trace: isDevelopmentMode() },
+    });
+    this.#contextService = contextService;
+    this.#threads = new VaultQueryThreads(parts.dbInfra);
+    this.#service = new ContextPackageService({
+      ...parts,
+      threads: this.#threads,
+      publishEvent: (eventType, payload) => this.publish(eventType, payload),
+      logger: this.#logger,
+    });
+  }
+
+  getService(): ContextPackageService {
+    return this.#service;
+  }
+
+  override async initialize(): Promise<void> {
+    await super.initialize();
+    this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
+      if (typeof vault?.id === "string" && vault.id) void this.#failAbandonedJobs(toVaultId(vault.id));
+    });
+    this.offerActions(createContextPackageActions(this.#service));
+    this.publish(ContextPackageEvents.SERVICE_INITIALIZED, { timestamp: Date.now() });
+  }
+
+  override async shutdown(): Promise<void> {
+    await super.shutdown();
+    await this.#threads.shutdown();
+  }
+
+  async #failAbandonedJobs(vaultId: string): Promise<void> {
+    try {
+      const user = await this.#contextService.getActiveUserContext(vaultId);
+      if (user) await this.#service.failAbandonedJobs(vaultId, user);
+    } catch (error) {
+      this.#logger.warn("Unfinished context packages could not be cleared away", { vaultId, error });
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import type { ContextPackageManifest } from "../../../../../shared/context-packages/package-manifest.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+
+export const NOT_FINALIZED = "Context package has not finalized successfully.";
+
+export interface ManifestReading {
+  readonly manifest: ContextPackageManifest;
+  readonly packageId: string;
+  readonly vaultId: string;
+  readonly surface: ActionSurface | undefined;
+}
+
+/** Tells why a package may not be read, if it may not. */
+export function checkManifestReadable({
+  manifest,
+  packageId,
+  vaultId,
+  surface,
+}: ManifestReading): string | undefined {
+  if (manifest.packageId !== packageId || manifest.vaultId !== vaultId) {
+    return "Context package manifest does not match its record.";
+  }
+  if (manifest.validation.status !== "valid") return "Context package manifest failed validation.";
+  if (surface === "mcp" && !manifest.deliveryResults.some(({ mode }) => mode === "mcp-resource")) {
+    return "Context package is not exposed through an MCP resource delivery.";
+  }
+  return undefined;
+}
+
+/** Whether the reader may see all that the package holds, as the vault is now. */
+export function mayReadSources(
+  vault: QueryConnection,
+  reader: ReadingScope,
+  { sourceInventory }: ContextPackageManifest,
+): boolean {
+  const { datastoreIds, isForAi } = reader;
+  if (!datastoreIds && !isForAi) return true;
+  const hidden = findHiddenDatastores(vault.raw, reader);
+  return sourceInventory
+    .filter(({ status }) => status === "included")
+    .every(
+      ({ datastoreId: id }) =>
+        typeof id === "number" && !hidden.has(id) && (!datastoreIds || datastoreIds.includes(id)),
+    );
+}

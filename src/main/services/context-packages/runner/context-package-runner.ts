@@ -1,0 +1,195 @@
+import { randomUUID } from "node:crypto";
+import { ContextPackageEvents } from "../../../../../shared/channels/context-packages.ts";
+import type { ContextPackageManifest } from "../../../../../shared/context-packages/package-manifest.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
+import type { SelectionRequest } from "../../source-selection/source-resolver.ts";
+import {
+  type ChunkingRequest,
+  type ChunkPlan,
+  maxCharsPerSource,
+} from "../chunks/chunk-projection-sources.ts";
+import type { ArtifactStore, StagedArtifact } from "../files/artifact-store.ts";
+import type { JobStore } from "../records/job-store.ts";
+import { buildManifest, type ContextPackageJobRequest, MANIFEST } from "./build-manifest.ts";
+
+export interface RunnerParts {
+  readonly artifactStore: ArtifactStore;
+  readonly jobStore: JobStore;
+  readonly resolveSources: (request: SelectionRequest) => Promise<ResolvedSourceSet>;
+  readonly chunkSources: (request: ChunkingRequest) => Promise<ChunkPlan>;
+  readonly logger: Pick<NamedLogger, "warn">;
+  readonly publishEvent: (eventType: string, payload: object) => void;
+  readonly createId?: (prefix: string) => string;
+  readonly now?: () => number;
+}
+
+export type ContextPackageRunResult =
+  | { readonly success: true; readonly manifest: ContextPackageManifest }
+  | {
+      readonly success: false;
+      readonly error: "all-sources-denied" | "canceled" | "generation-failed";
+      readonly message: string;
+      readonly packageId: string;
+    };
+
+/** How far a job has come when a stage begins. */
+const STAGE_PERCENT = {
+  "source-resolution": 10,
+  "package-record": 30,
+  projection: 45,
+  "artifact-write": 70,
+  "manifest-finalization": 90,
+} as const;
+type Stage = keyof typeof STAGE_PERCENT;
+
+class CanceledError extends Error {
+  override readonly message = "Context package job was canceled.";
+}
+
+class NoSourcesError extends Error {
+  override readonly message = "Context package has no included sources.";
+}
+
+/** Makes one package. Whatever ends the work before it is done leaves no files behind. */
+export class ContextPackageRunner {
+  readonly #parts: RunnerParts;
+  readonly #createId: (prefix: string) => string;
+  readonly #now: () => number;
+
+  constructor(parts: RunnerParts) {
+    this.#parts = parts;
+    this.#createId = parts.createId ?? ((prefix) => `${prefix}_${randomUUID()}`);
+    this.#now = parts.now ?? Date.now;
+  }
+
+  /** Fails only where the failure itself can't be recorded. */
+  async run(request: ContextPackageJobRequest): Promise<ContextPackageRunResult> {
+    const packageId = this.#createId("ctxpkg");
+    try {
+      const manifest = await this.#generate(request, packageId);
+      this.#publishFinalized(request, packageId, "succeeded");
+      return { success: true, manifest };
+    } catch (error) {
+      return await this.#giveUp(request, packageId, error);
+    }
+  }
+
+  async #generate(request: ContextPackageJobRequest, packageId: string): Promise<ContextPackageManifest> {
+    const { vaultId, jobId, selectors, profile, budget } = request;
+    const { jobStore, artifactStore, resolveSources, chunkSources } = this.#parts;
+    const createdAt = this.#now();
+
+    this.#stopIfCanceled(request);
+    const texts = { maxSources: budget.maxSources, maxCharsPerSource: maxCharsPerSource(budget) };
+    const sources = await this.#doStage(request, undefined, "source-resolution", () =>
+      resolveSources({ vaultId, selectors, texts }),
+    );
+    const { sourceAccounting, projectionSources } = sources;
+
+    await this.#doStage(request, packageId, "package-record", async () => {
+      const record = { jobId, packageId, profile, selectors, sourceAccounting };
+      if (!(await jobStore.createPackageForJob(vaultId, record))) throw new CanceledError();
+    });
+    this.#stopIfCanceled(request);
+    if (projectionSources.length === 0) throw new NoSourcesError();
+
+    const omittedCount = sourceAccounting.included - projectionSources.length;
+    const plan = await this.#doStage(request, packageId, "projection", () =>
+      chunkSources({ profile, budget, sources: projectionSources, omittedCount }),
+    );
+    const chunkArtifacts = await this.#doStage(request, packageId, "artifact-write", () =>
+      this.#writeChunks(request, packageId, plan),
+    );
+    this.#stopIfCanceled(request);
+
+    return await this.#doStage(request, packageId, "manifest-finalization", async () => {
+      const finalizedAt = this.#now();
+      const manifest = buildManifest({ request, packageId, createdAt, finalizedAt, sources, plan });
+      const manifestArtifact = await artifactStore.writeStagingArtifact({
+        ...{ packageId, artifactRef: MANIFEST, mimeType: "application/json" },
+        content: `${JSON.stringify(manifest, null, 2)}\n`,
+      });
+      await artifactStore.finalizePackage(packageId);
+      const artifacts = [manifestArtifact, ...chunkArtifacts];
+      const finished = {
+        jobId,
+        packageId,
+        manifestArtifactRef: MANIFEST,
+        artifacts,
+        chunks: manifest.chunks,
+      };
+      if (!(await jobStore.markSucceeded(vaultId, finished))) throw new CanceledError();
+      return manifest;
+    });
+  }
+
+  async #writeChunks(
+    request: ContextPackageJobRequest,
+    packageId: string,
+    { chunks }: ChunkPlan,
+  ): Promise<StagedArtifact[]> {
+    const artifacts: StagedArtifact[] = [];
+    for (const { artifactRef, renderedText: content } of chunks) {
+      this.#stopIfCanceled(request);
+      const chunk = { packageId, artifactRef, content, mimeType: "text/markdown" };
+      artifacts.push(await this.#parts.artifactStore.writeStagingArtifact(chunk));
+    }
+    return artifacts;
+  }
+
+  async #doStage<Result>(
+    request: ContextPackageJobRequest,
+    packageId: string | undefined,
+    stage: Stage,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const { vaultId, jobId } = request;
+    const { jobStore, publishEvent } = this.#parts;
+    const event = { vaultId, jobId, ...(packageId && { packageId }), stage };
+    await jobStore.updateProgress(vaultId, { jobId, stage, percent: STAGE_PERCENT[stage] });
+    publishEvent(ContextPackageEvents.STAGE_STARTED, { ...event, timestamp: this.#now() });
+    const result = await work();
+    publishEvent(ContextPackageEvents.STAGE_COMPLETED, { ...event, timestamp: this.#now() });
+    return result;
+  }
+
+  #stopIfCanceled({ vaultId, jobId }: ContextPackageJobRequest): void {
+    if (this.#parts.jobStore.isCanceled(vaultId, jobId)) throw new CanceledError();
+  }
+
+  async #giveUp(
+    request: ContextPackageJobRequest,
+    packageId: string,
+    error: unknown,
+  ): Promise<ContextPackageRunResult> {
+    const { vaultId, jobId } = request;
+    const { artifactStore, jobStore } = this.#parts;
+    const message = messageOf(error);
+    if (!(error instanceof CanceledError)) {
+      this.#parts.logger.warn("A context package could not be made", { vaultId, jobId, error });
+    }
+    let hasFailed = false;
+    try {
+      await artifactStore.discardPackage(packageId);
+    } finally {
+      // Whoever cancels while the work fails gets what they wanted.
+      hasFailed = await jobStore.markFailed(vaultId, jobId, message);
+    }
+    this.#publishFinalized(request, packageId, hasFailed ? "failed" : "canceled");
+    if (!hasFailed)
+      return { success: false, error: "canceled", message: new CanceledError().message, packageId };
+    const code = error instanceof NoSourcesError ? "all-sources-denied" : "generation-failed";
+    return { success: false, error: code, message, packageId };
+  }
+
+  #publishFinalized(
+    { vaultId, jobId }: ContextPackageJobRequest,
+    packageId: string,
+    status: "succeeded" | "failed" | "canceled",
+  ): void {
+    const payload = { vaultId, jobId, packageId, status, timestamp: this.#now() };
+    this.#parts.publishEvent(ContextPackageEvents.JOB_FINALIZED, payload);
+  }
+}

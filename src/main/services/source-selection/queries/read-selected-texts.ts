@@ -1,0 +1,26 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { SelectedText } from "../resolved-source-set.ts";
+
+/** How much of the included sources is read. */
+export interface TextLimits {
+  readonly maxSources: number;
+  /** Of a longer text one character more is read, so that it can be told from one that fits. */
+  readonly maxCharsPerSource: number;
+}
+
+export const NO_TEXTS: TextLimits = { maxSources: 0, maxCharsPerSource: 0 };
+
+const TEXTS = `
+  SELECT block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ? + 1) AS content, block.ctime,
+    block.mtime
+  FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value
+  ORDER BY wanted.key`;
+
+export function readSelectedTexts(
+  vault: QueryConnection,
+  blockIds: readonly number[],
+  { maxSources, maxCharsPerSource }: TextLimits,
+): SelectedText[] {
+  if (maxSources === 0) return [];
+  return vault.all<SelectedText>(TEXTS, maxCharsPerSource, JSON.stringify(blockIds.slice(0, maxSources)));
+}

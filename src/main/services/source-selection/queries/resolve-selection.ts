@@ -1,0 +1,69 @@
+import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ResolvedSourceSet } from "../resolved-source-set.ts";
+import { buildSourceInventory } from "./build-source-inventory.ts";
+import { readSelectedTexts, type TextLimits } from "./read-selected-texts.ts";
+import { resolveCollectionSelector } from "./resolve-collection-selector.ts";
+import { resolveDatastoreSelector } from "./resolve-datastore-selector.ts";
+import { partPickedBlocks, resolvePickedBlocks } from "./resolve-picked-blocks.ts";
+import type { IncompleteCollection, SelectionView, SelectorAnswer } from "./source-entry.ts";
+
+export interface SelectedSourcesRequest {
+  readonly vaultId: string;
+  readonly selectors: readonly SourceSelector[];
+  readonly reader: ReadingScope;
+  readonly texts: TextLimits;
+}
+
+export interface SelectedSources extends ResolvedSourceSet {
+  readonly incompleteCollections: readonly IncompleteCollection[];
+}
+
+/** Finds all that was picked, as of one moment. To be done in a thread. */
+export function resolveSelection(
+  vault: QueryConnection,
+  { vaultId, selectors, reader, texts }: SelectedSourcesRequest,
+): SelectedSources {
+  const view = { vault, vaultId, reader, hiddenDatastores: findHiddenDatastores(vault.raw, reader) };
+  const answers = selectors.map((selector) => resolveSelector(view, selector));
+  const inventory = buildSourceInventory(answers.map(({ entries }) => entries));
+  const included = inventory.sourceInventory.filter(({ status }) => status === "included");
+  const blockIds = included.map(({ blockId }) => blockId!);
+  return {
+    ...inventory,
+    projectionSources: readSelectedTexts(vault, blockIds, texts),
+    warnings: answers.flatMap(({ warning }) => warning ?? []),
+    incompleteCollections: answers.flatMap(({ incompleteCollection }) => incompleteCollection ?? []),
+  };
+}
+
+function resolveSelector(view: SelectionView, selector: SourceSelector): SelectorAnswer {
+  switch (selector.type) {
+    case "block-roots":
+    case "source-uid-roots":
+      return { entries: resolvePickedBlocks(view, { ...selector, kind: "block" }) };
+    case "resolved-results": {
+      const picked = partPickedBlocks(selector.results);
+      const kind = "search-result";
+      return {
+        entries: resolvePickedBlocks(view, { ...picked, kind, missingPrefix: "missing:result:block" }),
+      };
+    }
+    case "datastore":
+      return resolveDatastoreSelector(view, selector);
+    case "collection":
+      return resolveCollectionSelector(view, selector);
+    case "adapter":
+      return refuseAdapter(selector.adapterId);
+  }
+}
+
+function refuseAdapter(adapterId: string): SelectorAnswer {
+  const sourceId = `adapter:${adapterId}`;
+  const message = `Context package adapter selector is not registered: ${adapterId}.`;
+  return {
+    entries: [{ sourceId, kind: "block", status: "disabled", reason: "adapter selector not registered" }],
+    warning: { code: "adapter-selector-deferred", message, sourceId },
+  };
+}
