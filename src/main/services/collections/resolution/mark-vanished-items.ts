@@ -1,4 +1,5 @@
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { CollectionTombstone } from "./governed-collection.ts";
 
 /** An item whose block was just found to be gone. */
@@ -23,16 +24,21 @@ const MARK = `
   RETURNING collection_id AS collectionId, block_source_uid AS blockSourceUid, position,
     tombstoned_at AS tombstonedAt`;
 
-/** Gives those of a collection's items that nobody else has marked, in their order. */
+/**
+ * Gives those of a collection's items that nobody else has marked, in their order. An import, a rewind or a rebuild of the
+ * vault may take blocks out for a while and put them back: nothing is marked before it has ended.
+ */
 export async function markVanishedItems(
-  vault: Pick<UserVault, "write">,
+  vault: Pick<UserVault, "id" | "write">,
   { collection, tombstones }: UnmarkedItems,
 ): Promise<VanishedItem[]> {
   const gaps = tombstones.filter(({ reason }) => reason === "liveness-gap");
   if (gaps.length === 0) return [];
   const blockUids = JSON.stringify(gaps.map(({ blockSourceUid }) => blockSourceUid));
   const marked = await vault.write((rows) =>
-    rows.all<VanishedItem>(MARK, Date.now(), collection._id, blockUids),
+    getVaultCommitGate().isHeld(vault.id)
+      ? []
+      : rows.all<VanishedItem>(MARK, Date.now(), collection._id, blockUids),
   );
   return marked.sort((one, other) => one.position - other.position);
 }

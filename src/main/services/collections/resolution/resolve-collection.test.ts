@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { AGENT, agentOf, type Caller, USER } from "../../block-navigation/testing/start-vault-actions.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { ResolvedCollection } from "../collection-service.ts";
 import { startCollections, VAULT } from "../testing/start-collections.ts";
 import { markVanishedItems } from "./mark-vanished-items.ts";
@@ -110,9 +111,22 @@ it("marks no block that has come back since the collection was read", async () =
   const gap = { reason: "liveness-gap", tombstonedAt: 1 } as const;
   const tombstones = read.liveItems.map((item) => ({ ...item, ...gap }));
   addBlocks("x");
-  const userVault: Pick<UserVault, "write"> = { write: async (work) => work(vault) };
+  const userVault: Pick<UserVault, "id" | "write"> = { id: VAULT, write: async (work) => work(vault) };
   const marked = await markVanishedItems(userVault, { collection: read.collection, tombstones });
   expect(marked).toMatchObject([{ blockSourceUid: "y", position: 1, collectionId: id }]);
+});
+
+it("marks nothing while the content of the vault changes", async () => {
+  const { guid } = await collections.addCollection("x");
+  const gate = getVaultCommitGate();
+  await gate.acquire(VAULT, "manual");
+  try {
+    expect(await resolve(guid)).toMatchObject({ tombstones: [{ reason: "liveness-gap" }] });
+  } finally {
+    gate.release(VAULT);
+  }
+  collections.addBlocks("x");
+  expect(listTexts(await resolve(guid))).toEqual(["Text of x"]);
 });
 
 it("names no collection that isn't there", async () => {
