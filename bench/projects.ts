@@ -1,5 +1,5 @@
 // A project that covers 200 datastores of a vault with a million blocks, and what ten saved searches have found.
-// Resolving its scope and each request of the window should take no longer than 100 ms.
+// Resolving its scope should take no longer than 100 ms. What counts blocks does so in a thread, and may take longer.
 import Database from "better-sqlite3";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import { findSavedSearchBlocks } from "../src/main/services/projects/scope/find-saved-search-blocks.ts";
@@ -16,6 +16,7 @@ const DATASTORES = 200;
 const SEARCHES = 10;
 const FOUND_PER_SEARCH = 1000;
 const GOAL_MS = 100;
+const COUNTING_GOAL_MS = 500;
 const ROUNDS = 20;
 const TITLE_WIDTH = 32;
 
@@ -39,13 +40,17 @@ const { content } = vault.get<{ content: string }>("SELECT content FROM block WH
 const [word = ""] = content.split(" ");
 
 await report("resolve its scope", async () => getResolvedScope(vault, 1));
-await report("count what it covers", () => getScopeSummary(vault, 1));
-await report("describe it to its agent", () => getProjectScopeManifestPreview(vault, 1, 12));
-await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5));
+await report("count what it covers", () => getScopeSummary(vault, 1), COUNTING_GOAL_MS);
+await report(
+  "describe it to its agent",
+  () => getProjectScopeManifestPreview(vault, 1, 12),
+  COUNTING_GOAL_MS,
+);
+await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5), COUNTING_GOAL_MS);
 await report("run a saved search", () => findSavedSearchBlocks(vault, `"${word}"`));
 vault.raw.close();
 
-async function report(title: string, work: () => Promise<unknown>): Promise<void> {
+async function report(title: string, work: () => Promise<unknown>, goalMs = GOAL_MS): Promise<void> {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     const startedAt = performance.now();
@@ -55,7 +60,5 @@ async function report(title: string, work: () => Promise<unknown>): Promise<void
   const [first] = times;
   const median = times.toSorted((one, other) => one - other)[ROUNDS / 2]!;
   const columns = [first!, median].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
-  console.log(
-    `${title.padEnd(TITLE_WIDTH)}${columns.join("")}${median > GOAL_MS ? "  beyond the goal" : ""}`,
-  );
+  console.log(`${title.padEnd(TITLE_WIDTH)}${columns.join("")}${median > goalMs ? "  beyond the goal" : ""}`);
 }
