@@ -67,6 +67,12 @@ export type ListScopeRulesRequest = z.infer<typeof ListScopeRulesRequestSchema>;
 export const ScopeRuleProposalRequestSchema = OfProjectSchema.extend(ProposedScopeRuleSchema.shape);
 export type ScopeRuleProposalRequest = z.infer<typeof ScopeRuleProposalRequestSchema>;
 
+export const DetectScopeWideningRequestSchema = ScopeRuleProposalRequestSchema.extend({
+  /** Rules that would go at the same time. */
+  withoutRuleIds: z.array(z.int()).optional(),
+});
+export type DetectScopeWideningRequest = z.infer<typeof DetectScopeWideningRequestSchema>;
+
 export const AddScopeRuleRequestSchema = ScopeRuleProposalRequestSchema.extend({
   /** Any text says that the user has agreed to what the rule lets conversations read. */
   confirmationToken: z.string().optional(),

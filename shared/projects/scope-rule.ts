@@ -50,5 +50,7 @@ export const DetectScopeWideningResponseSchema = z.object({
   affectedThreadIds: z.array(z.string()),
   /** They have not begun yet, and will begin with the wider scope. */
   unlockedThreadIds: z.array(z.string()),
+  /** What the conversations are called, by id. */
+  threadTitles: z.record(z.string(), z.string()).optional(),
 });
 export type DetectScopeWideningResponse = z.infer<typeof DetectScopeWideningResponseSchema>;

@@ -13,6 +13,7 @@ import {
   AddScopeRuleRequestSchema,
   CreateProjectRequestSchema,
   DeleteProjectRequestSchema,
+  DetectScopeWideningRequestSchema,
   GetProjectRequestSchema,
   GetScopePreviewRequestSchema,
   ListProjectMembersRequestSchema,
@@ -21,7 +22,6 @@ import {
   OfProjectSchema,
   OfScopeRuleSchema,
   ProjectMemberRequestSchema,
-  ScopeRuleProposalRequestSchema,
   UpdateAgentConfigRequestSchema,
   UpdateProjectRequestSchema,
   UpdateScopeRuleRequestSchema,
@@ -101,7 +101,7 @@ export const projectChannelConfig = buildChannelConfig((channels) =>
       description: "Name some of the datastores that a project covers",
     })
     .withDirectResponseChannel(ProjectIpcChannel.DETECT_SCOPE_WIDENING, {
-      requestSchema: ScopeRuleProposalRequestSchema,
+      requestSchema: DetectScopeWideningRequestSchema,
       description: "Find the conversations that a rule would let read more",
     })
     .withDirectResponseChannel(ProjectIpcChannel.GET_AGENT_CONFIG, {

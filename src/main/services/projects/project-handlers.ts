@@ -8,12 +8,12 @@ import type {
   AddScopeRuleRequest,
   CreateProjectRequest,
   DeleteProjectRequest,
+  DetectScopeWideningRequest,
   ListProjectsRequest,
   ListScopeRulesRequest,
   OfProject,
   OfScopeRule,
   ProjectMemberRequest,
-  ScopeRuleProposalRequest,
   UpdateAgentConfigRequest,
   UpdateProjectRequest,
   UpdateScopeRuleRequest,
@@ -164,15 +164,17 @@ export class ProjectHandlers {
     vaultId,
     projectId,
     ...rule
-  }: ScopeRuleProposalRequest): Promise<DetectScopeWideningResponse> {
+  }: DetectScopeWideningRequest): Promise<DetectScopeWideningResponse> {
     const { service, findAgents } = this.#parts;
     const agentId = toProjectAgentId(vaultId, projectId);
     // Exclusions let nobody read more.
     const threads =
       rule.action === "include"
-        ? await findAgents()?.listThreadsByAgentForVault?.(vaultId, agentId, "active")
-        : undefined;
-    return service.detectScopeWideningImpact(vaultId, projectId, rule, threads ?? []);
+        ? ((await findAgents()?.listThreadsByAgentForVault?.(vaultId, agentId, "active")) ?? [])
+        : [];
+    const impact = await service.detectScopeWideningImpact(vaultId, projectId, rule, threads);
+    const titles = threads.flatMap(({ id, title }) => (title ? [[id, title]] : []));
+    return titles.length > 0 ? { ...impact, threadTitles: Object.fromEntries(titles) } : impact;
   }
 
   async handleRemoveScopeRule({ vaultId, projectId, ruleId }: OfScopeRule): Promise<Outcome> {

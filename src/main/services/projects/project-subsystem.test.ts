@@ -93,13 +93,14 @@ it("The window hears which conversations a rule would let read more, and asks th
   const rule = { projectId, ruleType: "datastore", targetId: String(addDatastore("Letters")) };
   threads.push(
     { id: "new", scopeLock: null },
-    { id: "live", scopeLock: { projectId: "1", datastoreIds: null } },
+    { id: "live", title: "Roses", scopeLock: { projectId: "1", datastoreIds: null } },
   );
   const include = { ...rule, action: "include" };
   const impact = { affectedThreadIds: ["live"], unlockedThreadIds: ["new"] };
   expect(await ask(ProjectIpcChannel.DETECT_SCOPE_WIDENING, include)).toEqual({
     wouldWiden: true,
     ...impact,
+    threadTitles: { live: "Roses" },
   });
   expect(await ask(ProjectIpcChannel.ADD_SCOPE_RULE, include)).toMatchObject({
     code: SCOPE_WIDENING_REQUIRES_CONFIRMATION,

@@ -10,6 +10,7 @@ import type { ScopeRuleEngine } from "./scope-rule-engine.ts";
 /** A conversation with a project's agent, and what it is limited to since it began. */
 export interface ProjectThread {
   readonly id: string;
+  readonly title?: string;
   readonly scopeLock: {
     readonly projectId: string | null;
     /** Null stands for whatever the project covers. */
@@ -20,9 +21,12 @@ export interface ProjectThread {
 type Lock = NonNullable<ProjectThread["scopeLock"]>;
 type LockedThread = ProjectThread & { readonly scopeLock: Lock };
 
+/** A rule, and those that would go with its coming. */
+export type RuleTrial = ProposedScopeRule & { readonly withoutRuleIds?: readonly number[] | undefined };
+
 interface Proposal {
   readonly projectId: number;
-  readonly rule: ProposedScopeRule;
+  readonly rule: RuleTrial;
   readonly threads: readonly ProjectThread[];
   /** Undefined where there is no vault to be opened. */
   openVault(): Promise<Pick<UserVault, "write"> | undefined>;
@@ -76,10 +80,11 @@ async function tryRule(
   engine: ScopeRuleEngine,
   vault: Pick<UserVault, "write">,
   projectId: number,
-  rule: ProposedScopeRule,
+  { withoutRuleIds = [], ...rule }: RuleTrial,
 ): Promise<readonly string[]> {
   try {
     return await vault.write((connection: QueryConnection): never => {
+      for (const ruleId of withoutRuleIds) engine.removeScopeRule(connection, projectId, ruleId);
       const added = engine.addScopeRule(connection, { ...rule, projectId });
       if (!added.success) {
         throw new Error(`detectScopeWideningImpact: simulated addScopeRule failed — ${added.error}`);

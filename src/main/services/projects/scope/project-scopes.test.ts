@@ -203,5 +203,10 @@ it("A new rule tells which conversations it lets read more, and is only tried", 
   expect(await propose(bills, "include", [threads[1]!])).toEqual(harmless);
   await expect(propose(letters)).rejects.toThrow("simulated addScopeRule failed — Rule already exists");
   expect((await scope()).datastoreIds).toEqual([own, letters]);
-  expect(vault.all("SELECT * FROM project_scope_rule")).toHaveLength(1);
+  const [rule] = vault.all<{ _id: number }>("SELECT * FROM project_scope_rule");
+  const [, narrow, wide] = threads;
+  const included = { ruleType: "datastore", action: "include", targetId: String(letters) } as const;
+  const anew = { ...included, withoutRuleIds: [rule!._id] };
+  expect(await service.detectScopeWideningImpact(VAULT, projectId, anew, [narrow!, wide!])).toEqual(harmless);
+  expect(vault.all("SELECT * FROM project_scope_rule")).toEqual([rule]);
 });

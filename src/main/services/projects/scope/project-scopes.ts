@@ -14,7 +14,7 @@ import type {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { ProjectDocuments } from "../documents/project-documents.ts";
-import { detectScopeWidening, type ProjectThread } from "./detect-scope-widening.ts";
+import { detectScopeWidening, type ProjectThread, type RuleTrial } from "./detect-scope-widening.ts";
 import { findSavedSearchBlocks } from "./find-saved-search-blocks.ts";
 import {
   buildScopeWhereClause,
@@ -170,7 +170,7 @@ export class ProjectScopes extends ProjectDocuments {
   async detectScopeWideningImpact(
     vaultId: string,
     projectId: number,
-    rule: ProposedScopeRule,
+    rule: RuleTrial,
     threads: readonly ProjectThread[],
   ): Promise<DetectScopeWideningResponse> {
     const openVault = async () => {
