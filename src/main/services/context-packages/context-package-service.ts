@@ -31,7 +31,7 @@ import type { ActionInvocationContext } from "../action-registry/action-definiti
 import { SourceResolver } from "../source-selection/source-resolver.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { type ReadingScope, readingScopeOf } from "../vault-query/visible-datastores.ts";
-import { maxCharsPerSource } from "./chunks/chunk-projection-sources.ts";
+import { maxCharsPerSource } from "./chunks/max-chars-per-source.ts";
 import { ArtifactStore } from "./files/artifact-store.ts";
 import { listLeftOutSources } from "./list-left-out-sources.ts";
 import { checkManifestReadable, mayReadSources, NOT_FINALIZED } from "./reading/check-manifest-readable.ts";

@@ -1,5 +1,6 @@
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
+import { toVaultId } from "../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import { markVanishedItems } from "../collections/resolution/mark-vanished-items.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
@@ -39,6 +40,7 @@ export class SourceResolver {
     const found = await threads.read(dbApi.context, vaultId, "selectedSources", request);
     const { incompleteCollections, ...sources } = found;
     const vault = {
+      id: toVaultId(vaultId),
       write: <Result>(work: Parameters<typeof writeWithoutStalling<Result>>[1]) =>
         writeWithoutStalling(() => dbApi.vault(vaultId), work),
     };

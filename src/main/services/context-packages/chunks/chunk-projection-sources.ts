@@ -20,6 +20,7 @@ import {
 import type { ProjectionSource } from "../../vault-query/projections/projection-source.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 import { groupByBudget } from "./group-by-budget.ts";
+import { maxCharsPerSource } from "./max-chars-per-source.ts";
 
 export interface ChunkingRequest {
   readonly profile: ContextPackageProfile;
@@ -42,14 +43,7 @@ export interface ChunkPlan {
   readonly warnings: readonly SourceWarning[];
 }
 
-const FEWEST_CHARS_PER_SOURCE = 1200;
-const CHARS_PER_TOKEN = 3;
 const EXCERPT_LENGTH = 1200;
-
-/** How much of a source can get into a package. */
-export function maxCharsPerSource({ maxChunkTokens }: Pick<ContextPackageBudget, "maxChunkTokens">): number {
-  return Math.max(FEWEST_CHARS_PER_SOURCE, CHARS_PER_TOKEN * maxChunkTokens);
-}
 
 /**
  * Cuts the sources into chunks that models can read one by one. Each source keeps one handle in all of the package. This

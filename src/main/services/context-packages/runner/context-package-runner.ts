@@ -5,11 +5,8 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { SelectionRequest } from "../../source-selection/source-resolver.ts";
-import {
-  type ChunkingRequest,
-  type ChunkPlan,
-  maxCharsPerSource,
-} from "../chunks/chunk-projection-sources.ts";
+import type { ChunkingRequest, ChunkPlan } from "../chunks/chunk-projection-sources.ts";
+import { maxCharsPerSource } from "../chunks/max-chars-per-source.ts";
 import type { ArtifactStore, StagedArtifact } from "../files/artifact-store.ts";
 import type { JobStore } from "../records/job-store.ts";
 import { buildManifest, type ContextPackageJobRequest, MANIFEST } from "./build-manifest.ts";

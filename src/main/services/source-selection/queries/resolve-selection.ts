@@ -1,5 +1,6 @@
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { UnmarkedItems } from "../../collections/resolution/mark-vanished-items.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import type { ResolvedSourceSet } from "../resolved-source-set.ts";
 import { buildSourceInventory } from "./build-source-inventory.ts";
@@ -7,7 +8,7 @@ import { readSelectedTexts, type TextLimits } from "./read-selected-texts.ts";
 import { resolveCollectionSelector } from "./resolve-collection-selector.ts";
 import { resolveDatastoreSelector } from "./resolve-datastore-selector.ts";
 import { partPickedBlocks, resolvePickedBlocks } from "./resolve-picked-blocks.ts";
-import type { IncompleteCollection, SelectionView, SelectorAnswer } from "./source-entry.ts";
+import type { SelectionView, SelectorAnswer } from "./source-entry.ts";
 
 export interface SelectedSourcesRequest {
   readonly vaultId: string;
@@ -17,7 +18,7 @@ export interface SelectedSourcesRequest {
 }
 
 export interface SelectedSources extends ResolvedSourceSet {
-  readonly incompleteCollections: readonly IncompleteCollection[];
+  readonly incompleteCollections: readonly UnmarkedItems[];
 }
 
 /** Finds all that was picked, as of one moment. To be done in a thread. */

@@ -3,7 +3,7 @@ import type {
   SourceWarning,
 } from "../../../../../shared/context-packages/source-inventory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import type { GovernedCollection } from "../../collections/resolution/governed-collection.ts";
+import type { UnmarkedItems } from "../../collections/resolution/mark-vanished-items.ts";
 import type { ReadingScope } from "../../vault-query/visible-datastores.ts";
 
 /** The vault as those see it for whom sources are taken out of it. */
@@ -17,12 +17,10 @@ export interface SelectionView {
 /** A source as one selector came upon it. */
 export type SourceEntry = Omit<SourceInventoryItem, "selectorIndexes">;
 
-/** A collection of whose items some were just found to be gone. */
-export type IncompleteCollection = Pick<GovernedCollection, "collection" | "tombstones">;
-
 /** What one selector comes to. */
 export interface SelectorAnswer {
   readonly entries: readonly SourceEntry[];
   readonly warning?: SourceWarning;
-  readonly incompleteCollection?: IncompleteCollection;
+  /** A collection of whose items some were just found to be gone. */
+  readonly incompleteCollection?: UnmarkedItems;
 }

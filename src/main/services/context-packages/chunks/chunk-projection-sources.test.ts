@@ -1,0 +1,61 @@
+import { expect, it } from "vitest";
+import { randomFrom, upTo } from "../../../libs/testing/random-from.ts";
+import { type ChunkingRequest, chunkProjectionSources } from "./chunk-projection-sources.ts";
+
+function chunk(contents: readonly string[], maxChunkTokens: number, options: Partial<ChunkingRequest> = {}) {
+  return chunkProjectionSources({
+    profile: "full-content.v1",
+    budget: { maxSources: 1000, maxChunkTokens, tokenBudget: 60_000 },
+    sources: contents.map((content, index) => ({
+      ...{ blockId: index + 1, sourceType: "block", content, ctime: 0, mtime: 0 },
+    })),
+    omittedCount: 0,
+    ...options,
+  });
+}
+
+it("fills chunks up to their limit and loses no source", () => {
+  const random = randomFrom(7);
+  const sentences = [
+    "It rained all day.",
+    "Ein Fluß trat über die Ufer!",
+    "雨が一日中降った。",
+    "<b>3 + 4 = 7</b>",
+    "\n\n",
+  ];
+  for (const maxChunkTokens of [150, 700, 3000]) {
+    const contents = upTo(120).map(() =>
+      upTo(random([1, 3, 9, 30, 90]))
+        .map(() => random(sentences))
+        .join(" "),
+    );
+    const { chunks, citationMap } = chunk(contents, maxChunkTokens);
+    const handles = chunks.flatMap(({ citationHandles }) => citationHandles);
+    expect(handles).toEqual(upTo(120).map((index) => `S${index + 1}`));
+    expect(Object.keys(citationMap)).toEqual(handles);
+    const tooLarge = chunks.filter(
+      ({ tokenEstimate, citationHandles }) => tokenEstimate > maxChunkTokens && citationHandles.length > 1,
+    );
+    expect(tooLarge).toEqual([]);
+    const half = chunks.filter(
+      ({ tokenEstimate }, index) =>
+        tokenEstimate + (chunks[index + 1]?.tokenEstimate ?? maxChunkTokens) < 0.9 * maxChunkTokens,
+    );
+    expect(half).toEqual([]);
+  }
+});
+
+it("cuts what is too long, and says so once", () => {
+  const { chunks, lossiness, warnings } = chunk(["Short", "x".repeat(1201), "Last"], 100);
+  expect(chunks.map(({ artifactRef }) => artifactRef)).toEqual([
+    ...["chunks/chunk-0001.md", "chunks/chunk-0002.md", "chunks/chunk-0003.md"],
+  ]);
+  expect(lossiness).toEqual(["Source S2 content was truncated."]);
+  expect(warnings.map(({ code }) => code)).toEqual(["UNTRUSTED_CONTENT", "TOKEN_BUDGET_TRUNCATED"]);
+});
+
+it("shows the beginnings alone in a package of excerpts", () => {
+  const contents = ["Rain ".repeat(2000)];
+  const [full, excerpt] = [chunk(contents, 6000), chunk(contents, 6000, { profile: "excerpt.v1" })];
+  expect(excerpt.byteEstimate).toBeLessThan(full.byteEstimate / 5);
+});

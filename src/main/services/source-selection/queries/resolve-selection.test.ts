@@ -1,0 +1,135 @@
+import { beforeEach, expect, it } from "vitest";
+import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { READS_EVERYTHING, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import { resolveSelection } from "./resolve-selection.ts";
+
+const NOTES = 1;
+const MAILS = 2;
+
+let vault: QueryConnection;
+
+/** Notes with a tree of blocks, 1 > (3, 2 > 4), and a mail that has the source id of a note. */
+beforeEach(() => {
+  vault = tempVault();
+  const datasource = addRow(vault, "datasource", {});
+  for (const name of ["Notes", "Mails"]) addRow(vault, "datastore", { name, datasource });
+  addBlock("a", { container: null });
+  addBlock("b", { container: 1, sequence: 2 });
+  addBlock("c", { container: 1, sequence: 1 });
+  addBlock("d", { container: 2 });
+  addBlock("a", { container: null, datastore: MAILS });
+});
+
+function addBlock(uid: string, values: object): number {
+  return addRow(vault, "block", { source_uid: uid, datastore: NOTES, root_id: null, ...values });
+}
+
+function addCollection(guid: string, uids: string): void {
+  const collection = addRow(vault, "vault_collection", { guid });
+  for (const [position, uid] of [...uids].entries()) {
+    const item = { collection_id: collection, block_source_uid: uid, position, state: "live" };
+    addRow(vault, "vault_collection_item", item);
+  }
+}
+
+function resolve(selectors: readonly SourceSelector[], reader: ReadingScope = READS_EVERYTHING) {
+  const texts = { maxSources: 0, maxCharsPerSource: 0 };
+  return resolveSelection(vault, { vaultId: "vault-1a", selectors, reader, texts });
+}
+
+const list = (...picked: Parameters<typeof resolve>) =>
+  resolve(...picked).sourceInventory.map(({ sourceId, status }) => `${sourceId} ${status}`);
+
+it.each<[string, SourceSelector, string[]]>([
+  [
+    "blocks alone, once each",
+    { type: "block-roots", blockIds: [4, 1, 77, 1, 77] },
+    ["block:1 included", "block:4 included", "missing:block:77 missing"],
+  ],
+  [
+    "blocks with what they contain",
+    { type: "block-roots", blockIds: [1], expansion: { mode: "children" } },
+    ["block:1 included", "block:3 included", "block:2 included"],
+  ],
+  [
+    "blocks with all below them",
+    { type: "block-roots", blockIds: [1], expansion: { mode: "descendants" } },
+    ["block:1 included", "block:3 included", "block:2 included", "block:4 included"],
+  ],
+  [
+    "no more levels than were asked for",
+    { type: "block-roots", blockIds: [1], expansion: { mode: "descendants", maxDepth: 0 } },
+    ["block:1 included"],
+  ],
+  [
+    "all blocks of a source id",
+    { type: "source-uid-roots", sourceUids: ["a", "z"] },
+    ["block:1 included", "block:5 included", "missing:sourceUid:z missing"],
+  ],
+  [
+    "results by either id",
+    {
+      type: "resolved-results",
+      source: "search",
+      results: [{ sourceUid: "d" }, { blockId: 2 }, {}, { blockId: 9 }],
+    },
+    ["block:2 included", "missing:result:block:9 missing", "block:4 included"],
+  ],
+  ["a datastore", { type: "datastore", datastoreId: String(MAILS) }, ["block:5 included"]],
+  ["no datastore without a number", { type: "datastore", datastoreId: "abc" }, ["datastore:abc disabled"]],
+  [
+    "parts of a datastore",
+    {
+      type: "datastore",
+      datastoreId: "1",
+      roots: [{ blockId: 2 }, { blockId: 9 }],
+      expansion: { mode: "children" },
+    },
+    ["block:2 included", "block:4 included", "missing:datastore:1:block:9 missing"],
+  ],
+  ["no adapters", { type: "adapter", adapterId: "x" }, ["adapter:x disabled"]],
+  [
+    "no unknown collection",
+    { type: "collection", collectionGuid: "x", includeTombstones: true },
+    ["collection:x missing"],
+  ],
+])("finds %s", (_, selector, sources) => {
+  expect(list([selector])).toEqual(sources);
+});
+
+it("takes a source once, however often it was picked, and denies what the reader may not see", () => {
+  addCollection("reading", "dax");
+  const selectors: SourceSelector[] = [
+    { type: "block-roots", blockIds: [5, 4] },
+    { type: "collection", collectionGuid: "reading", includeTombstones: true },
+  ];
+  const { sourceInventory, sourceAccounting, incompleteCollections } = resolve(selectors);
+  expect(sourceInventory.find(({ blockId }) => blockId === 4)).toMatchObject({ selectorIndexes: [0, 1] });
+  expect(sourceAccounting).toEqual({
+    ...{ selected: 5, deduped: 4, included: 3, denied: 0, missing: 0, disabled: 0, tombstoned: 1 },
+  });
+  expect(incompleteCollections).toMatchObject([{ tombstones: [{ blockSourceUid: "x" }] }]);
+
+  expect(list(selectors, { isForAi: false, datastoreIds: [MAILS] })).toEqual([
+    "block:4 denied",
+    "block:5 included",
+    "collection:reading:sourceUid:x tombstoned",
+    "collection:reading:sourceUid:d denied",
+  ]);
+});
+
+it("tells when a datastore has more than is taken", () => {
+  vault.run(
+    `WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 10000)
+    INSERT INTO block (source_uid, content, sequence, datastore, id_path, ctime, mtime, annotations_text,
+      annotations_blocks, annotations_marks)
+    SELECT 'n' || n, '', n, ${MAILS}, '[]', 1, 1, '[]', '[]', '[]' FROM number`,
+  );
+  const { sourceAccounting, warnings } = resolve([{ type: "datastore", datastoreId: String(MAILS) }]);
+  expect(sourceAccounting.included).toBe(10_000);
+  expect(warnings).toMatchObject([
+    { message: "Only the first 10000 of 10001 blocks of the datastore were taken." },
+  ]);
+});
