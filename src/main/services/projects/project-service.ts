@@ -176,6 +176,17 @@ export class ProjectService extends ProjectScopes {
     return hasProject(vault.connect(), projectId);
   }
 
+  /** A vault that was replaced by a copy can have projects whose agents are gone. */
+  async restoreMissingAgents(vaultId: string): Promise<void> {
+    const vault = await this.vaults.find(vaultId);
+    if (!vault) return;
+    const known = await this.#agentStorage.listProjectAgentsForVault(vault.id);
+    const ids = new Set(known.map(({ id }) => id));
+    for (const project of listProjectRows(vault.connect(), "all")) {
+      if (!ids.has(toProjectAgentId(vault.id, project._id))) await this.#insertAgent(vault, project);
+    }
+  }
+
   async areDocumentsOpenToAi(vaultId: string, projectId: number): Promise<boolean> {
     const vault = await this.vaults.find(vaultId);
     return vault !== undefined && isProjectOpenToAi(vault.connect(), projectId);
@@ -255,17 +266,22 @@ export class ProjectService extends ProjectScopes {
     vault: UserVault,
     project: ProjectResponse,
   ): Promise<Outcome<{ project: ProjectResponse }>> {
-    const { _id: projectId, name } = project;
-    const agentId = toProjectAgentId(vault.id, projectId);
     try {
-      const agent = { id: agentId, name: nameProjectAgent(name), vaultId: vault.id, projectId };
-      await this.#agentStorage.insertProjectAgent({ ...agent, ownerId: vault.user.actorId });
-      this.logger.info("[ProjectService] Project agent row persisted", { agentId });
+      // An earlier database of the vault can have had a project of the same number, whose agent was allowed more.
+      await this.#agentStorage.deleteAgent(toProjectAgentId(vault.id, project._id));
+      await this.#insertAgent(vault, project);
       return { success: true, project };
     } catch (error) {
       const reason = messageOf(error) || "Unknown agent-insert error";
-      return { success: false, error: await this.#takeBack(vault, projectId, reason) };
+      return { success: false, error: await this.#takeBack(vault, project._id, reason) };
     }
+  }
+
+  async #insertAgent(vault: UserVault, { _id: projectId, name }: ProjectResponse): Promise<void> {
+    const agentId = toProjectAgentId(vault.id, projectId);
+    const agent = { id: agentId, name: nameProjectAgent(name), vaultId: vault.id, projectId };
+    await this.#agentStorage.insertProjectAgent({ ...agent, ownerId: vault.user.actorId });
+    this.logger.info("[ProjectService] Project agent row persisted", { agentId });
   }
 
   async #takeBack(vault: UserVault, projectId: number, reason: string): Promise<string> {

@@ -117,9 +117,14 @@ it("The window hears which conversations a rule would let read more, and asks th
   });
 });
 
-it("Agents whose projects are gone go when their vault is selected", async () => {
+it("Agents go and come back with their projects when the vault is selected", async () => {
   const { addProject, agentStorage, ask, eventBus, vault } = await startProjects();
-  const [gone, archived] = [await addProject("Gone"), await addProject("Archived")];
+  const [gone, archived, restored] = [
+    await addProject("Gone"),
+    await addProject("Archived"),
+    await addProject("Restored"),
+  ];
+  await agentStorage.deleteAgent(idOf(restored));
   await ask(ProjectIpcChannel.ARCHIVE, { projectId: archived });
   vault.run("DELETE FROM project WHERE _id = ?", gone);
   const foreign = { id: "project:vault-2b:1", name: "Foreign", vaultId: "vault-2b", projectId: 1 };
@@ -130,6 +135,8 @@ it("Agents whose projects are gone go when their vault is selected", async () =>
     eventBus.publish(createBusEvent({ ...event, data: { vault: { id } } }));
   }
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(gone))).toBeNull());
+  const name = "Project Agent · Restored";
+  await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
   expect(await agentStorage.getAgent(idOf(archived))).not.toBeNull();
   expect(await agentStorage.getAgent(foreign.id)).not.toBeNull();
 });

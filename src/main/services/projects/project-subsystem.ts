@@ -86,10 +86,10 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
   async #scanVault(vaultId: string): Promise<void> {
     if (this.#scannedVaults.has(vaultId)) return;
     this.#scannedVaults.add(vaultId);
-    await reconcileProjectAgents(vaultId, {
-      agentStorage: this.#agentStorage,
-      service: this.#service,
-      logger: this.#logger,
+    const parts = { agentStorage: this.#agentStorage, service: this.#service, logger: this.#logger };
+    await reconcileProjectAgents(vaultId, parts);
+    await this.#service.restoreMissingAgents(vaultId).catch((error: unknown) => {
+      this.#logger.warn("[ProjectSubsystem] Could not restore missing project agents", { vaultId, error });
     });
   }
 }
