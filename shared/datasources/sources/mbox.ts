@@ -16,10 +16,9 @@ export const MBOX: ImportableDatasource = {
     guide: {
       brings: "Your mails with their senders, recipients, dates and attachments",
       steps: [
-        "From Gmail: order an export of your mails at takeout.google.com, and unpack it.",
-        "From Apple Mail: select a mailbox, then choose Export Mailbox in the menu Mailbox.",
-        "From other programs: export as mbox. Thunderbird has such files in its profile; give a copy the ending .mbox.",
-        "Choose the file, or the folder that it is in.",
+        "Export your mails as mbox: in Gmail at takeout.google.com, in Apple Mail by Export Mailbox in the menu Mailbox.",
+        "Thunderbird keeps such files in its profile, one for each folder. Give a copy the ending .mbox.",
+        "Unpack what is packed, and choose the file or the folder that it is in.",
       ],
       mainFile: { name: "mbox file", pattern: /^mbox$|\.mbox$/i, holds: "Messages" },
     },

@@ -62,9 +62,6 @@ const BODIES_CONVERTED_AHEAD = 32;
 /** Imports an archive of mails. These wait in the import's database, so that only a few are in memory at a time. */
 export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThreads> {
   readonly id = "mbox";
-  readonly name = "Mbox";
-  readonly supportedTypes = ["mbox"];
-  readonly supportsDirectory = "both";
   override readonly pluginVersion = 4;
 
   #state = startState();
