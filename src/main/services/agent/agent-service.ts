@@ -2,11 +2,16 @@ import type { CatalogProviderManager } from "../model-catalog/sources/catalog-pr
 import type { ProjectThread } from "../projects/scope/detect-scope-widening.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
-import type { ThreadMetadataSource } from "./thread-scope-lock.ts";
+import type { ThreadMetadata } from "./memory/threads/agent-thread.ts";
 
 interface ProviderManagerOwner {
   /** Undefined until the providers have been set up. */
   getProviderManager?(): CatalogProviderManager | undefined;
+}
+
+/** The part of the engine that knows what is kept with a conversation. */
+interface ThreadMetadataSource {
+  getThreadMetadata(threadId: string): Promise<ThreadMetadata | null>;
 }
 
 /** What others need of the subsystem that runs the application's assistant. */
@@ -22,6 +27,8 @@ export interface AgentService extends ProviderManagerOwner {
     agentId: string,
     status: "active",
   ): Promise<readonly ProjectThread[]>;
+  /** Deletes all conversations with an agent and what was said in them. */
+  deleteThreadsOfAgent?(agentId: string): Promise<void>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */
   refreshProviders?(reason: string, details?: Readonly<Record<string, unknown>>): Promise<boolean>;
   /** Has the assistant's models found, unless that is done, and announces them. Never fails. */

@@ -10,6 +10,8 @@ import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-
 import { ActionRegistry } from "../action-registry/action-registry.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { AgentSubSystem } from "./agent-subsystem.ts";
+import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
+import { ThreadManager } from "./memory/threads/thread-manager.ts";
 
 it("offers the actions of vaults, and asks the user where it must, until it ends", async () => {
   providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
@@ -52,4 +54,29 @@ it("offers the actions of vaults, and asks the user where it must, until it ends
   await agents.shutdown();
   expect(registry.discover()).toEqual([]);
   await expect(agents.getHITLManager()).rejects.toThrow("Nobody can be asked any more");
+});
+
+it("knows what the conversations with an agent are limited to, and forgets them with the agent", async () => {
+  providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
+  onTestFinished(() => providePlatformShell(undefined));
+  const dbInfra = tempInfrastructure();
+  const agents = new AgentSubSystem(new CentralEventBus(), {
+    dbInfra,
+    contextService: { getActiveUserContext: async () => userContext() },
+  });
+  const listThreads = () => agents.listThreadsByAgentForVault("vault-1", "project:vault-1:7", "active");
+  expect(await listThreads()).toEqual([]);
+
+  const threads = new ThreadManager(dbInfra.connectionManager.getConnection("memory.db"));
+  const limited = await threads.create({ agentId: "project:vault-1:7", vaultId: "vault-1" });
+  const unlimited = await threads.create({ agentId: "project:vault-1:7", vaultId: "" });
+  await threads.create({ agentId: "archivist", vaultId: "vault-1" });
+  await lockThreadScope(threads, limited.id, { datastoreIds: ["1"] });
+  expect(await listThreads()).toMatchObject([
+    { id: limited.id, scopeLock: { datastoreIds: ["1"] } },
+    { id: unlimited.id, scopeLock: null },
+  ]);
+  await agents.deleteThreadsOfAgent("project:vault-1:7");
+  expect(await listThreads()).toEqual([]);
+  expect(await threads.count("vault-1")).toBe(1);
 });

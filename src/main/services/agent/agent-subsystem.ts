@@ -26,6 +26,9 @@ import type { HITLManager } from "./approvals/hitl-manager.ts";
 import { readStandingApprovals } from "./approvals/standing-approvals.ts";
 import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
+import { openMemoryDatabase } from "./memory/open-memory-database.ts";
+import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
+import { ThreadManager } from "./memory/threads/thread-manager.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
 import { createIntrospectionActions } from "./receipts/create-introspection-actions.ts";
@@ -89,6 +92,18 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.#refreshAgent(agentId);
   }
 
+  async listThreadsByAgentForVault(
+    vaultId: string,
+    agentId: string,
+    status: "active",
+  ): Promise<ThreadWithScope[]> {
+    return listThreadsWithScope(await this.#openThreads(), vaultId, { agentId, status });
+  }
+
+  async deleteThreadsOfAgent(agentId: string): Promise<void> {
+    await (await this.#openThreads()).deleteAllOfAgent(agentId);
+  }
+
   getProviderManager(): ProviderManager | undefined {
     return this.#providers.getProviderManager();
   }
@@ -120,6 +135,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     await this.#approvals.close();
     await this.#threads.shutdown();
     await super.cleanup();
+  }
+
+  async #openThreads(): Promise<ThreadManager> {
+    return new ThreadManager(await openMemoryDatabase(this.#parts.dbInfra, this.eventBus));
   }
 
   #offerAgents(): void {

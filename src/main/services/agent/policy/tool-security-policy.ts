@@ -1,5 +1,5 @@
 import type { ActorType, AgentTrustLevel } from "../../../database/context/execution-context-state.ts";
-import type { ThreadScopeLock } from "../thread-scope-lock.ts";
+import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 
 /** Who calls a tool, in which run, and what was granted to them. */
 export interface PolicyCheckContext {
@@ -9,7 +9,7 @@ export interface PolicyCheckContext {
   readonly trustLevel?: AgentTrustLevel;
   readonly allowedVaults?: readonly string[];
   readonly actorType?: ActorType;
-  readonly scopeLock?: ThreadScopeLock;
+  readonly scopeLock?: Pick<ThreadScopeLock, "datastoreIds" | "datasourceIds">;
 }
 
 export interface PolicyCheckResult {

@@ -8,6 +8,7 @@ import type { ExecutionContext } from "../../../../database/context/execution-co
 import { InMemoryContextPersistence } from "../../../../database/context/in-memory-context-persistence.ts";
 import { createAgentExecutionContext } from "../../../../database/context/permission-templates.ts";
 import { agentContext, pluginContext, userContext } from "../../../../database/testing/test-contexts.ts";
+import { ScopeEnforcer } from "../../../../services/agent/memory/scope/scope-enforcer.ts";
 import type { StepRow } from "../../../../services/receipts/receipt-rows.ts";
 import { bind, sha256Of, startImportActions, VAULT } from "../testing/start-import-actions.ts";
 
@@ -150,8 +151,8 @@ it("holds an agent to the datastores that its conversation is locked to", async 
   const blockId = addFile(file);
   const own = String(datastore);
   const scopeLocks: Record<string, object> = {
-    narrow: { datastoreIds: ["77"], datasourceIds: null },
-    fitting: { datastoreIds: [own], datasourceIds: null },
+    narrow: ScopeEnforcer.createInitialLock({ datastoreIds: ["77"] }),
+    fitting: ScopeEnforcer.createInitialLock({ datastoreIds: [own] }),
   };
   const getThreadMetadata = async (threadId: string) => ({ scopeLock: scopeLocks[threadId] });
   bind(ServiceTokens.AgentService, { engine: { getThreadMetadata } });

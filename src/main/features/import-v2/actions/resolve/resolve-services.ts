@@ -1,5 +1,6 @@
 import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { readScopeLock } from "../../../../services/agent/memory/scope/thread-scope-lock.ts";
 import { BlockLocator } from "./block-locator.ts";
 import type { ContextRateLimiter } from "./context-rate-limiter.ts";
 import type { ResolveServices } from "./resolve-actions.ts";
@@ -38,5 +39,5 @@ const LATE_DATASTORES: ResourceDatastores = {
 
 async function findThreadScopeLock(threadId: string) {
   const engine = findService(ServiceTokens.AgentService)?.engine;
-  return (await engine?.getThreadMetadata(threadId))?.scopeLock;
+  return readScopeLock((await engine?.getThreadMetadata(threadId)) ?? {});
 }

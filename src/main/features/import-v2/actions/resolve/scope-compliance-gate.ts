@@ -1,11 +1,11 @@
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
 import { vaultDatabaseName } from "../../../../database/vault-names.ts";
+import type { ThreadScopeLock } from "../../../../services/agent/memory/scope/thread-scope-lock.ts";
 import { ScopeCompliancePolicy } from "../../../../services/agent/policy/scope-compliance-policy.ts";
-import type { ThreadScopeLock } from "../../../../services/agent/thread-scope-lock.ts";
 import type { LocatedTarget } from "./located-target.ts";
 import type { ResolveRequest } from "./resolve-result.ts";
 
-export type FindScopeLock = (threadId: string) => Promise<ThreadScopeLock | undefined>;
+export type FindScopeLock = (threadId: string) => Promise<ThreadScopeLock | null>;
 
 interface ScopeQuestion extends ResolveRequest {
   readonly toolId: string;
@@ -34,11 +34,11 @@ export class ScopeComplianceGate {
       return { allowed: false, reason: "datastore out of scope" };
     }
     if (actor === "user") return { allowed: true };
-    const scopeLock = threadId === undefined ? undefined : await this.#findScopeLock(threadId);
+    const scopeLock = threadId === undefined ? null : await this.#findScopeLock(threadId);
     return this.#policy.check(
       toolId,
       { datastoreId: datastore.datastoreKey },
-      { executionId: ctx.id, agentId, actorType: actor, scopeLock },
+      { executionId: ctx.id, agentId, actorType: actor, ...(scopeLock && { scopeLock }) },
     );
   }
 }

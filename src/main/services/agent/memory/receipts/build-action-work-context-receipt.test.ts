@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
+import { canonicalJson } from "../canonical-json.ts";
 import { buildActionWorkContextReceipt } from "./build-action-work-context-receipt.ts";
 import { buildPrivateRuntimeScopeSnapshot } from "./build-private-runtime-scope-snapshot.ts";
-import { canonicalJson } from "./canonical-json.ts";
 
 const datastoreScope: DatastoreScope = {
   ...{ source: "project", vaultId: "vault-1", projectId: "77", lockSource: "project-live" },

@@ -1,8 +1,8 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
+import { canonicalJson } from "../canonical-json.ts";
 import { digestOf } from "../digest.ts";
 import { buildScopeAuthority } from "../scope/build-scope-authority.ts";
 import { toScopeParams } from "../scope/scope-params.ts";
-import { canonicalJson } from "./canonical-json.ts";
 import { summarizeActionInput } from "./summarize-action-input.ts";
 
 export interface ActionWorkContextRequest {

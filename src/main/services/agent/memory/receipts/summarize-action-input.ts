@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../libs/parse-record.ts";
+import { canonicalJson } from "../canonical-json.ts";
 import { digestOf } from "../digest.ts";
-import { canonicalJson } from "./canonical-json.ts";
 
 /** What an action was asked, by its form alone. */
 export function summarizeActionInput(input: unknown) {

@@ -1,6 +1,7 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import { digestOf } from "../digest.ts";
 import { normalizeScopeIdList, type ScopeParams } from "./scope-params.ts";
+import { copyLockToScopeParams, type ThreadScopeLock } from "./thread-scope-lock.ts";
 
 const DIMENSIONS = ["vault", "thread", "project", "datastore", "datasource", "tag", "timeRange"] as const;
 export type AuthorityDimension = (typeof DIMENSIONS)[number];
@@ -27,7 +28,7 @@ export interface ScopeAuthorityRequest {
   readonly requestedScopeParams?: ScopeParams;
   readonly effectiveScopeParams?: ScopeParams;
   /** What the conversation was narrowed to before. */
-  readonly lockedScopeParams?: ScopeParams;
+  readonly lockedScope?: ThreadScopeLock | null;
   readonly deniedDimensions?: readonly AuthorityDimension[];
   readonly datastoreScope?: DatastoreScope;
 }
@@ -36,18 +37,18 @@ export type ScopeAuthority = ReturnType<typeof buildScopeAuthority>;
 
 /** An account of what may be read, and how that came about, from which no id can be told. */
 export function buildScopeAuthority(request: ScopeAuthorityRequest) {
-  const { lockedScopeParams, datastoreScope, deniedDimensions = [] } = request;
+  const { lockedScope, datastoreScope, deniedDimensions = [] } = request;
   const requested = summarizeScopeDimensions(request.requestedScopeParams);
   const effective = summarizeScopeDimensions(request.effectiveScopeParams);
   const denied = inOrder(deniedDimensions);
   const narrowed = denied.length > 0 ? [] : findNarrowed(requested, effective);
   const status = denied.length > 0 ? "denied" : narrowed.length > 0 ? "narrowed" : "selected";
   return {
-    authoritySource: datastoreScope?.source ?? (lockedScopeParams ? "thread-lock" : "vault"),
+    authoritySource: datastoreScope?.source ?? (lockedScope ? "thread-lock" : "vault"),
     boundaryDimensions: effective.boundaryDimensions,
     requested,
     effective,
-    locked: lockedScopeParams ? summarizeScopeDimensions(lockedScopeParams) : null,
+    locked: lockedScope ? summarizeScopeDimensions(copyLockToScopeParams(lockedScope)) : null,
     decision: { status, narrowedDimensions: narrowed, deniedDimensions: denied },
     redaction: {
       rawScopeIds: "omitted",
@@ -96,5 +97,5 @@ function redact(ids: unknown): RedactedIds {
 
 const listDimensions = () => Object.keys(LISTS) as (keyof typeof LISTS)[];
 
-const inOrder = (dimensions: readonly AuthorityDimension[]): AuthorityDimension[] =>
+export const inOrder = (dimensions: readonly AuthorityDimension[]): AuthorityDimension[] =>
   DIMENSIONS.filter((dimension) => dimensions.includes(dimension));

@@ -1,0 +1,51 @@
+import { ScopeEnforcer } from "./scope-enforcer.ts";
+import type { ScopeParams } from "./scope-params.ts";
+import { copyLockToScopeParams, type ThreadScopeLock } from "./thread-scope-lock.ts";
+
+export interface ScopeLockDependencies {
+  /**
+   * Answers the lock that holds from now on. Another request may have narrowed the conversation meanwhile: whoever keeps
+   * locks judges the scope anew.
+   */
+  persistLock(threadId: string, lock: ThreadScopeLock, scope: ScopeParams): Promise<ThreadScopeLock>;
+}
+
+export interface ScopeLockOptions {
+  readonly createLockIfMissing: boolean;
+}
+
+interface LockedRequest {
+  readonly threadId: string;
+  readonly existingLock: ThreadScopeLock | null;
+  /** What the request would read without the lock. */
+  readonly candidate: ScopeParams;
+  readonly options: ScopeLockOptions;
+  readonly deps: ScopeLockDependencies;
+}
+
+export interface LockedScope {
+  readonly scopeParams: ScopeParams;
+  readonly lockedScope: ThreadScopeLock | null;
+}
+
+/** Keeps a request to what its conversation may read, and the conversation to what the request asks for. */
+export async function applyThreadScopeLock(request: LockedRequest): Promise<LockedScope> {
+  const { threadId, existingLock, candidate, options, deps } = request;
+  if (!existingLock && !options.createLockIfMissing) return { scopeParams: candidate, lockedScope: null };
+  const { lock, isChanged } = existingLock
+    ? narrowScopeLock(threadId, existingLock, candidate)
+    : { lock: ScopeEnforcer.createInitialLock(candidate), isChanged: true };
+  const lockedScope = isChanged ? await deps.persistLock(threadId, lock, candidate) : lock;
+  return { scopeParams: { ...candidate, ...copyLockToScopeParams(lockedScope, candidate) }, lockedScope };
+}
+
+/** Fails where the request reaches beyond the lock. */
+export function narrowScopeLock(
+  threadId: string,
+  lock: ThreadScopeLock,
+  params: ScopeParams,
+): { readonly lock: ThreadScopeLock; readonly isChanged: boolean } {
+  const { allowed, narrowed, narrowedDimensions, reason } = ScopeEnforcer.intersectScope(lock, params);
+  if (!allowed) throw new Error(`Scope widening not allowed on thread ${threadId}: ${reason}`);
+  return { lock: narrowed, isChanged: narrowedDimensions.length > 0 };
+}
