@@ -1,0 +1,213 @@
+import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
+import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
+import type { DocumentBlock, OfDocument } from "../../../../../shared/projects/project-documents.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
+import { Store } from "../../bridge/store.ts";
+import { notify } from "../../notifications/notify.ts";
+import { dropDraft, type KeptDraft, keepDraft, readDraft } from "./kept-drafts.ts";
+import { caretAt, createLine, type Line, type Position, type Writing } from "./text/lines.ts";
+import { areSame, mergeParagraphs } from "./text/merge-paragraphs.ts";
+import { type Paragraph, toLines, toParagraphs } from "./text/paragraphs.ts";
+import { UndoHistory } from "./text/undo-history.ts";
+
+export interface DocumentState {
+  readonly isLoaded: boolean;
+  /** Why it could not be read, or what was written last could not be saved yet. */
+  readonly problem?: unknown;
+}
+
+/** After the last key. */
+const SAVED_AFTER_MS = 300;
+/** While somebody writes without a pause. */
+const LATEST_SAVE_MS = 1_000;
+const TRY_AGAIN_MS = 3_000;
+
+/** A document that somebody writes in: reads it, saves it and takes in what is written in it elsewhere. */
+export class DocumentSession {
+  readonly writing = new Store<Writing>({ lines: [createLine("")], selection: caretAt(0, 0) });
+  readonly state = new Store<DocumentState>({ isLoaded: false });
+  /** While a word is being composed, its line belongs to the browser. */
+  isComposing = false;
+  readonly #document: OfDocument;
+  readonly #draftKey: string;
+  readonly #history = new UndoHistory();
+  /** As the vault has it. */
+  #stored: readonly Paragraph[] = [];
+  #turn: Promise<void> = Promise.resolve();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #unsavedSince: number | undefined;
+  #isBehind = false;
+  #viewers = 0;
+
+  constructor(document: OfDocument) {
+    this.#document = document;
+    this.#draftKey = [document.vaultId, document.projectId, document.viewId ?? ""].join(" ");
+  }
+
+  /** Answers how to close it again. What was written is saved then, too. */
+  readonly open = (): (() => void) => {
+    this.#viewers += 1;
+    void this.refresh();
+    // The window may be gone before the vault has what was written last.
+    const leave = () => {
+      if (this.#unsavedSince !== undefined) void this.#keepDraft();
+      void this.save();
+    };
+    addEventListener("pagehide", leave);
+    return () => {
+      removeEventListener("pagehide", leave);
+      this.#viewers -= 1;
+      void this.save();
+    };
+  };
+
+  /** Steps of the same name are undone together when they follow each other quickly. */
+  edit(next: Writing | undefined, step?: string): void {
+    if (!next) return;
+    const before = this.writing.value;
+    if (next.lines !== before.lines) this.#history.record(before, step);
+    this.#write(next);
+  }
+
+  undo(): void {
+    this.#write(this.#history.undo(this.writing.value));
+  }
+
+  redo(): void {
+    this.#write(this.#history.redo(this.writing.value));
+  }
+
+  /** Reads what has been changed elsewhere. */
+  readonly refresh = (): Promise<void> =>
+    this.#inTurn(async () => {
+      try {
+        await this.#read();
+        if (!this.state.value.isLoaded) await this.#takeUpDraft();
+        this.#tell(this.#unsavedSince === undefined ? undefined : this.state.value.problem);
+      } catch (problem) {
+        this.#tell(problem);
+      }
+    });
+
+  async save(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (this.#unsavedSince === undefined) return;
+    if (this.#isBehind) await this.#keepDraft();
+    await this.#inTurn(async () => {
+      const late = setTimeout(() => void this.#keepDraft(), LATEST_SAVE_MS);
+      try {
+        await this.#store();
+        if (!this.#timer) await this.#settle();
+      } catch (problem) {
+        this.#tell(problem);
+        await this.#keepDraft();
+        if (this.#viewers > 0) this.#timer ??= setTimeout(() => void this.save(), TRY_AGAIN_MS);
+      } finally {
+        clearTimeout(late);
+      }
+    });
+  }
+
+  #write(next: Writing | undefined): void {
+    if (!next) return;
+    const isEdited = next.lines !== this.writing.value.lines;
+    this.writing.set(next);
+    if (isEdited) this.#saveSoon();
+  }
+
+  #saveSoon(): void {
+    this.#unsavedSince ??= Date.now();
+    clearTimeout(this.#timer);
+    const rest = this.#unsavedSince + LATEST_SAVE_MS - Date.now();
+    this.#timer = setTimeout(() => void this.save(), Math.max(0, Math.min(SAVED_AFTER_MS, rest)));
+  }
+
+  async #store(): Promise<void> {
+    const rows = toParagraphs(this.writing.value.lines, this.#stored);
+    if (areSame(rows, this.#stored)) return;
+    const request = { ...this.#document, rows, basis: revisionOf(this.#stored) };
+    try {
+      await askToDo(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request);
+      this.#stored = rows;
+    } catch (error) {
+      if (!(error instanceof Error) || error.message !== DOCUMENT_HAS_CHANGED) throw error;
+      await this.#read();
+      await this.#store();
+    }
+  }
+
+  async #read(): Promise<void> {
+    const answer = await ask<{ blocks: DocumentBlock[] }>(
+      ProjectIpcChannel.LIST_DOCUMENT_BLOCKS,
+      this.#document,
+    );
+    while (this.isComposing) await new Promise((resolve) => setTimeout(resolve, SAVED_AFTER_MS));
+    const stored = answer.blocks.map(({ sourceUid, content, markdown }) => ({
+      sourceUid,
+      content,
+      markdown,
+    }));
+    if (areSame(stored, this.#stored)) return;
+    const base = this.#stored;
+    this.#stored = stored;
+    this.#history.revise((writing) => this.#merge(writing, base).writing);
+    const { writing, isContested } = this.#merge(this.writing.value, base);
+    this.writing.set(writing);
+    if (isContested) {
+      notify("info", "A paragraph was changed here and elsewhere. Both texts are in the document now.");
+    }
+  }
+
+  #merge({ lines, selection }: Writing, base: readonly Paragraph[]) {
+    const merged = mergeParagraphs(base, toParagraphs(lines, base), this.#stored);
+    const next = toLines(merged.paragraphs, lines);
+    const moved = (position: Position) => movePosition(position, lines, next);
+    const writing = {
+      lines: next,
+      selection: { anchor: moved(selection.anchor), focus: moved(selection.focus) },
+    };
+    return { writing, isContested: merged.isContested };
+  }
+
+  async #takeUpDraft(): Promise<void> {
+    const draft = await readDraft(this.#draftKey).catch(() => undefined);
+    if (!draft) return;
+    const { paragraphs } = mergeParagraphs(draft.base, draft.written, this.#stored);
+    this.#isBehind = true;
+    this.#write({ lines: toLines(paragraphs), selection: caretAt(0, 0) });
+  }
+
+  async #keepDraft(): Promise<void> {
+    this.#isBehind = true;
+    const written = toParagraphs(this.writing.value.lines, this.#stored);
+    const draft: KeptDraft = { base: this.#stored, written };
+    await keepDraft(this.#draftKey, draft).catch(() => undefined);
+  }
+
+  async #settle(): Promise<void> {
+    this.#unsavedSince = undefined;
+    this.#tell(undefined);
+    if (!this.#isBehind) return;
+    this.#isBehind = false;
+    await dropDraft(this.#draftKey).catch(() => undefined);
+  }
+
+  #tell(problem: unknown): void {
+    const isLoaded = this.state.value.isLoaded || problem === undefined;
+    this.state.set({ isLoaded, ...(problem !== undefined && { problem }) });
+  }
+
+  /** Reading and saving wait for each other, or an older text would come after a newer one. */
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    this.#turn = this.#turn.then(work);
+    return this.#turn;
+  }
+}
+
+function movePosition({ line, column }: Position, before: readonly Line[], after: readonly Line[]): Position {
+  const key = before[line]?.key;
+  const same = after.findIndex((each) => each.key === key);
+  const next = same < 0 ? Math.min(line, after.length - 1) : same;
+  return { line: next, column: Math.min(column, after[next]!.text.length) };
+}

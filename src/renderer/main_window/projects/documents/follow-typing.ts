@@ -1,0 +1,140 @@
+import { canOpenAddress, openAddress } from "../../content/links/open-address.ts";
+import type { DocumentSession } from "./document-session.ts";
+import { lineOf, readRange, readSelection, showMarks } from "./surface-selection.ts";
+import { isCaret, type Range, rangeOf, replaceRange, textIn, type Writing } from "./text/lines.ts";
+import { breakLine, dropLeadingMarks, indentItems, toggleBox, toggleMarks } from "./text/typing.ts";
+
+const FORMATS: Readonly<Record<string, string>> = {
+  formatBold: "**",
+  formatItalic: "*",
+  formatStrikeThrough: "~~",
+};
+
+/** Has the session carry out what is typed, before the browser does it in its own way. Answers how to end that. */
+export function followTyping(surface: HTMLElement, session: DocumentSession): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+
+  const read = (): Writing => {
+    const { lines, selection } = session.writing.value;
+    return { lines, selection: readSelection(surface) ?? selection };
+  };
+  const replace = (range: Range, text: string, step?: string) =>
+    session.edit(replaceRange(session.writing.value.lines, range, text), step);
+
+  const onInput = (event: InputEvent) => {
+    const { inputType } = event;
+    if (event.isComposing || inputType === "insertCompositionText") return;
+    event.preventDefault();
+    const writing = read();
+    if (inputType === "historyUndo") session.undo();
+    else if (inputType === "historyRedo") session.redo();
+    else if (inputType === "insertParagraph") session.edit(breakLine(writing));
+    else if (inputType === "insertLineBreak") replace(rangeOf(writing.selection), "\n");
+    else if (inputType in FORMATS) session.edit(toggleMarks(writing, FORMATS[inputType]!));
+    else if (inputType.startsWith("delete")) {
+      const unmarked = inputType === "deleteContentBackward" ? dropLeadingMarks(writing) : undefined;
+      if (unmarked) session.edit(unmarked);
+      else replace(deletedRange(surface, event, writing), "", inputType);
+    } else {
+      const text = event.dataTransfer?.getData("text/plain") || event.data;
+      const [target] = event.getTargetRanges();
+      const range = target ? readRange(surface, target) : rangeOf(writing.selection);
+      if (text) replace(range, text, inputType === "insertText" ? "typing" : undefined);
+    }
+  };
+
+  const onKey = (event: KeyboardEvent) => {
+    const writing = read();
+    const isCommand = event.ctrlKey || event.metaKey;
+    const key = event.key.toLowerCase();
+    if (key === "process" || key === "dead") {
+      // The browser would join the selected lines by itself.
+      if (!isCaret(writing.selection)) replace(rangeOf(writing.selection), "");
+      return;
+    }
+    if (event.isComposing || event.altKey) return;
+    if (key === "tab" && !isCommand) {
+      const moved = indentItems(writing, event.shiftKey ? -1 : 1);
+      if (!moved) return;
+      session.edit(moved);
+    } else if (isCommand && key === "enter") session.edit(toggleBox(writing));
+    else if (isCommand && key === "z" && !event.shiftKey) session.undo();
+    else if (isCommand && (key === "y" || key === "z")) session.redo();
+    else return;
+    event.preventDefault();
+  };
+
+  const onCompositionEnd = () => {
+    session.isComposing = false;
+    const { lines, selection } = read();
+    const { line } = selection.focus;
+    const { drawing = 0, ...written } = lines[line]!;
+    const text = surface.children[line]?.textContent ?? "";
+    session.edit(
+      { lines: lines.with(line, { ...written, text, drawing: drawing + 1 }), selection },
+      "typing",
+    );
+  };
+
+  const copy = (event: ClipboardEvent) => {
+    const { lines, selection } = read();
+    if (isCaret(selection)) return;
+    event.clipboardData?.setData("text/plain", textIn(lines, rangeOf(selection)));
+    event.preventDefault();
+    if (event.type === "cut") replace(rangeOf(selection), "");
+  };
+
+  const onPress = (event: MouseEvent) => {
+    const element = event.target as Element;
+    const address = element.closest<HTMLElement>("[data-url]")?.dataset.url;
+    if (element.closest("[data-look='box']")) session.edit(toggleBox(read(), lineOf(surface, element)));
+    else if (address && (event.ctrlKey || event.metaKey) && canOpenAddress(address)) openAddress(address);
+    else return;
+    event.preventDefault();
+  };
+
+  surface.addEventListener("beforeinput", onInput, { signal });
+  surface.addEventListener("keydown", onKey, { signal });
+  surface.addEventListener("compositionstart", () => (session.isComposing = true), { signal });
+  surface.addEventListener("compositionend", onCompositionEnd, { signal });
+  surface.addEventListener("copy", copy, { signal });
+  surface.addEventListener("cut", copy, { signal });
+  surface.addEventListener("mousedown", onPress, { signal });
+  surface.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
+  surface.addEventListener("blur", () => showMarks(surface, undefined), { signal });
+  document.addEventListener(
+    "selectionchange",
+    () => {
+      if (document.activeElement === surface && !session.isComposing)
+        showMarks(surface, readSelection(surface));
+    },
+    { signal },
+  );
+  return () => listening.abort();
+}
+
+/** From a caret, nothing is deleted beyond its line but the line's end: the marks of other lines can't be seen. */
+function deletedRange(surface: HTMLElement, event: InputEvent, { lines, selection }: Writing): Range {
+  const [target] = event.getTargetRanges();
+  if (!isCaret(selection) || !target) return rangeOf(selection);
+  const { start, end } = readRange(surface, target);
+  const { line, column } = selection.focus;
+  const { length } = lines[line]!.text;
+  const isBackward = /Backward/.test(event.inputType);
+  if (isBackward && column === 0) {
+    const above = lines[line - 1];
+    return above
+      ? { start: { line: line - 1, column: above.text.length }, end: selection.focus }
+      : rangeOf(selection);
+  }
+  if (!isBackward && column === length) {
+    return lines[line + 1]
+      ? { start: selection.focus, end: { line: line + 1, column: 0 } }
+      : rangeOf(selection);
+  }
+  return {
+    start: start.line < line ? { line, column: 0 } : start,
+    end: end.line > line ? { line, column: length } : end,
+  };
+}

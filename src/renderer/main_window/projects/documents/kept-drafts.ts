@@ -1,0 +1,42 @@
+import type { Paragraph } from "./text/paragraphs.ts";
+
+/** What was written and is not in the vault yet. */
+export interface KeptDraft {
+  /** What the vault held when it was written. */
+  readonly base: readonly Paragraph[];
+  readonly written: readonly Paragraph[];
+}
+
+const DATABASE = "kestrune-documents";
+const STORE = "drafts";
+
+// The browser writes this to the disk at once, unlike its simpler storage, so that it outlives a crash.
+
+export const readDraft = (key: string): Promise<KeptDraft | undefined> =>
+  work("readonly", (store) => store.get(key));
+
+export const keepDraft = (key: string, draft: KeptDraft): Promise<unknown> =>
+  work("readwrite", (store) => store.put(draft, key));
+
+export const dropDraft = (key: string): Promise<unknown> => work("readwrite", (store) => store.delete(key));
+
+async function work<Result>(
+  mode: IDBTransactionMode,
+  request: (store: IDBObjectStore) => IDBRequest<Result>,
+): Promise<Result> {
+  const opening = indexedDB.open(DATABASE, 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
+  const database = await settled(opening);
+  try {
+    return await settled(request(database.transaction(STORE, mode).objectStore(STORE)));
+  } finally {
+    database.close();
+  }
+}
+
+function settled<Result>(request: IDBRequest<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}

@@ -1,0 +1,80 @@
+import { Ellipsis, Pencil, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { DocumentView } from "../../../../../shared/projects/project-documents.ts";
+import { remembered } from "../../bridge/remembered.ts";
+import { useStore } from "../../bridge/store.ts";
+import { cx } from "../../primitives/cx.ts";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
+import { SkeletonLines } from "../../primitives/skeleton.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { useVault } from "../../queries/vault-context.ts";
+import { DocumentEditor } from "./document-editor.tsx";
+import { DocumentDialog, type DocumentQuestion } from "./document-question.tsx";
+import { sessionOf } from "./document-sessions.ts";
+import { useDocuments } from "./use-documents.ts";
+
+/** Which document was open last in each project. */
+const openDocuments = remembered<Readonly<Record<string, string>>>("project-documents", {});
+
+/** What is written in a project: its own document and the further ones, of which one is open. */
+export function ProjectDocuments({ projectId }: { projectId: number }) {
+  const { id: vaultId } = useVault();
+  const project = { vaultId, projectId };
+  const place = `${vaultId} ${projectId}`;
+  const { data: documents, error, refetch } = useDocuments(project);
+  const wanted = useStore(openDocuments)[place];
+  const [question, setQuestion] = useState<DocumentQuestion | null>(null);
+  if (!documents) {
+    return error ? (
+      <Problem what="The documents could not be read." error={error} onRetry={() => void refetch()} />
+    ) : (
+      <SkeletonLines />
+    );
+  }
+  const show = ({ id }: DocumentView) => openDocuments.set((open) => ({ ...open, [place]: id }));
+  const shown = documents.find(({ id }) => id === wanted) ?? documents[0];
+  return (
+    <>
+      <nav aria-label="Documents" className="mb-5 flex flex-wrap items-center gap-1">
+        {documents.map((document) => (
+          <button
+            key={document.id}
+            type="button"
+            aria-current={document === shown ? "page" : undefined}
+            onClick={() => show(document)}
+            className={cx(
+              "h-7 max-w-56 truncate rounded-md px-2.5 transition-colors",
+              document === shown
+                ? "bg-surface-2 font-medium"
+                : "text-text-secondary hover:bg-surface-2 hover:text-text-primary",
+            )}
+          >
+            {document.name}
+          </button>
+        ))}
+        <IconButton icon={Plus} label="New document" onClick={() => setQuestion({ kind: "create" })} />
+        {shown && !shown.isDefault && (
+          <Menu groups={menuOf(shown, setQuestion)}>
+            <IconButton icon={Ellipsis} label={`More about “${shown.name}”`} className="ml-auto" />
+          </Menu>
+        )}
+      </nav>
+      {shown && (
+        <DocumentEditor
+          key={shown.id}
+          name={shown.name}
+          session={sessionOf(shown.isDefault ? project : { ...project, viewId: shown.id })}
+        />
+      )}
+      {question && (
+        <DocumentDialog {...{ project, question }} onCreated={show} onClose={() => setQuestion(null)} />
+      )}
+    </>
+  );
+}
+
+const menuOf = (document: DocumentView, ask: (question: DocumentQuestion) => void): MenuGroups => [
+  [{ label: "Rename", icon: Pencil, onSelect: () => ask({ kind: "rename", document }) }],
+  [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => ask({ kind: "delete", document }) }],
+];

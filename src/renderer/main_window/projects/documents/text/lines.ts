@@ -1,0 +1,68 @@
+/** A line of a document. Its key stays with it whatever is written, so that the vault knows its paragraph again. */
+export interface Line {
+  readonly key: string;
+  readonly text: string;
+  /** Changes when the line has to be drawn anew, because not only we have changed what is on the screen. */
+  readonly drawing?: number;
+}
+
+export interface Position {
+  readonly line: number;
+  /** In UTF-16 code units. */
+  readonly column: number;
+}
+
+export interface Range {
+  readonly start: Position;
+  readonly end: Position;
+}
+
+/** What is selected. The focus is where it grows; without a selection both are the caret. */
+export interface Selection {
+  readonly anchor: Position;
+  readonly focus: Position;
+}
+
+/** A text with the place in it where somebody writes. */
+export interface Writing {
+  readonly lines: readonly Line[];
+  readonly selection: Selection;
+}
+
+export const createLine = (text: string): Line => ({ key: `project_block_${crypto.randomUUID()}`, text });
+
+export const caretAt = (line: number, column: number): Selection => {
+  const position = { line, column };
+  return { anchor: position, focus: position };
+};
+
+export function rangeOf({ anchor, focus }: Selection): Range {
+  const isForward = anchor.line - focus.line || anchor.column - focus.column;
+  return isForward <= 0 ? { start: anchor, end: focus } : { start: focus, end: anchor };
+}
+
+export const isCaret = ({ anchor, focus }: Selection): boolean =>
+  anchor.line === focus.line && anchor.column === focus.column;
+
+/** Puts a text in the place of another one, with the caret behind it. */
+export function replaceRange(lines: readonly Line[], { start, end }: Range, text: string): Writing {
+  const first = lines[start.line]!;
+  const texts = text.replace(/\r\n?/g, "\n").split("\n");
+  const column = texts.at(-1)!.length + (texts.length === 1 ? start.column : 0);
+  texts[0] = first.text.slice(0, start.column) + texts[0];
+  texts[texts.length - 1] += lines[end.line]!.text.slice(end.column);
+  // Lines that are written above a paragraph don't take its place.
+  const heir = texts.length > 1 && !texts[0] && texts.at(-1) ? texts.length - 1 : 0;
+  const written = texts.map((each, index) => (index === heir ? { ...first, text: each } : createLine(each)));
+  return {
+    lines: lines.toSpliced(start.line, end.line - start.line + 1, ...written),
+    selection: caretAt(start.line + texts.length - 1, column),
+  };
+}
+
+export function textIn(lines: readonly Line[], { start, end }: Range): string {
+  const texts = lines.slice(start.line, end.line + 1).map(({ text }) => text);
+  texts[texts.length - 1] = texts.at(-1)!.slice(0, end.column);
+  texts[0] = texts[0]!.slice(start.column);
+  return texts.join("\n");
+}

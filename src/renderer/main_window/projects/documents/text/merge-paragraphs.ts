@@ -1,0 +1,57 @@
+import { textOf } from "../../../../../../shared/projects/document-revision.ts";
+import { createLine } from "./lines.ts";
+import type { Paragraph } from "./paragraphs.ts";
+
+export interface MergedParagraphs {
+  readonly paragraphs: readonly Paragraph[];
+  /** Whether a paragraph was changed in both places: then it is there twice. */
+  readonly isContested: boolean;
+}
+
+/** Joins what was written here and elsewhere since both had the same text. Nothing that anybody wrote is lost. */
+export function mergeParagraphs(
+  base: readonly Paragraph[],
+  here: readonly Paragraph[],
+  elsewhere: readonly Paragraph[],
+): MergedParagraphs {
+  if (areSame(base, here)) return { paragraphs: elsewhere, isContested: false };
+  const before = byUid(base);
+  const others = byUid(elsewhere);
+  let isContested = false;
+  const merged = here.flatMap((own) => {
+    const old = before.get(own.sourceUid);
+    const other = others.get(own.sourceUid);
+    const isUntouched = old !== undefined && isSame(own, old);
+    if (!other) return isUntouched ? [] : [own];
+    if (isUntouched || isSame(own, other)) return [other];
+    if (old && isSame(other, old)) return [own];
+    isContested = true;
+    return [own, { ...other, sourceUid: createLine("").key }];
+  });
+  const own = byUid(here);
+  elsewhere.forEach((other, index) => {
+    const old = before.get(other.sourceUid);
+    if (own.has(other.sourceUid) || (old && isSame(other, old))) return;
+    merged.splice(placeBehind(elsewhere.slice(0, index), merged), 0, other);
+  });
+  return { paragraphs: merged, isContested };
+}
+
+export const areSame = (some: readonly Paragraph[], others: readonly Paragraph[]): boolean =>
+  some.length === others.length &&
+  some.every((paragraph, index) => {
+    const other = others[index]!;
+    return paragraph.sourceUid === other.sourceUid && isSame(paragraph, other);
+  });
+
+const isSame = (one: Paragraph, other: Paragraph): boolean => textOf(one) === textOf(other);
+
+/** Behind the nearest of the paragraphs before it that is still there. */
+function placeBehind(predecessors: readonly Paragraph[], merged: readonly Paragraph[]): number {
+  const places = new Map(merged.map(({ sourceUid }, index) => [sourceUid, index]));
+  const nearest = predecessors.findLast(({ sourceUid }) => places.has(sourceUid));
+  return nearest ? places.get(nearest.sourceUid)! + 1 : 0;
+}
+
+const byUid = (paragraphs: readonly Paragraph[]): ReadonlyMap<string, Paragraph> =>
+  new Map(paragraphs.map((paragraph) => [paragraph.sourceUid, paragraph]));

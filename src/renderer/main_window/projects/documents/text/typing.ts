@@ -1,0 +1,115 @@
+import { findCode } from "./line-look.ts";
+import { caretAt, isCaret, type Line, type Position, rangeOf, replaceRange, type Writing } from "./lines.ts";
+
+const INDENT = "  ";
+/** What stands before the text of an item or a quote. */
+const LEADING_MARKS = /^(\s*)(?:([-*+])\s+(\[[ xX]\]\s+)?|(\d{1,9})([.)])\s+|((?:>\s?)+))/;
+const HEADING_MARKS = /^#{1,6}\s+/;
+const BOX = /^(\s*(?:[-*+]|\d{1,9}[.)])\s+\[)([ xX])(\])/;
+const ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s/;
+
+/** Begins a new line. A list and a quote go on, and end with an empty line of theirs. */
+export function breakLine({ lines, selection }: Writing): Writing {
+  const range = rangeOf(selection);
+  const { line, column } = range.start;
+  const { text } = lines[line]!;
+  if (findCode(lines)[line]) return replaceRange(lines, range, `\n${/^\s*/.exec(text)![0].slice(0, column)}`);
+  const marks = LEADING_MARKS.exec(text);
+  if (!marks || column < marks[0].length) return replaceRange(lines, range, "\n");
+  if (isCaret(selection) && !text.slice(marks[0].length).trim()) {
+    return replaceRange(lines, wholeLine(lines, line), "");
+  }
+  return replaceRange(lines, range, `\n${nextMarks(marks)}`);
+}
+
+/** Right behind the marks of a line, the key for deleting backwards takes them away. */
+export function dropLeadingMarks({ lines, selection }: Writing): Writing | undefined {
+  const { line, column } = selection.focus;
+  const { text } = lines[line]!;
+  if (!isCaret(selection) || column === 0 || findCode(lines)[line]) return undefined;
+  const [marks = ""] = LEADING_MARKS.exec(text) ?? HEADING_MARKS.exec(text) ?? [];
+  if (marks.length !== column) return undefined;
+  return replaceRange(lines, { start: { line, column: 0 }, end: selection.focus }, "");
+}
+
+/** Moves items in or out. Undefined where there is nothing to move: then the key goes to the next control. */
+export function indentItems(writing: Writing, direction: 1 | -1): Writing | undefined {
+  const { lines, selection } = writing;
+  const { start, end } = rangeOf(selection);
+  const code = findCode(lines);
+  const indents = (line: number) => {
+    const { text } = lines[line]!;
+    if (!code[line] && !ITEM.test(text)) return false;
+    return direction > 0 ? Boolean(code[line]) || canLieDeeper(lines, line) : /^\s/.test(text);
+  };
+  const moved = lines.flatMap((_, line) =>
+    line >= start.line && line <= end.line && indents(line) ? line : [],
+  );
+  if (moved.length === 0) return undefined;
+  const shifts = new Map(moved.map((line) => [line, shiftOf(lines[line]!.text, direction)]));
+  const shifted = ({ line, column }: Position) => ({
+    line,
+    column: Math.max(column + (shifts.get(line) ?? 0), 0),
+  });
+  return {
+    lines: lines.map((each, line) => {
+      const shift = shifts.get(line) ?? 0;
+      return shift === 0 ? each : { ...each, text: shift > 0 ? INDENT + each.text : each.text.slice(-shift) };
+    }),
+    selection: { anchor: shifted(selection.anchor), focus: shifted(selection.focus) },
+  };
+}
+
+/** Checks the box of an item or clears it. Other lines get a box. */
+export function toggleBox({ lines, selection }: Writing, line = selection.focus.line): Writing {
+  const each = lines[line]!;
+  const text = BOX.test(each.text)
+    ? each.text.replace(BOX, (_, before, sign, after) => before + (sign === " " ? "x" : " ") + after)
+    : each.text.replace(/^(\s*)(?:[-*+]\s+)?/, "$1- [ ] ");
+  const growth = text.length - each.text.length;
+  const { focus } = selection;
+  return {
+    lines: lines.with(line, { ...each, text }),
+    selection: focus.line === line && growth > 0 ? caretAt(line, focus.column + growth) : selection,
+  };
+}
+
+/** Puts marks such as ** around what is selected within a line, or takes them away. */
+export function toggleMarks({ lines, selection }: Writing, marks: string): Writing | undefined {
+  const { start, end } = rangeOf(selection);
+  if (start.line !== end.line) return undefined;
+  const { line } = start;
+  const { text } = lines[line]!;
+  const selected = text.slice(start.column, end.column);
+  const isMarked = text.slice(0, start.column).endsWith(marks) && text.slice(end.column).startsWith(marks);
+  const from = isMarked ? start.column - marks.length : start.column;
+  const to = isMarked ? end.column + marks.length : end.column;
+  const written = isMarked ? selected : marks + selected + marks;
+  const column = from + (isMarked ? 0 : marks.length);
+  return {
+    lines: replaceRange(lines, { start: { line, column: from }, end: { line, column: to } }, written).lines,
+    selection: { anchor: { line, column }, focus: { line, column: column + selected.length } },
+  };
+}
+
+const wholeLine = (lines: readonly Line[], line: number) => ({
+  start: { line, column: 0 },
+  end: { line, column: lines[line]!.text.length },
+});
+
+function nextMarks([all, indent, bullet, box, number, dot]: RegExpExecArray): string {
+  if (number) return `${indent}${Number(number) + 1}${dot} `;
+  if (bullet) return `${indent}${bullet} ${box ? "[ ] " : ""}`;
+  return all;
+}
+
+/** An item lies at most one level below the one before it. */
+function canLieDeeper(lines: readonly Line[], line: number): boolean {
+  const above = lines[line - 1]?.text ?? "";
+  return ITEM.test(above) && indentOf(lines[line]!.text) <= indentOf(above);
+}
+
+const indentOf = (text: string): number => text.length - text.trimStart().length;
+
+const shiftOf = (text: string, direction: 1 | -1): number =>
+  direction > 0 ? INDENT.length : -Math.min(indentOf(text), text.startsWith("\t") ? 1 : INDENT.length);
