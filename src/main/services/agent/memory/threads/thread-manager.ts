@@ -67,7 +67,7 @@ export class ThreadManager {
     const { sortBy = "updated", sortOrder, limit = NO_LIMIT, offset = 0 } = options;
     const page = this.#select(vaultId, options)
       .selectAll()
-      .orderBy(SORT_COLUMNS[sortBy] ?? SORT_COLUMNS.updated, sortOrder === "asc" ? "asc" : "desc")
+      .orderBy(SORT_COLUMNS[sortBy], sortOrder === "asc" ? "asc" : "desc")
       .limit(limit)
       .offset(Math.max(offset, 0));
     return this.#connection.all<AgentThreadRow>(page.compile()).map(toAgentThread);

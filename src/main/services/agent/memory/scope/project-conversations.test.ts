@@ -1,0 +1,82 @@
+import { expect, it, onTestFinished } from "vitest";
+import { DIContainer } from "../../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
+import { startProjects, VAULT } from "../../../projects/testing/start-projects.ts";
+import { createVaultActions } from "../../../vault-query/create-vault-actions.ts";
+import { VaultQueryThreads } from "../../../vault-query/vault-query-threads.ts";
+import { openMemoryDatabase } from "../open-memory-database.ts";
+import { ThreadManager } from "../threads/thread-manager.ts";
+import { lockThreadScope } from "./lock-thread-scope.ts";
+import { resolveProjectDatastoreIds } from "./resolve-project-datastore-ids.ts";
+import { resolveThreadScopeAuthority } from "./resolve-thread-scope-authority.ts";
+import { readScopeLock } from "./thread-scope-lock.ts";
+
+async function startConversations() {
+  const projects = await startProjects();
+  const container = DIContainer.getInstance();
+  container.rebind(ServiceTokens.ProjectSubsystem, projects.subsystem, { type: "singleton" });
+  const dbInfra = container.resolve(ServiceTokens.DatabaseInfra);
+  const queryThreads = new VaultQueryThreads(dbInfra);
+  onTestFinished(() => queryThreads.shutdown());
+  const contextService = { getActiveUserContext: async () => userContext(VAULT) };
+  for (const action of createVaultActions({ dbInfra, contextService, threads: queryThreads })) {
+    projects.actions.register(action);
+  }
+  const threads = new ThreadManager(await openMemoryDatabase(dbInfra, projects.eventBus));
+
+  /** The texts that the assistant of a project gets to see in a conversation. */
+  const read = async (threadId: string, projectId: number) => {
+    const thread = await threads.get(threadId);
+    const { datastoreScope } = await resolveThreadScopeAuthority(
+      {
+        ...{ vaultId: VAULT, threadId, existingLock: readScopeLock(thread!.metadata) },
+        resolvedProjectId: String(projectId),
+      },
+      {
+        resolveProjectDatastoreIds,
+        persistLock: (id, _lock, scope) => lockThreadScope(threads, id, scope),
+      },
+      {
+        ...{ createLockIfMissing: true, throwOnEmptyProjectDatastores: true },
+        receiptRequestedScope: "requested",
+      },
+    );
+    const agent = agentContext("trusted", VAULT);
+    agent.updatePath("capabilities", "data", "datastoreScope", datastoreScope);
+    const request = { vaultId: VAULT, query: "harbour" };
+    const found = await projects.actions.invoke("vault.search.lexical", request, agent, {
+      surface: "in-app",
+    });
+    if (!found.success) throw new Error(found.error.message);
+    return (found.data as { hits: { snippet: string }[] }).hits.map(({ snippet }) => snippet).sort();
+  };
+  return { ...projects, read, conversations: threads };
+}
+
+it("a project's assistant reads what its rules cover, new imports included, and never more than before", async () => {
+  const { addDatastore, addProject, conversations, read, service, vault } = await startConversations();
+  const letters = addDatastore("Letters", ["The old harbour"]);
+  addDatastore("Diary", ["My secret harbour"]);
+  const datasource = vault.get<{ datasource: number }>(
+    "SELECT datasource FROM datastore WHERE _id = ?",
+    letters,
+  )!.datasource;
+  const projectId = await addProject("Harbours");
+  const rule = {
+    projectId,
+    ruleType: "datasource",
+    action: "include",
+    targetId: String(datasource),
+  } as const;
+  expect(await service.addScopeRule(VAULT, rule)).toMatchObject({ success: true });
+
+  const begin = () => conversations.create({ agentId: `project:${VAULT}:${projectId}`, vaultId: VAULT });
+  const first = await begin();
+  expect(await read(first.id, projectId)).toEqual(["The old harbour"]);
+
+  addDatastore("More letters", ["The new harbour"], datasource);
+  const second = await begin();
+  expect(await read(second.id, projectId)).toEqual(["The new harbour", "The old harbour"]);
+  expect(await read(first.id, projectId)).toEqual(["The old harbour"]);
+});
