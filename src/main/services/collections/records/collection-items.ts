@@ -104,10 +104,11 @@ export function deleteItemsExcept(
 /** The places count the live items, from 0. One beyond them stands for the last. Tells whether anything has moved. */
 export function moveItem(vault: QueryConnection, collectionId: number, from: number, to: number): boolean {
   const ids = listLiveItemIds(vault, collectionId);
-  const toPlace = (wanted: number) => Math.min(Math.max(wanted, 0), ids.length - 1);
-  if (ids.length <= 1 || toPlace(from) === toPlace(to)) return false;
-  const moved = ids.splice(toPlace(from), 1);
-  ids.splice(toPlace(to), 0, ...moved);
+  const last = ids.length - 1;
+  const [place, target] = [from, to].map((wanted) => Math.min(Math.max(wanted, 0), last)) as [number, number];
+  if (ids.length <= 1 || place === target) return false;
+  const moved = ids.splice(place, 1);
+  ids.splice(target, 0, ...moved);
   renumberPositions(vault, ids);
   return true;
 }
