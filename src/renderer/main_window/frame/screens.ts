@@ -1,8 +1,10 @@
 import {
   Activity,
+  Album,
   Archive,
   Database,
   Download,
+  FolderKanban,
   House,
   Library,
   type LucideIcon,
@@ -52,6 +54,14 @@ export const SCREENS: readonly ScreenEntry[] = [
   {
     ...{ part: "sources", title: "Sources", icon: Database },
     Screen: lazySoon(() => import("../sources/sources-screen.tsx")),
+  },
+  {
+    ...{ part: "projects", title: "Projects", icon: FolderKanban },
+    Screen: lazySoon(() => import("../projects/projects-screen.tsx")),
+  },
+  {
+    ...{ part: "collections", title: "Collections", icon: Album },
+    Screen: lazySoon(() => import("../collections/collections-screen.tsx")),
   },
   {
     ...{ part: "vaults", title: "Vaults", icon: Archive },

@@ -1,9 +1,11 @@
 import { Plus, Search } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
+import { CollectionSection } from "../collections/collection-section.tsx";
 import { openPalette } from "../palette/palette-state.ts";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Shortcut } from "../primitives/shortcut.tsx";
+import { ProjectSection } from "../projects/project-section.tsx";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
 import { SourceList } from "../sources/source-list.tsx";
 import { VaultSwitcher } from "../vaults/vault-switcher.tsx";
@@ -37,7 +39,7 @@ export function Sidebar() {
       <ul className="flex flex-col gap-px">
         <Places at="top" />
       </ul>
-      <section aria-label="Sources" className="flex min-h-0 flex-1 flex-col">
+      <section aria-label="Sources" className="flex min-h-0 flex-col">
         <header className="flex items-center justify-between pl-2 collapsed:justify-center collapsed:pl-0">
           <a
             href={hrefTo("/sources")}
@@ -52,11 +54,13 @@ export function Sidebar() {
             onClick={() => goTo("/imports/new")}
           />
         </header>
-        <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">
+        <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5">
           <SourceList />
         </div>
       </section>
-      <ul>
+      <ProjectSection />
+      <CollectionSection />
+      <ul className="mt-auto">
         <Places at="bottom" />
       </ul>
     </nav>

@@ -44,7 +44,16 @@ export function listCommands(owners: CommandsByOwner): readonly Command[] {
 }
 
 /** The groups whose commands are there on every screen. */
-const EVERYWHERE: readonly string[] = ["Go to", "Actions", "Sources", "Vaults", "Settings", "Window"];
+const EVERYWHERE: readonly string[] = [
+  "Go to",
+  "Actions",
+  "Sources",
+  "Projects",
+  "Collections",
+  "Vaults",
+  "Settings",
+  "Window",
+];
 
 export interface CommandGroup {
   readonly title: string;

@@ -2,14 +2,7 @@ import type { QueryKey } from "@tanstack/react-query";
 import type { CacheInvalidation } from "../../../../shared/data-grid/data-grid-requests.ts";
 
 /** Almost everything that is shown of a vault is made of these. */
-const FOUNDATIONS: readonly string[] = [
-  "blocks",
-  "datastores",
-  "datasources",
-  "collections",
-  "activities",
-  "resources",
-];
+const FOUNDATIONS: readonly string[] = ["blocks", "datastores", "datasources", "activities", "resources"];
 
 /** What shows rows that it isn't named after. */
 const SHOWN_AS: Readonly<Record<string, readonly string[]>> = {

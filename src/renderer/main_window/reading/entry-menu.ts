@@ -1,9 +1,14 @@
 import { Link, Sparkles } from "lucide-react";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
-import type { MenuGroups } from "../primitives/menu.tsx";
+import { collectThese } from "../collections/collect-these.ts";
+import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
 import { nearThis } from "../search/near-this.ts";
+import { type ChosenEntries, chooseOne } from "./chosen-entries.ts";
 import { copyLink } from "./document/copy-part.ts";
 import { suggestFor } from "./suggestions/suggestion-request.ts";
+
+/** Where entries can be put, one or many, wherever they were chosen. */
+export const gatheringMenu = (entries: ChosenEntries): readonly MenuItem[] => [collectThese(entries)];
 
 /** What can be done with an entry or a part of one, wherever it is listed. */
 export const entryMenu = (
@@ -19,5 +24,6 @@ export const entryMenu = (
             onSelect: () => copyLink(block.datastoreId, block.rootId ?? block._id, block._id),
           },
         ],
+        gatheringMenu(chooseOne(block.sourceUid)),
       ]
     : [];

@@ -14,6 +14,7 @@ import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { rememberSearch } from "./earlier-searches.ts";
+import { foundEntries } from "./found-entries.ts";
 import { isGrouped, noteOpenedGroup, noteOpenedHit } from "./grouping.ts";
 import type { Hit } from "./hits.ts";
 import { joinAnswers } from "./join-answers.ts";
@@ -197,6 +198,9 @@ export function SearchPanes() {
             isComplete={!hasMore}
             lack={isEarlier ? undefined : (joined.data?.lack ?? data?.pages[0]?.lack)}
             offered={offered}
+            entries={foundEntries(vaultId, search, {
+              ...{ hits: hits.flatMap((page) => page.hits), last: data?.pages.at(-1) },
+            })}
             onTake={thenType(() => select({ isJoined: true, chosenId: null }))}
             onStop={isLate ? thenType(stop) : undefined}
           />

@@ -1,5 +1,10 @@
+import { Ellipsis } from "lucide-react";
 import type { ComponentProps } from "react";
 import { countOf, formatCount } from "../formats/numbers.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Menu } from "../primitives/menu.tsx";
+import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import { gatheringMenu } from "../reading/entry-menu.ts";
 import { MeaningLackNote } from "./meaning-lack-note.tsx";
 import type { ResultRow } from "./result-rows.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
@@ -11,6 +16,8 @@ interface SearchSummaryProps {
   readonly rows: readonly ResultRow[];
   readonly isComplete: boolean;
   readonly lack: MeaningLack | undefined;
+  /** All that was found, to go on with it. */
+  readonly entries: ChosenEntries;
   /** So many have come that are close in meaning, while somebody was using the list already. */
   readonly offered: number;
   /** Puts them into the list. */
@@ -21,7 +28,7 @@ interface SearchSummaryProps {
 
 /** How much was found and how, and what was searched for where that isn't what was typed. */
 export function SearchSummary({ page, rows, isComplete, lack, ...more }: SearchSummaryProps) {
-  const { offered, onTake, onStop } = more;
+  const { offered, entries, onTake, onStop } = more;
   const counts = page && rows.length > 0 ? describeCounts(page, rows, isComplete) : [];
   return (
     <div className="px-5 pt-1 pb-1.5 text-xs text-text-tertiary">
@@ -34,6 +41,11 @@ export function SearchSummary({ page, rows, isComplete, lack, ...more }: SearchS
           <TextButton onClick={onTake}>Show {formatCount(offered)} more, close in meaning</TextButton>
         )}
         {!onStop && lack && <MeaningLackNote lack={lack} />}
+        {!onStop && rows.length > 0 && (
+          <Menu groups={[gatheringMenu(entries)]}>
+            <IconButton icon={Ellipsis} label="With all that was found" className="-my-1 ml-auto" />
+          </Menu>
+        )}
       </div>
       {page?.isAnyWord && <p>Nothing holds all of these words. Here is what comes close.</p>}
       {page && page.notes.length > 0 && <p>{page.notes.join(" · ")}</p>}

@@ -14,6 +14,8 @@ import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { nearThis } from "../../search/near-this.ts";
+import { chooseBlock } from "../chosen-entries.ts";
+import { gatheringMenu } from "../entry-menu.ts";
 import { copyLink, copyPart } from "./copy-part.ts";
 import type { DocumentRow } from "./document-row.ts";
 import type { OpenDocument } from "./open-document.ts";
@@ -47,6 +49,7 @@ export function DocumentToolbar({
       ...{ action: "save", format, documentTitle: root?.source.slice(0, MOST_TITLE_CHARS) },
     });
   const near = nearThis(rootId);
+  const gathering = gatheringMenu(chooseBlock(place.vaultId, rootId));
   const items = [
     { ...near, id: "document-near", icon: Blend, run: near.onSelect },
     {
@@ -63,6 +66,7 @@ export function DocumentToolbar({
       ...{ id: "document-link", label: "Copy link", icon: Link },
       run: () => copyLink(place.datastoreId, rootId, rootId),
     },
+    ...gathering.map(({ onSelect, ...item }) => ({ ...item, id: `document ${item.label}`, run: onSelect })),
     { id: "document-json", label: "Export as JSON", icon: Braces, run: save("json") },
     { id: "document-csv", label: "Export as CSV", icon: Sheet, run: save("csv") },
   ];
@@ -74,7 +78,7 @@ export function DocumentToolbar({
     },
     ...items.map(({ label, ...item }) => ({ ...item, title: label, group: "Document" })),
   ]);
-  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4)].map((group) =>
+  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4, -2), items.slice(-2)].map((group) =>
     group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
   );
   return (

@@ -14,6 +14,7 @@ import { Problem } from "../../../problems/problem.tsx";
 import { useDatastores } from "../../../queries/datastores.ts";
 import { useVault } from "../../../queries/vault-context.ts";
 import { goTo } from "../../../routing/route.ts";
+import { gatheringMenu } from "../../entry-menu.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
 import { suggestFor } from "../../suggestions/suggestion-request.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
@@ -143,6 +144,14 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     }
   };
 
+  const gathering = gatheringMenu({
+    what: countOf(chosenTo - chosenFrom + 1, "row"),
+    readUids: async () => {
+      const rows = await tree.readAll(chosenFrom, chosenTo);
+      return rows.flatMap((row) => (isGroup(row) ? [] : row.sourceUid));
+    },
+  });
+
   const suggest = async () => {
     try {
       const rows = await tree.readAll(chosenFrom, chosenTo);
@@ -215,6 +224,9 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const actions = [
     { id: "browse-open", label: "Open in its document", icon: CornerDownRight, run: () => open(active) },
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
+    ...(isGroupAlone
+      ? []
+      : gathering.map(({ onSelect, ...item }) => ({ ...item, id: `browse ${item.label}`, run: onSelect }))),
     ...(isSuggestible
       ? [
           {

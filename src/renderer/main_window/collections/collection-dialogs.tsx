@@ -1,0 +1,64 @@
+import { countOf } from "../formats/numbers.ts";
+import { notify } from "../notifications/notify.ts";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo, parseRoute } from "../routing/route.ts";
+import { createCollection, deleteCollection, describeCollection } from "./change-collection.ts";
+import type { CollectionQuestion } from "./collection-question.ts";
+import { DescriptionDialog } from "./description-dialog.tsx";
+import { FillDialog } from "./fill-dialog.tsx";
+
+interface CollectionDialogsProps {
+  readonly question: CollectionQuestion;
+  readonly onClose: () => void;
+}
+
+/** The dialog for what is asked about collections. */
+export default function CollectionDialogs({ question, onClose }: CollectionDialogsProps) {
+  const { id: vaultId } = useVault();
+  if (question.kind === "fill") return <FillDialog entries={question.entries} onClose={onClose} />;
+  if (question.kind === "create") {
+    return (
+      <DescriptionDialog
+        title="New collection"
+        submitLabel="Create"
+        failure="The collection could not be created."
+        onSave={async (details) => goTo(`/collections/${(await createCollection(vaultId, details))._id}`)}
+        onClose={onClose}
+      />
+    );
+  }
+  const { collection } = question;
+  if (question.kind === "describe") {
+    return (
+      <DescriptionDialog
+        title={`“${collection.name}”`}
+        details={collection}
+        submitLabel="Save"
+        failure="The collection could not be changed."
+        onSave={(details) => describeCollection(vaultId, { ...collection, ...details })}
+        onClose={onClose}
+      />
+    );
+  }
+  const remove = async () => {
+    await deleteCollection(vaultId, collection);
+    const [part, id] = parseRoute(window.location.hash).parts;
+    if (part === "collections" && Number(id) === collection._id) goTo("/collections", {}, { replace: true });
+    notify("success", `Deleted “${collection.name}”`);
+  };
+  return (
+    <ConfirmDialog
+      title={`Delete “${collection.name}”?`}
+      consequence={
+        collection.itemCount > 0
+          ? `Only the list goes, which can’t be undone. Its ${countOf(collection.itemCount, "entry", "entries")} stay in your vault.`
+          : "It is empty. This can’t be undone."
+      }
+      confirmLabel="Delete collection"
+      failure="The collection could not be deleted."
+      onConfirm={remove}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,109 @@
+import { Album, Plus } from "lucide-react";
+import { type MouseEvent, Suspense, useRef, useState } from "react";
+import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
+import { useStore } from "../bridge/store.ts";
+import { countOf, formatShortCount } from "../formats/numbers.ts";
+import { useCommands } from "../palette/commands.ts";
+import { cx } from "../primitives/cx.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { lazySoon } from "../primitives/lazy-part.ts";
+import { RightClickMenu } from "../primitives/menu.tsx";
+import { useFocusKept } from "../primitives/use-focus-kept.ts";
+import { goTo, hrefTo, useRoute } from "../routing/route.ts";
+import { useRovingFocus } from "../sources/roving-focus.ts";
+import { collectionMenu } from "./collection-menu.ts";
+import { askAboutCollection, collectionQuestion } from "./collection-question.ts";
+import { useCollections } from "./use-collections.ts";
+
+const CollectionDialogs = lazySoon(() => import("./collection-dialogs.tsx"));
+
+/** The collections of the vault, in the sidebar, from the first one on. The dialogs about them are always there. */
+export function CollectionSection() {
+  const { data: collections = [] } = useCollections();
+  const question = useStore(collectionQuestion);
+  useCommands([
+    {
+      ...{ id: "collection-new", title: "New collection", group: "Actions", icon: Album },
+      run: () => askAboutCollection({ kind: "create" }),
+    },
+    ...collections.map(({ _id, name }) => ({
+      ...{ id: `collection-${_id}`, title: name, group: "Collections", icon: Album },
+      run: () => goTo(`/collections/${_id}`),
+    })),
+  ]);
+  return (
+    <>
+      {collections.length > 0 && (
+        <section aria-label="Collections" className="flex max-h-2/5 shrink-0 flex-col">
+          <header className="flex items-center justify-between pl-2 collapsed:hidden">
+            <a
+              href={hrefTo("/collections")}
+              className="rounded text-xs font-medium text-text-tertiary hover:text-text-primary"
+            >
+              Collections
+            </a>
+            <IconButton
+              icon={Plus}
+              label="New collection"
+              side="right"
+              onClick={() => askAboutCollection({ kind: "create" })}
+            />
+          </header>
+          <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">
+            <Collections collections={collections} />
+          </div>
+        </section>
+      )}
+      {question && (
+        <Suspense>
+          <CollectionDialogs question={question} onClose={() => collectionQuestion.set(null)} />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+function Collections({ collections }: { collections: readonly ListedCollection[] }) {
+  const { parts } = useRoute();
+  const hereId = parts[0] === "collections" ? Number(parts[1]) : undefined;
+  const list = useRef<HTMLUListElement>(null);
+  useFocusKept(list, collections.length);
+  const [clickedId, setClickedId] = useState<string>();
+  const clicked = collections.find(({ _id }) => String(_id) === clickedId);
+  const { itemProps, onKeyDown } = useRovingFocus(
+    collections.map(({ _id }) => _id),
+    hereId,
+  );
+  const chooseClicked = (event: MouseEvent) => {
+    const id = (event.target as Element).closest<HTMLElement>("[data-collection]")?.dataset.collection;
+    if (id) setClickedId(id);
+    else event.preventDefault();
+  };
+  return (
+    <RightClickMenu groups={clicked ? collectionMenu(clicked) : []}>
+      <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
+        {collections.map(({ _id, guid, name, itemCount }) => (
+          <li key={guid} data-collection={_id}>
+            <a
+              {...itemProps(_id)}
+              href={hrefTo(`/collections/${_id}`)}
+              aria-current={_id === hereId ? "page" : undefined}
+              title={`${name}\n${countOf(itemCount, "entry", "entries")}`}
+              className={cx(
+                "flex h-7 items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary focus-visible:-outline-offset-2 collapsed:h-8 collapsed:justify-center",
+                _id === hereId && "bg-sidebar-accent font-medium text-sidebar-active!",
+              )}
+            >
+              <Album aria-hidden className="size-4 shrink-0" />
+              <span className="min-w-0 flex-1 truncate collapsed:sr-only">{name}</span>
+              <span className="text-xs font-normal text-text-tertiary tabular-nums collapsed:hidden">
+                <span aria-hidden>{formatShortCount(itemCount)}</span>
+                <span className="sr-only">{countOf(itemCount, "entry", "entries")}</span>
+              </span>
+            </a>
+          </li>
+        ))}
+      </ul>
+    </RightClickMenu>
+  );
+}

@@ -1,0 +1,148 @@
+import { ListPlus, Plus } from "lucide-react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import type { Collection } from "../../../../shared/collections/collection-record.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
+import { notify } from "../notifications/notify.ts";
+import { cx } from "../primitives/cx.ts";
+import { Dialog } from "../primitives/dialog.tsx";
+import { SearchField } from "../primitives/search-field.tsx";
+import { Spinner } from "../primitives/spinner.tsx";
+import { useSubmission } from "../primitives/use-submission.ts";
+import { Problem } from "../problems/problem.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import { goTo } from "../routing/route.ts";
+import { walkList } from "../search/walk-list.ts";
+import { addToCollection, createCollection } from "./change-collection.ts";
+import { useCollections } from "./use-collections.ts";
+
+type Target = Pick<Collection, "name"> & Partial<Pick<Collection, "_id">> & { readonly itemCount?: number };
+
+/** Puts entries into a collection, or into a new one: typing finds it or names it. */
+export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClose: () => void }) {
+  const { id: vaultId } = useVault();
+  const id = useId();
+  const { data: collections = [] } = useCollections();
+  const [text, setText] = useState("");
+  const [chosen, setChosen] = useState(0);
+  const typed = text.trim();
+  const found = collections.filter(({ name }) => name.toLowerCase().includes(typed.toLowerCase()));
+  const isKnown = found.some(({ name }) => name.toLowerCase() === typed.toLowerCase());
+  const targets: readonly Target[] = [...found, ...(typed && !isKnown ? [{ name: typed }] : [])];
+
+  const filling = useSubmission(async (target: Target) => {
+    const uids = await entries.readUids();
+    const isNew = target._id === undefined;
+    const collection = isNew ? await createCollection(vaultId, { ...target, intent: null }, uids) : target;
+    const addedCount = isNew ? uids.length : await addToCollection(vaultId, { _id: target._id! }, uids);
+    onClose();
+    const options = {
+      action: { label: "Show", run: () => goTo(`/collections/${collection._id}`) },
+    };
+    notify(addedCount > 0 ? "success" : "info", describe(addedCount, uids.length, target.name), options);
+  }, text);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const next = walkList(event, chosen, targets.length);
+    const target = targets[chosen];
+    if (next !== null) setChosen(next);
+    else if (event.key === "Enter" && target && !filling.isPending) filling.mutate(target);
+    else return;
+    event.preventDefault();
+  };
+  return (
+    <Dialog title={`Add ${entries.what} to a collection`} width="small" onClose={onClose}>
+      <SearchField
+        label="Find or name a collection"
+        placeholder={collections.length > 0 ? "Find one, or name a new one" : "Name your first collection"}
+        role="combobox"
+        aria-expanded={targets.length > 0}
+        aria-controls={`${id}-list`}
+        aria-activedescendant={targets.length > 0 ? `${id}-${chosen}` : undefined}
+        autoComplete="off"
+        value={text}
+        onChange={(value) => {
+          setText(value);
+          setChosen(0);
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <div
+        id={`${id}-list`}
+        role="listbox"
+        aria-label="Collections"
+        className="mt-2 max-h-72 overflow-y-auto"
+      >
+        {targets.map((target, index) => (
+          <TargetLine
+            key={target._id ?? "new"}
+            id={`${id}-${index}`}
+            target={target}
+            isChosen={index === chosen}
+            isBusy={filling.isPending && filling.variables === target}
+            onPoint={() => setChosen(index)}
+            onChoose={() => filling.isPending || filling.mutate(target)}
+          />
+        ))}
+      </div>
+      {targets.length === 0 && (
+        <p className="px-2 pb-2 text-text-secondary">
+          A collection keeps what belongs together, in an order of your own. The entries stay where they are.
+        </p>
+      )}
+      {filling.isError && (
+        <div className="mt-3">
+          <Problem what="The entries could not be added." error={filling.error} />
+        </div>
+      )}
+      <div className="h-4" />
+    </Dialog>
+  );
+}
+
+interface TargetLineProps {
+  readonly id: string;
+  readonly target: Target;
+  readonly isChosen: boolean;
+  readonly isBusy: boolean;
+  readonly onPoint: () => void;
+  readonly onChoose: () => void;
+}
+
+function TargetLine({ id, target, isChosen, isBusy, onPoint, onChoose }: TargetLineProps) {
+  const isNew = target._id === undefined;
+  const Icon = isNew ? Plus : ListPlus;
+  const line = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isChosen) line.current?.scrollIntoView({ block: "nearest" });
+  }, [isChosen]);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys
+    <div
+      ref={line}
+      id={id}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isChosen}
+      onMouseDown={(event) => event.preventDefault()}
+      onPointerMove={onPoint}
+      onClick={onChoose}
+      className={cx("flex items-center gap-2.5 rounded-md px-2 py-1.5", isChosen && "bg-surface-2")}
+    >
+      {isBusy ? <Spinner /> : <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />}
+      <span className="min-w-0 flex-1 truncate">{isNew ? `Create “${target.name}”` : target.name}</span>
+      {target.itemCount !== undefined && (
+        <span className="text-xs text-text-tertiary tabular-nums">{formatCount(target.itemCount)}</span>
+      )}
+    </div>
+  );
+}
+
+function describe(addedCount: number, count: number, name: string): string {
+  if (addedCount === 0)
+    return count === 1 ? `It is in “${name}” already` : `All of them are in “${name}” already`;
+  const known = count - addedCount;
+  const rest = known > 0 ? `. ${countOf(known, "was", "were")} there already` : "";
+  return `Added ${countOf(addedCount, "entry", "entries")} to “${name}”${rest}`;
+}

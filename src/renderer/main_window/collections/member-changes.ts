@@ -1,0 +1,97 @@
+import { useRef } from "react";
+import type { ReadCollection } from "../../../../shared/collections/collection-results.ts";
+import { notify } from "../notifications/notify.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
+import { queryClient } from "../queries/query-client.ts";
+import { useVault } from "../queries/vault-context.ts";
+import {
+  keepInCollection,
+  moveInCollection,
+  removeFromCollection,
+  returnToCollection,
+} from "./change-collection.ts";
+import { type FilledCollection, keyOfCollection } from "./use-collections.ts";
+
+type Items = FilledCollection["liveItems"];
+
+/** Changes what a collection holds, on the screen at once, and in the vault one after the other. */
+export function useMemberChanges(collectionId: number) {
+  const { id: vaultId } = useVault();
+  const latest = useRef(Promise.resolve());
+  const key = keyOfCollection(vaultId, collectionId);
+
+  const change = (
+    what: string,
+    draw: (shown: FilledCollection) => Partial<FilledCollection>,
+    save: () => Promise<unknown>,
+  ) => {
+    void queryClient.cancelQueries({ queryKey: key });
+    queryClient.setQueryData<ReadCollection>(key, (shown) =>
+      shown?.success ? { ...shown, ...draw(shown) } : shown,
+    );
+    const saving = latest.current.then(save).then(
+      () => undefined,
+      (error: unknown) => notify("error", `${what} ${explainBriefly(error)}`),
+    );
+    latest.current = saving;
+    void saving.then(() => {
+      if (latest.current === saving) void queryClient.invalidateQueries({ queryKey: key });
+    });
+  };
+
+  const putBack = (item: Items[number], place: number, count: number) =>
+    change(
+      "The entry could not be added again.",
+      ({ liveItems, tombstonedItems }) => ({
+        liveItems: liveItems.toSpliced(place, 0, { ...item, state: "live" }),
+        tombstonedItems: tombstonedItems.filter(({ _id }) => _id !== item._id),
+      }),
+      () => returnToCollection(vaultId, collectionId, { uid: item.blockSourceUid, place, count }),
+    );
+
+  return {
+    move: (from: number, to: number) =>
+      change(
+        "The entry could not be moved.",
+        ({ liveItems }) => ({ liveItems: liveItems.toSpliced(from, 1).toSpliced(to, 0, liveItems[from]!) }),
+        () => moveInCollection(vaultId, collectionId, from, to),
+      ),
+
+    remove: (items: Items, place: number) => {
+      const item = items[place]!;
+      change(
+        "The entry could not be taken out.",
+        ({ liveItems }) => ({ liveItems: liveItems.filter(({ _id }) => _id !== item._id) }),
+        () => removeFromCollection(vaultId, collectionId, item.blockSourceUid),
+      );
+      notify("success", "Taken out of the collection", {
+        action: { label: "Undo", run: () => putBack(item, place, items.length - 1) },
+      });
+    },
+
+    /** A vanished entry that the vault has again. */
+    addAgain: (item: Items[number], items: Items) =>
+      putBack(item, items.filter(({ position }) => position < item.position).length, items.length),
+
+    forget: ({ _id, blockSourceUid }: Items[number]) =>
+      change(
+        "The entry could not be taken out.",
+        ({ tombstonedItems }) => ({ tombstonedItems: tombstonedItems.filter((item) => item._id !== _id) }),
+        () => removeFromCollection(vaultId, collectionId, blockSourceUid),
+      ),
+
+    forgetAllVanished: (items: Items) =>
+      change(
+        "The entries could not be taken out.",
+        () => ({ tombstonedItems: [] }),
+        () =>
+          keepInCollection(
+            vaultId,
+            collectionId,
+            items.map(({ blockSourceUid }) => blockSourceUid),
+          ),
+      ),
+  };
+}
+
+export type MemberChanges = ReturnType<typeof useMemberChanges>;

@@ -1,0 +1,217 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { ArrowDown, ArrowDownToLine, ArrowUp, ArrowUpToLine, ListMinus, ListPlus } from "lucide-react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from "react";
+import { cx } from "../primitives/cx.ts";
+import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
+import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
+import { walkRows } from "../reading/browse/walk-rows.ts";
+import { entryMenu } from "../reading/entry-menu.ts";
+import type { MemberChanges } from "./member-changes.ts";
+import { MemberRow } from "./member-row.tsx";
+import { type Member, useMembers } from "./members.ts";
+import type { FilledCollection } from "./use-collections.ts";
+import { useDraggedRow } from "./use-dragged-row.ts";
+import { VanishedRow } from "./vanished-row.tsx";
+
+const ROW_HEIGHT = 48;
+/** Entries are fetched for so many rows at once. */
+const STEP = 50;
+
+interface MemberListProps {
+  /** Names the place of the list, to find it as it was left. */
+  readonly place: string;
+  readonly items: Pick<FilledCollection, "liveItems" | "tombstonedItems">;
+  readonly changes: MemberChanges;
+  readonly openUid: string | undefined;
+  readonly onOpen: (member: Member) => void;
+}
+
+const activeUids = new Map<string, string>();
+
+/** The entries in their order, which can be changed by hand, and below them those that have vanished. */
+export function MemberList({ place, items, changes, openUid, onOpen }: MemberListProps) {
+  const { liveItems, tombstonedItems } = items;
+  const all = [...liveItems, ...tombstonedItems];
+  const id = useId();
+  const scroller = useRef<HTMLDivElement>(null);
+  const rows = useVirtualizer({
+    count: all.length,
+    getScrollElement: () => scroller.current,
+    getItemKey: (index) => all[index]!._id,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 8,
+    paddingStart: 4,
+    paddingEnd: 12,
+    initialOffset: offsetOf(place),
+  });
+  const shown = rows.getVirtualItems();
+  const first = Math.floor((shown[0]?.index ?? 0) / STEP) * STEP;
+  const end = Math.ceil(((shown.at(-1)?.index ?? 0) + 1) / STEP) * STEP;
+  const { members } = useMembers(all.slice(first, end).map(({ blockSourceUid }) => blockSourceUid));
+  const memberAt = (index: number) => members.get(all[index]?.blockSourceUid ?? "");
+
+  const [activeUid, setActiveUid] = useState(activeUids.get(place) ?? openUid);
+  const active = all.findIndex(({ blockSourceUid }) => blockSourceUid === activeUid);
+  const leave = useEffectEvent(() => {
+    keepOffset(place, rows.scrollOffset ?? 0);
+    if (activeUid) activeUids.set(place, activeUid);
+  });
+  useEffect(() => () => leave(), []);
+
+  const goTo = (index: number) => {
+    setActiveUid(all[index]?.blockSourceUid);
+    rows.scrollToIndex(index, { align: "auto" });
+  };
+  const open = (index: number) => {
+    setActiveUid(all[index]?.blockSourceUid);
+    const member = memberAt(index);
+    if (member) onOpen(member);
+  };
+  const isLive = (index: number) => index >= 0 && index < liveItems.length;
+  const move = (from: number, to: number) => {
+    if (!isLive(from) || !isLive(to) || from === to) return;
+    changes.move(from, to);
+    setActiveUid(liveItems[from]!.blockSourceUid);
+    rows.scrollToIndex(to, { align: "auto" });
+  };
+  const remove = (index: number) => {
+    if (index < 0) return;
+    setActiveUid((all[index + 1] ?? all[index - 1])?.blockSourceUid);
+    if (isLive(index)) changes.remove(liveItems, index);
+    else changes.forget(all[index]!);
+  };
+  const { drag, listeners } = useDraggedRow({ scroller, rows, count: liveItems.length, onMove: move });
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget) return;
+    const { key, altKey } = event;
+    const last = liveItems.length - 1;
+    const pageRows = Math.floor((scroller.current?.clientHeight ?? 0) / ROW_HEIGHT) - 1;
+    const to = { ArrowUp: active - 1, ArrowDown: active + 1, Home: 0, End: last }[key];
+    const next = { Home: 0, End: all.length - 1 }[key] ?? walkRows(event, active, all.length, pageRows);
+    if (altKey && to !== undefined) move(active, to);
+    else if (altKey) return;
+    else if (next !== undefined) goTo(next);
+    else if (key === "Enter" || key === " ") open(active);
+    else if (key === "Delete" || key === "Backspace") remove(active);
+    else return;
+    event.preventDefault();
+  };
+  const indexOf = ({ target }: MouseEvent) =>
+    Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index ?? -1);
+
+  const [clicked, setClicked] = useState(-1);
+  const menuOf = (index: number): MenuGroups => {
+    const last = liveItems.length - 1;
+    const orders = [
+      { label: "Move up", icon: ArrowUp, shortcut: "Alt+↑", to: index - 1 },
+      { label: "Move down", icon: ArrowDown, shortcut: "Alt+↓", to: index + 1 },
+      { label: "Move to the top", icon: ArrowUpToLine, shortcut: "Alt+Home", to: 0 },
+      { label: "Move to the end", icon: ArrowDownToLine, shortcut: "Alt+End", to: last },
+    ];
+    const toItem = ({ to, ...item }: (typeof orders)[number]) => ({
+      ...item,
+      disabled: !isLive(to) || to === index,
+      onSelect: () => move(index, to),
+    });
+    const member = memberAt(index) ?? undefined;
+    const addAgain = () => changes.addAgain(all[index]!, liveItems);
+    return [
+      ...(isLive(index) ? [orders.map(toItem), ...entryMenu(member)] : []),
+      [
+        ...(member && !isLive(index) ? [{ label: "Add again", icon: ListPlus, onSelect: addAgain }] : []),
+        {
+          ...{ label: "Take out of the collection", icon: ListMinus, shortcut: "Del" },
+          onSelect: () => remove(index),
+        },
+      ],
+    ];
+  };
+
+  return (
+    <RightClickMenu groups={clicked < 0 ? [] : menuOf(clicked)}>
+      <div
+        ref={scroller}
+        role="listbox"
+        tabIndex={0}
+        aria-label="Entries"
+        data-scrolls
+        aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
+        onKeyDown={onKeyDown}
+        onFocus={() => active < 0 && setActiveUid(all[shown[0]?.index ?? 0]?.blockSourceUid)}
+        onMouseDown={(event) => {
+          // The browser would give the row the focus, and lose it when that is scrolled away.
+          event.preventDefault();
+          scroller.current?.focus({ preventScroll: true });
+        }}
+        onClick={(event) => {
+          const isOnControl = (event.target as Element).closest("[data-grip], button");
+          if (!isOnControl && indexOf(event) >= 0) open(indexOf(event));
+        }}
+        onContextMenuCapture={(event) => {
+          // The menu key means the row where the keys have led.
+          const index = indexOf(event) >= 0 ? indexOf(event) : active;
+          if (index >= 0) return setClicked(index);
+          event.preventDefault();
+          event.stopPropagation();
+        }}
+        {...listeners}
+        className={cx(
+          "group/list h-full overflow-y-auto overscroll-contain px-2 outline-none",
+          drag && "cursor-grabbing select-none",
+        )}
+      >
+        <div className="relative" style={{ height: rows.getTotalSize() }}>
+          {shown.map(({ index, key, start }) => (
+            <div
+              key={key}
+              ref={rows.measureElement}
+              data-index={index}
+              className="absolute inset-x-0 top-0"
+              style={{ transform: `translateY(${start}px)` }}
+            >
+              {drag?.before === index && <DropMark />}
+              {index < liveItems.length ? (
+                <MemberRow
+                  id={`${id}-${index}`}
+                  {...{ index, count: all.length }}
+                  member={memberAt(index)}
+                  isActive={index === active}
+                  isCurrent={all[index]!.blockSourceUid === openUid}
+                  isDragged={drag?.from === index}
+                />
+              ) : (
+                <VanishedRow
+                  id={`${id}-${index}`}
+                  item={all[index]!}
+                  member={memberAt(index)}
+                  isActive={index === active}
+                  onAddAgain={() => changes.addAgain(all[index]!, liveItems)}
+                />
+              )}
+              {drag?.before === index + 1 && index === liveItems.length - 1 && <DropMark isBelow />}
+            </div>
+          ))}
+        </div>
+      </div>
+    </RightClickMenu>
+  );
+}
+
+const DropMark = ({ isBelow = false }: { isBelow?: boolean }) => (
+  <span
+    aria-hidden
+    className={cx(
+      "pointer-events-none absolute inset-x-1 z-10 h-0.5 rounded-full bg-accent-primary",
+      isBelow ? "-bottom-px" : "-top-px",
+    )}
+  />
+);

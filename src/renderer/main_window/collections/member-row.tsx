@@ -1,0 +1,73 @@
+import { GripVertical } from "lucide-react";
+import { memo } from "react";
+import { formatDay } from "../formats/times.ts";
+import { cx } from "../primitives/cx.ts";
+import { textOf } from "../search/hits.ts";
+import { DatastoreIcon } from "../sources/datastore-icon.tsx";
+import type { Member } from "./members.ts";
+
+interface MemberRowProps {
+  readonly id: string;
+  readonly index: number;
+  readonly count: number;
+  /** Missing until it has come. */
+  readonly member: Member | null | undefined;
+  readonly isActive: boolean;
+  /** Its text is open. */
+  readonly isCurrent: boolean;
+  readonly isDragged: boolean;
+}
+
+/** An entry in its place. */
+export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, ...row }: MemberRowProps) {
+  return (
+    <div
+      id={row.id}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isCurrent}
+      aria-posinset={row.index + 1}
+      aria-setsize={row.count}
+      className={cx(
+        "group/row flex min-h-12 items-center gap-2.5 rounded-md py-1 pl-2",
+        isCurrent ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
+        isActive &&
+          "group-focus-visible/list:outline-2 group-focus-visible/list:-outline-offset-2 outline-focus",
+        row.isDragged && "opacity-40",
+      )}
+    >
+      {member ? (
+        <MemberText member={member} isCurrent={isCurrent} />
+      ) : (
+        <span className="flex-1">
+          <span className="block h-3 w-3/5 animate-pending rounded bg-surface-2" />
+        </span>
+      )}
+      <span
+        data-grip
+        aria-hidden
+        className="flex h-8 w-6 shrink-0 cursor-grab touch-none items-center justify-center text-text-tertiary opacity-0 group-hover/row:opacity-100 pointer-coarse:opacity-100"
+      >
+        <GripVertical className="size-4" />
+      </span>
+    </div>
+  );
+});
+
+function MemberText({ member, isCurrent }: { member: Member; isCurrent: boolean }) {
+  const { datasourceName, document, excerpt, isTitle, sourceName, time } = member;
+  const title = textOf(document.title);
+  const text = isTitle ? title : textOf(excerpt) || title;
+  const notes = [!isTitle && title, sourceName, time !== undefined && formatDay(time)];
+  return (
+    <>
+      <DatastoreIcon datastore={{ datasourceName, metadata: null }} className="text-text-tertiary" />
+      <span className="min-w-0 flex-1">
+        <span title={text} className={cx("block truncate", isCurrent && "font-medium")}>
+          {text}
+        </span>
+        <span className="block truncate text-xs text-text-tertiary">{notes.filter(Boolean).join(" · ")}</span>
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,38 @@
+import { useQuery } from "@tanstack/react-query";
+import { CollectionEntity, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
+import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
+import type { CollectionListing, ReadCollection } from "../../../../shared/collections/collection-results.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+
+export type FilledCollection = Extract<ReadCollection, { success: true }>;
+
+/** The collections of the vault by name. */
+export function useCollections() {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, CollectionEntity.COLLECTIONS],
+    queryFn: async () => (await ask<CollectionListing>(CollectionIpcChannel.LIST, { vaultId })).collections,
+    select: sortByName,
+  });
+}
+
+const sortByName = (collections: readonly ListedCollection[]) =>
+  collections.toSorted((one, other) =>
+    one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: "base" }),
+  );
+
+export const keyOfCollection = (vaultId: string, collectionId: number) => [
+  ...[QueryFamily.CONTENT, vaultId, CollectionEntity.ITEMS],
+  collectionId,
+];
+
+/** One collection with the places of its entries. */
+export function useCollection(collectionId: number) {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: keyOfCollection(vaultId, collectionId),
+    queryFn: () => ask<ReadCollection>(CollectionIpcChannel.READ, { vaultId, collectionId }),
+  });
+}

@@ -1,0 +1,24 @@
+import { findFirst } from "../queries/find-first.ts";
+
+/** Entries, or parts of some, with which somebody wants to do something. */
+export interface ChosenEntries {
+  /** "this entry", "12 rows". */
+  readonly what: string;
+  /** The ids that they have in their sources, in the order of their list. */
+  readonly readUids: () => Promise<readonly string[]>;
+}
+
+export const chooseOne = (sourceUid: string): ChosenEntries => ({
+  what: "this entry",
+  readUids: async () => [sourceUid],
+});
+
+/** For whoever knows it only by the vault's own id. */
+export const chooseBlock = (database: string, id: number): ChosenEntries => ({
+  what: "this entry",
+  async readUids() {
+    const block = await findFirst(database, "blocks", [{ field: "_id", operator: "eq", value: id }]);
+    if (!block) throw new Error("It is not in the vault any more.");
+    return [block.sourceUid];
+  },
+});

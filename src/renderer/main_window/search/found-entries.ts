@@ -1,0 +1,31 @@
+import { countOf } from "../formats/numbers.ts";
+import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import { type Hit, withoutRepetitions } from "./hits.ts";
+import { findPage, type HitPage, type Search } from "./search-vault.ts";
+
+const VIEW = "search-gathered";
+const PAGE = 200;
+/** Beyond it, nobody means all of them. */
+const MOST_MATCHES = 2000;
+
+/** All that a search has found, also what the list doesn't show yet. `hits` are those that it has so far. */
+export function foundEntries(
+  database: string,
+  search: Search,
+  { hits, last }: { readonly hits: readonly Hit[]; readonly last: HitPage | undefined },
+): ChosenEntries {
+  const isComplete = last?.nextOffset === undefined;
+  return {
+    what: isComplete ? countOf(withoutRepetitions(hits).length, "match", "matches") : "all matches",
+    async readUids() {
+      const all = [...hits];
+      const { signal } = new AbortController();
+      for (let offset = last?.nextOffset; offset !== undefined && all.length < MOST_MATCHES; ) {
+        const page = await findPage(database, search, { view: VIEW, limit: PAGE, offset, signal });
+        all.push(...page.hits);
+        offset = page.nextOffset;
+      }
+      return withoutRepetitions(all).map(({ sourceUid }) => sourceUid);
+    },
+  };
+}
