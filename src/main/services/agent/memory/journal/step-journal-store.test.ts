@@ -75,7 +75,7 @@ it("finds the calls that still wait for a decision", async () => {
   ]);
 });
 
-it("keeps no keys that a tool was called with or answered", async () => {
+it("keeps neither keys nor files that a tool was called with or answered", async () => {
   const { connection, journal } = await openJournal();
   await journal.createRun(run("run-1"));
   const call = { toolCallId: "c1", toolName: "web.fetch" };
@@ -86,9 +86,13 @@ it("keeps no keys that a tool was called with or answered", async () => {
         ...step(1).modelResponse,
         toolCalls: [{ ...call, args: { apiKey: "hunter2" } }],
       },
-      toolResults: [{ ...call, result: { password: "hunter2" }, error: null, durationMs: 1 }],
+      toolResults: [
+        { ...call, result: { password: "hunter2", bytes: Buffer.alloc(5) }, error: null, durationMs: 1 },
+      ],
     }),
   );
   expect(JSON.stringify(connection.all("SELECT * FROM agent_steps"))).not.toContain("hunter2");
-  expect(await journal.getStep("run-1", 1)).toMatchObject({ toolResults: [call] });
+  expect(await journal.getStep("run-1", 1)).toMatchObject({
+    toolResults: [{ ...call, result: { bytes: { bytes: 5 } } }],
+  });
 });
