@@ -1,4 +1,3 @@
-import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
 import { mapAhead } from "../../../../../libs/map-ahead.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import { AbstractBasePlugin } from "../../../framework/abstract-base-plugin.ts";
@@ -11,12 +10,6 @@ import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
 import { firstLine } from "../../../shared/first-line.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
-import { finalizeMboxAnalysis } from "./analysis/finalize-mbox-analysis.ts";
-import {
-  accumulateMboxEmail,
-  accumulateParseError,
-  createMboxAccumulator,
-} from "./analysis/mbox-accumulator.ts";
 import type { MboxSourceAnalysis } from "./analysis/mbox-source-analysis.ts";
 import { mergeMboxAnalyses } from "./analysis/merge-mbox-analyses.ts";
 import { buildMboxAttachmentBlocks } from "./blocks/attachment-blocks.ts";
@@ -26,16 +19,11 @@ import { buildEmailBlocks, envelopeUidOf } from "./blocks/email-blocks.ts";
 import type { SourceArchiveRef } from "./blocks/email-provenance.ts";
 import { normalizeMarkdown } from "./blocks/normalize-markdown.ts";
 import type { ThreadedEmail } from "./blocks/threaded-email.ts";
-import { createParseFailureEmail } from "./conversion/create-parse-failure-email.ts";
-import type { EmailMessage } from "./conversion/email-message.ts";
-import { messageToJsonObject } from "./conversion/message-to-json-object.ts";
 import { parsePluginConfig } from "./mbox-plugin-config.ts";
-import type { MboxMessage } from "./reading/mbox-message.ts";
-import { mboxReaderGenerator } from "./reading/mbox-reader-generator.ts";
 import type { SourceRangeStatus } from "./reading/source-byte-range.ts";
 import { describeSourceArchive } from "./source/describe-source-archive.ts";
 import { validateMboxPath } from "./source/validate-mbox-path.ts";
-import { identifyContent } from "./staging/identify-content.ts";
+import { MessageStager } from "./staging/message-stager.ts";
 import { StagedEmails, type ThreadSummary } from "./staging/staged-emails.ts";
 
 interface ExtractedMbox {
@@ -52,10 +40,6 @@ interface LoadedThreads {
   readonly attachmentsDir: string;
 }
 
-export const MBOX_MAX_MESSAGE_BYTES = 50 * 1024 * 1024;
-const READ_CHUNK_BYTES = 1024 * 1024;
-const MESSAGES_BETWEEN_CHECKS = 100;
-const MESSAGES_BETWEEN_PROGRESS = 1000;
 const THREADS_BETWEEN_PROGRESS = 10;
 const BODIES_CONVERTED_AHEAD = 32;
 
@@ -81,7 +65,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
   }
 
   async extract(input: PluginInput, context: PluginContext): Promise<ExtractedMbox> {
-    const { fsApi, logger, emitProgress, tempDb } = context;
+    const { fsApi, logger, emitProgress } = context;
     const state = this.#state;
     logger.info("Extracting mbox file");
     const { datastorePath = fsApi.join(fsApi.getTempDir(), "mbox-import") } = parsePluginConfig(input);
@@ -91,86 +75,15 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     logger.info("Created temp attachments directory", { attachmentsDir: state.tempAttachmentsDir });
 
     emitProgress(10, "Parsing mbox file");
-    const staged = new StagedEmails(tempDb);
-    await staged.initializeStagedEmailTable();
-    const emailCount = await this.#stageMessages(staged, context);
-    await this.#finishAnalysis(context);
-    const extracted = { emailCount, attachmentsDir: state.tempAttachmentsDir };
+    const { sourcePath, format, tempAttachmentsDir } = state;
+    const source = { sourcePath, format, attachmentsDir: tempAttachmentsDir };
+    const stager = new MessageStager({ ...source, sourceRangeStatus: this.getSourceRangeStatus() }, context);
+    const emailCount = await stager.stageMessages();
+    state.counts.mimeParseFailures = stager.mimeParseFailures;
+    state.analyses.push(await stager.finishAnalysis());
+    const extracted = { emailCount, attachmentsDir: tempAttachmentsDir };
     logger.info("Mbox extraction complete", extracted);
-    return { ...extracted, vaultMboxPath: state.sourcePath, sourceDirectory: datastorePath };
-  }
-
-  async #stageMessages(staged: StagedEmails, context: PluginContext): Promise<number> {
-    const { fsApi, cancellationToken, emitProgress } = context;
-    const archive = fsApi.createReadStream(this.#state.sourcePath, { highWaterMark: READ_CHUNK_BYTES });
-    const options = {
-      sourceRangeStatus: this.getSourceRangeStatus(),
-      maxMessageBytes: MBOX_MAX_MESSAGE_BYTES,
-    };
-    let count = 0;
-    for await (const message of mboxReaderGenerator(archive, options)) {
-      if (count % MESSAGES_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();
-      const email = await this.#convert(message, count, context);
-      accumulateMboxEmail(this.#state.accumulator, email);
-      staged.add(email, identifyContent(message));
-      count += 1;
-      if (count % MESSAGES_BETWEEN_PROGRESS === 0) emitProgress(20, `Parsed ${count} messages so far...`);
-    }
-    staged.flush();
-    return count;
-  }
-
-  async #convert(message: MboxMessage, position: number, context: PluginContext): Promise<EmailMessage> {
-    const options = { saveAttachmentFiles: true, attachmentsDir: this.#state.tempAttachmentsDir };
-    try {
-      const email = await messageToJsonObject(message, options, context.fsApi);
-      this.#reportLostAttachments(email, context);
-      return email;
-    } catch (error) {
-      if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
-      return this.#replaceDamaged(message, position, error, context);
-    }
-  }
-
-  #replaceDamaged(
-    message: MboxMessage,
-    position: number,
-    error: unknown,
-    { logger, pushWarning }: PluginContext,
-  ): EmailMessage {
-    const { accumulator, counts } = this.#state;
-    const details = {
-      ...{ ordinal: position, globalOrdinal: message.sourceByteRange.globalOrdinal },
-      error: messageOf(error),
-    };
-    logger.warn("mbox: MIME parse failed, staging provenance-only message", details);
-    counts.mimeParseFailures += 1;
-    accumulator.dataQuality = accumulateParseError(accumulator.dataQuality);
-    const email = createParseFailureEmail(message, position, error);
-    pushWarning({
-      code: "MBOX_MESSAGE_DAMAGED",
-      message: `Message ${position + 1}, ${quote(email.subject)}, is damaged: only its header could be read`,
-      details,
-    });
-    return email;
-  }
-
-  #reportLostAttachments({ subject, attachments }: EmailMessage, { pushWarning }: PluginContext): void {
-    const lost = attachments.filter(({ filePath }) => !filePath);
-    if (lost.length === 0) return;
-    const names = lost.map(({ filename }) => `“${filename}”`).join(", ");
-    pushWarning({
-      code: "MBOX_ATTACHMENT_LOST",
-      message: `Attachments of the message ${quote(subject)} could not be stored: ${names}`,
-      leftOutFiles: lost.length,
-    });
-  }
-
-  async #finishAnalysis({ fsApi }: PluginContext): Promise<void> {
-    const { sourcePath, accumulator, analyses, format } = this.#state;
-    const { size: fileSizeBytes } = await fsApi.stat(sourcePath);
-    const file = { fileName: fsApi.basename(sourcePath), fileSizeBytes, format };
-    analyses.push(finalizeMboxAnalysis(accumulator, file));
+    return { ...extracted, vaultMboxPath: sourcePath, sourceDirectory: datastorePath };
   }
 
   async load({ attachmentsDir }: ExtractedMbox, { tempDb, logger }: PluginContext): Promise<LoadedThreads> {
@@ -244,7 +157,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       context.reportUnread({ uid: email.id });
       context.pushWarning({
         code: "MBOX_MESSAGE_LEFT_OUT",
-        message: `The message ${quote(email.subject)} could not be imported`,
+        message: `The message “${firstLine(email.subject)}” could not be imported`,
         details,
       });
       return [];
@@ -337,8 +250,6 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
   }
 }
 
-const quote = (subject: string): string => `“${firstLine(subject)}”`;
-
 const startState = () => ({
   ...{ sourcePath: "", originalInputPath: "", format: "standard", tempAttachmentsDir: "" },
   counts: {
@@ -348,6 +259,5 @@ const startState = () => ({
   bodies: new BodyConverter(),
   attachments: new AttachmentTracker(),
   rows: [] as TempDbBlock[],
-  accumulator: createMboxAccumulator(),
   analyses: [] as MboxSourceAnalysis[],
 });
