@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
-import { ContextPackageManifestSchema } from "../../../../shared/context-packages/package-manifest.ts";
 import type {
   CancelContextPackageRequest,
   GenerateContextPackageRequest,
@@ -13,7 +12,6 @@ import type {
 import type {
   CanceledContextPackage,
   ContextPackageListing,
-  ContextPackageRefusal,
   FoundContextPackage,
   PreviewedContextPackage,
   QueuedContextPackage,
@@ -24,18 +22,15 @@ import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { DatabaseAPI } from "../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
-import { messageOf } from "../../libs/message-of.ts";
 import { pathExists } from "../../libs/path-exists.ts";
-import { sanitizeErrorText } from "../../libs/sanitize-error-text.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { SourceResolver } from "../source-selection/source-resolver.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { type ReadingScope, readingScopeOf } from "../vault-query/visible-datastores.ts";
 import { maxCharsPerSource } from "./chunks/max-chars-per-source.ts";
 import { ArtifactStore } from "./files/artifact-store.ts";
-import { listLeftOutSources } from "./list-left-out-sources.ts";
-import { checkManifestReadable, mayReadSources, NOT_FINALIZED } from "./reading/check-manifest-readable.ts";
 import { JobStore } from "./records/job-store.ts";
+import { PACKAGE_NOT_FOUND, refusePackage } from "./refuse-package.ts";
 import { ContextPackageRunner } from "./runner/context-package-runner.ts";
 
 export interface ContextPackageServiceParts {
@@ -46,11 +41,10 @@ export interface ContextPackageServiceParts {
   readonly logger: Pick<NamedLogger, "warn">;
 }
 
-const UNAVAILABLE = refuse(
+const UNAVAILABLE = refusePackage(
   "context-package-unavailable",
   "The folder of this vault can't be found. It may be on a drive that isn't connected.",
 );
-const NOT_FOUND = refuse("package-not-found", "Context package was not found.");
 const ABANDONED = "The application ended before the package was done.";
 
 /** Turns picked sources into packages of cited text, in the background, and lets those read them who may. */
@@ -82,7 +76,7 @@ export class ContextPackageService {
       preview: {
         ...{ previewId: `ctxprev_${randomUUID()}`, vaultId, selectors, profile, sourceAccounting },
         estimates: { tokenEstimate, byteEstimate, chunkCount: chunks.length },
-        leftOut: listLeftOutSources(found),
+        leftOut: [...found.leftOut],
         warnings: [...found.warnings, ...warnings],
         generatedAt: new Date().toISOString(),
       },
@@ -119,7 +113,7 @@ export class ContextPackageService {
     const jobStore = this.#createJobStore(ctx);
     const wantedId = jobId ?? jobStore.findPackage(vaultId, { packageId })?.jobId;
     const found = wantedId && jobStore.getByJobId(vaultId, wantedId);
-    return found ? { success: true, package: found } : NOT_FOUND;
+    return found ? { success: true, package: found } : PACKAGE_NOT_FOUND;
   }
 
   async list(
@@ -137,58 +131,26 @@ export class ContextPackageService {
     const isCanceled = await this.#createJobStore(ctx).markCanceled(vaultId, jobId);
     return isCanceled
       ? { success: true, jobId, status: "canceled" }
-      : refuse("job-not-running", "Context package job is not running.");
+      : refusePackage("job-not-running", "Context package job is not running.");
   }
 
-  /** A package with sources that the caller may not read isn't there for the caller. */
   async readManifest(
     { vaultId, ...ids }: OfContextPackage,
     invocation: ActionInvocationContext,
   ): Promise<ReadContextPackageManifest> {
-    const { ctx, surface } = invocation;
-    const found = this.#createJobStore(ctx).findPackage(vaultId, ids);
-    if (!found) return NOT_FOUND;
-    const { packageId, manifestArtifactRef, status } = found;
-    if (status !== "succeeded") return refuse("package-not-readable", NOT_FINALIZED);
-    if (!manifestArtifactRef) return NOT_FOUND;
-    try {
-      const artifactStore = await this.#findArtifactStore(vaultId);
-      if (!artifactStore) return UNAVAILABLE;
-      const text = await artifactStore.readFinalArtifact(packageId, manifestArtifactRef);
-      const manifest = ContextPackageManifestSchema.parse(JSON.parse(text));
-      const vault = new DatabaseAPI(ctx, this.#parts.dbInfra).vault(vaultId);
-      if (!mayReadSources(vault, readingScopeOf(invocation, vaultId), manifest)) return NOT_FOUND;
-      const obstacle = checkManifestReadable({ manifest, packageId, vaultId, surface });
-      return obstacle ? refuse("package-not-readable", obstacle) : { success: true, manifest };
-    } catch (error) {
-      return refuse("package-not-readable", sanitizeErrorText(messageOf(error)));
-    }
+    const reader = await this.#findReader(vaultId, invocation);
+    if (!reader) return UNAVAILABLE;
+    return this.#parts.threads.read(invocation.ctx, vaultId, "readablePackage", { ...ids, ...reader });
   }
 
   async readArtifact(
-    { vaultId, packageId, artifactRef: wantedRef, chunkId }: ReadContextPackageArtifactRequest,
+    { vaultId, ...wanted }: ReadContextPackageArtifactRequest,
     invocation: ActionInvocationContext,
   ): Promise<ReadContextPackageArtifact> {
-    const read = await this.readManifest({ vaultId, packageId }, invocation);
-    if (!read.success) return read;
-    const { chunks } = read.manifest;
-    const chunk =
-      chunks.find(({ artifactRef }) => artifactRef === wantedRef) ??
-      chunks.find((candidate) => candidate.chunkId === chunkId);
-    if (!chunk) {
-      const message = "Context package artifact was not found in the finalized manifest.";
-      return refuse("artifact-not-found", message);
-    }
-    const { artifactRef } = chunk;
-    try {
-      const artifactStore = await this.#findArtifactStore(vaultId);
-      if (!artifactStore) return UNAVAILABLE;
-      const content = await artifactStore.readFinalArtifact(packageId, artifactRef);
-      const byteLength = Buffer.byteLength(content);
-      return { success: true, packageId, artifactRef, mimeType: "text/markdown", content, byteLength };
-    } catch (error) {
-      return refuse("artifact-not-found", sanitizeErrorText(messageOf(error)));
-    }
+    const reader = await this.#findReader(vaultId, invocation);
+    if (!reader) return UNAVAILABLE;
+    const { threads } = this.#parts;
+    return threads.read(invocation.ctx, vaultId, "readablePackageArtifact", { ...wanted, ...reader });
   }
 
   /** Ends what an earlier process has left undone. */
@@ -210,7 +172,7 @@ export class ContextPackageService {
     return new ContextPackageRunner({
       ...{ artifactStore, jobStore: this.#createJobStore(invocation.ctx) },
       resolveSources: (selection) => resolver.resolve(selection),
-      chunkSources: (chunking) => threads.read(invocation.ctx, request.vaultId, "packageChunks", chunking),
+      read: (name, work) => threads.read(invocation.ctx, request.vaultId, name, work),
       ...{ publishEvent, logger },
     });
   }
@@ -227,6 +189,13 @@ export class ContextPackageService {
     return new SourceResolver({ threads, reader, dbApi: new DatabaseAPI(invocation.ctx, dbInfra) });
   }
 
+  async #findReader(vaultId: string, invocation: ActionInvocationContext) {
+    const artifactStore = await this.#findArtifactStore(vaultId);
+    if (!artifactStore) return undefined;
+    const { rootDir } = artifactStore;
+    return { rootDir, vaultId, surface: invocation.surface, reader: readingScopeOf(invocation, vaultId) };
+  }
+
   #createJobStore(ctx: ExecutionContext): JobStore {
     return new JobStore(new DatabaseAPI(ctx, this.#parts.dbInfra));
   }
@@ -237,8 +206,4 @@ export class ContextPackageService {
     if (!(await pathExists(dataPath))) return undefined;
     return new ArtifactStore({ rootDir: join(dataPath, ".kestrune", "context-packages") });
   }
-}
-
-function refuse(error: ContextPackageRefusal["error"], message: string): ContextPackageRefusal {
-  return { success: false, error, message };
 }

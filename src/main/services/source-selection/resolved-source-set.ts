@@ -1,6 +1,6 @@
+import type { LeftOutSource } from "../../../../shared/context-packages/package-results.ts";
 import type {
   SourceAccounting,
-  SourceInventoryItem,
   SourceWarning,
 } from "../../../../shared/context-packages/source-inventory.ts";
 
@@ -15,10 +15,15 @@ export interface SelectedText {
 
 /** What a selection comes to. */
 export interface ResolvedSourceSet {
-  /** Each source once, in the order in which they were picked. */
-  readonly sourceInventory: readonly SourceInventoryItem[];
+  /**
+   * Each source once as a `SourceInventoryItem`, in the order in which they were picked. There may be hundreds of
+   * thousands, so that they stay encoded until a thread works with them.
+   */
+  readonly inventoryJson: string;
   readonly sourceAccounting: SourceAccounting;
   /** The texts of the first included sources, as many as were asked for. */
   readonly projectionSources: readonly SelectedText[];
+  /** The first of the sources that are not included, and of those for whose texts there was no room. */
+  readonly leftOut: readonly LeftOutSource[];
   readonly warnings: readonly SourceWarning[];
 }

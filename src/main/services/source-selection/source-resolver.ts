@@ -5,7 +5,7 @@ import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import { markVanishedItems } from "../collections/resolution/mark-vanished-items.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import type { ReadingScope } from "../vault-query/visible-datastores.ts";
-import { NO_TEXTS, type TextLimits } from "./queries/read-selected-texts.ts";
+import type { TextLimits } from "./queries/read-selected-texts.ts";
 import type { ResolvedSourceSet } from "./resolved-source-set.ts";
 
 export interface SourceResolverParts {
@@ -34,7 +34,7 @@ export class SourceResolver {
     this.#parts = parts;
   }
 
-  async resolve({ vaultId, selectors, texts = NO_TEXTS }: SelectionRequest): Promise<ResolvedSourceSet> {
+  async resolve({ vaultId, selectors, texts }: SelectionRequest): Promise<ResolvedSourceSet> {
     const { threads, dbApi, reader } = this.#parts;
     const request = { vaultId, selectors, reader, texts };
     const found = await threads.read(dbApi.context, vaultId, "selectedSources", request);

@@ -30,12 +30,10 @@ export interface ChunkingRequest {
   readonly omittedCount: number;
 }
 
-export interface RenderedChunk extends PackageChunk {
-  readonly renderedText: string;
-}
-
 export interface ChunkPlan {
-  readonly chunks: readonly RenderedChunk[];
+  readonly chunks: readonly PackageChunk[];
+  /** Those of the chunks, in their order. */
+  readonly texts: readonly string[];
   readonly citationMap: Readonly<Record<string, ManifestCitation>>;
   readonly tokenEstimate: number;
   readonly byteEstimate: number;
@@ -72,6 +70,7 @@ export function chunkProjectionSources({
   }
   return {
     chunks,
+    texts: projections.map(({ renderedContext }) => renderedContext),
     citationMap: Object.assign({}, ...projections.map(toManifestCitations)),
     tokenEstimate: sum(chunks.map(({ tokenEstimate }) => tokenEstimate)),
     byteEstimate: sum(chunks.map(({ byteLength }) => byteLength)),
@@ -100,16 +99,17 @@ function toCitedSource(source: SelectedText, sourceHandle: string, isExcerpt: bo
   };
 }
 
-function toPackageChunk(projection: SourceProjection, index: number): RenderedChunk {
-  const { renderedContext: renderedText, tokenEstimate, citationMap } = projection;
+function toPackageChunk(
+  { renderedContext, tokenEstimate, citationMap }: SourceProjection,
+  index: number,
+): PackageChunk {
   const chunkId = `chunk-${String(index + 1).padStart(4, "0")}`;
   return {
     ...{ chunkId, index },
-    tokenEstimate: tokenEstimate || estimateProjectedTokens(renderedText),
-    byteLength: Buffer.byteLength(renderedText),
+    tokenEstimate: tokenEstimate || estimateProjectedTokens(renderedContext),
+    byteLength: Buffer.byteLength(renderedContext),
     artifactRef: `chunks/${chunkId}.md`,
     citationHandles: Object.keys(citationMap),
-    renderedText,
   };
 }
 

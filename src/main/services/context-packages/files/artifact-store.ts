@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { mkdir, readFile, rename, rm } from "node:fs/promises";
+import { readFileSync } from "node:fs";
+import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
@@ -29,16 +30,18 @@ export interface FinalizedPackage {
   readonly relativePackagePath: string;
 }
 
+export const MANIFEST = "manifest.json";
+
 type Area = "staging" | "final";
 
 const PACKAGE_ID = /^[\w-]+$/;
 
 /** The files of a vault's packages. A package is written aside and put into its place as a whole. */
 export class ArtifactStore {
-  readonly #rootDir: string;
+  readonly rootDir: string;
 
   constructor({ rootDir }: { readonly rootDir: string }) {
-    this.#rootDir = resolve(rootDir);
+    this.rootDir = resolve(rootDir);
   }
 
   async writeStagingArtifact({
@@ -63,8 +66,9 @@ export class ArtifactStore {
     };
   }
 
-  readFinalArtifact(packageId: string, artifactRef: string): Promise<string> {
-    return readFile(this.packagePath("final", packageId, artifactRef), "utf8");
+  /** To be done in a thread: files may be large. */
+  readFinalArtifact(packageId: string, artifactRef: string): string {
+    return readFileSync(this.packagePath("final", packageId, artifactRef), "utf8");
   }
 
   async finalizePackage(packageId: string): Promise<FinalizedPackage> {
@@ -93,7 +97,7 @@ export class ArtifactStore {
 
   packageRoot(area: Area, packageId: string): string {
     if (!PACKAGE_ID.test(packageId)) throw new Error(`Invalid context package id: ${packageId}`);
-    return join(this.#rootDir, area, packageId);
+    return join(this.rootDir, area, packageId);
   }
 
   packagePath(area: Area, packageId: string, artifactRef: string): string {
@@ -106,6 +110,6 @@ export class ArtifactStore {
   }
 
   relativeToRoot(path: string): string {
-    return relative(this.#rootDir, path);
+    return relative(this.rootDir, path);
   }
 }

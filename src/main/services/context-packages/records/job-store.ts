@@ -11,6 +11,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import type { StagedArtifact } from "../files/artifact-store.ts";
+import { findPackage, type PackageIds, type PackageReference } from "./find-package.ts";
 import { insertArtifacts, insertChunks } from "./package-content-rows.ts";
 import { type SummaryRow, toPackageSummary } from "./to-package-summary.ts";
 
@@ -36,18 +37,6 @@ export interface FinishedPackage {
   readonly manifestArtifactRef: string;
   readonly artifacts: readonly StagedArtifact[];
   readonly chunks: readonly PackageChunk[];
-}
-
-export interface PackageReference {
-  readonly packageId: string;
-  readonly jobId: string;
-  readonly manifestArtifactRef: string | null;
-  readonly status: ContextPackageStatus;
-}
-
-interface PackageIds {
-  readonly packageId?: string | undefined;
-  readonly jobId?: string | undefined;
 }
 
 const DEFAULT_LIST_LENGTH = 25;
@@ -96,10 +85,6 @@ const SUMMARIES = `
     package.source_accounting_json, package.created_at, package.updated_at
   FROM vault_context_package_job AS job
     LEFT JOIN vault_context_package AS package ON package.package_id = job.package_id`;
-
-const FIND_PACKAGE = `
-  SELECT package_id AS packageId, job_id AS jobId, manifest_artifact_ref AS manifestArtifactRef, status
-  FROM vault_context_package WHERE package_id = ifnull(?, package_id) AND job_id = ifnull(?, job_id)`;
 
 /**
  * The records of the packages of a vault, and of the jobs that make them. A job that has ended never changes again: a
@@ -203,10 +188,8 @@ export class JobStore {
     return row && toPackageSummary(row, vaultId);
   }
 
-  /** Finds it by either id. A job that has only begun has no package yet. */
-  findPackage(vaultId: string, { packageId, jobId }: PackageIds): PackageReference | undefined {
-    if (!packageId && !jobId) return undefined;
-    return this.#dbApi.vault(vaultId).get<PackageReference>(FIND_PACKAGE, packageId ?? null, jobId ?? null);
+  findPackage(vaultId: string, ids: PackageIds): PackageReference | undefined {
+    return findPackage(this.#dbApi.vault(vaultId), ids);
   }
 
   /** The last changed come first. */

@@ -1,21 +1,22 @@
 import { randomUUID } from "node:crypto";
 import { ContextPackageEvents } from "../../../../../shared/channels/context-packages.ts";
-import type { ContextPackageManifest } from "../../../../../shared/context-packages/package-manifest.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import type { EnteredVault } from "../../block-navigation/enter-vault.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { SelectionRequest } from "../../source-selection/source-resolver.ts";
-import type { ChunkingRequest, ChunkPlan } from "../chunks/chunk-projection-sources.ts";
+import type { ChunkPlan } from "../chunks/chunk-projection-sources.ts";
 import { maxCharsPerSource } from "../chunks/max-chars-per-source.ts";
-import type { ArtifactStore, StagedArtifact } from "../files/artifact-store.ts";
+import { type ArtifactStore, MANIFEST, type StagedArtifact } from "../files/artifact-store.ts";
 import type { JobStore } from "../records/job-store.ts";
-import { buildManifest, type ContextPackageJobRequest, MANIFEST } from "./build-manifest.ts";
+import type { ContextPackageJobRequest } from "./context-package-job-request.ts";
 
 export interface RunnerParts {
   readonly artifactStore: ArtifactStore;
   readonly jobStore: JobStore;
   readonly resolveSources: (request: SelectionRequest) => Promise<ResolvedSourceSet>;
-  readonly chunkSources: (request: ChunkingRequest) => Promise<ChunkPlan>;
+  /** Has a thread do whatever grows with the sources. */
+  readonly read: EnteredVault["read"];
   readonly logger: Pick<NamedLogger, "warn">;
   readonly publishEvent: (eventType: string, payload: object) => void;
   readonly createId?: (prefix: string) => string;
@@ -23,7 +24,7 @@ export interface RunnerParts {
 }
 
 export type ContextPackageRunResult =
-  | { readonly success: true; readonly manifest: ContextPackageManifest }
+  | { readonly success: true; readonly packageId: string }
   | {
       readonly success: false;
       readonly error: "all-sources-denied" | "canceled" | "generation-failed";
@@ -65,72 +66,69 @@ export class ContextPackageRunner {
   async run(request: ContextPackageJobRequest): Promise<ContextPackageRunResult> {
     const packageId = this.#createId("ctxpkg");
     try {
-      const manifest = await this.#generate(request, packageId);
+      await this.#generate(request, packageId);
       this.#publishFinalized(request, packageId, "succeeded");
-      return { success: true, manifest };
+      return { success: true, packageId };
     } catch (error) {
       return await this.#giveUp(request, packageId, error);
     }
   }
 
-  async #generate(request: ContextPackageJobRequest, packageId: string): Promise<ContextPackageManifest> {
+  async #generate(request: ContextPackageJobRequest, packageId: string): Promise<void> {
     const { vaultId, jobId, selectors, profile, budget } = request;
-    const { jobStore, artifactStore, resolveSources, chunkSources } = this.#parts;
+    const { jobStore, artifactStore, resolveSources, read } = this.#parts;
     const createdAt = this.#now();
 
     this.#stopIfCanceled(request);
     const texts = { maxSources: budget.maxSources, maxCharsPerSource: maxCharsPerSource(budget) };
-    const sources = await this.#doStage(request, undefined, "source-resolution", () =>
-      resolveSources({ vaultId, selectors, texts }),
+    const { projectionSources, ...sources } = await this.#doStage(
+      request,
+      undefined,
+      "source-resolution",
+      () => resolveSources({ vaultId, selectors, texts }),
     );
-    const { sourceAccounting, projectionSources } = sources;
+    const { sourceAccounting } = sources;
+    const textCount = projectionSources.length;
 
     await this.#doStage(request, packageId, "package-record", async () => {
       const record = { jobId, packageId, profile, selectors, sourceAccounting };
       if (!(await jobStore.createPackageForJob(vaultId, record))) throw new CanceledError();
     });
     this.#stopIfCanceled(request);
-    if (projectionSources.length === 0) throw new NoSourcesError();
+    if (textCount === 0) throw new NoSourcesError();
 
-    const omittedCount = sourceAccounting.included - projectionSources.length;
-    const plan = await this.#doStage(request, packageId, "projection", () =>
-      chunkSources({ profile, budget, sources: projectionSources, omittedCount }),
+    const omittedCount = sourceAccounting.included - textCount;
+    const { texts: chunkTexts, ...plan } = await this.#doStage(request, packageId, "projection", () =>
+      read("packageChunks", { profile, budget, sources: projectionSources, omittedCount }),
     );
     const chunkArtifacts = await this.#doStage(request, packageId, "artifact-write", () =>
-      this.#writeChunks(request, packageId, plan),
+      this.#writeChunks(request, packageId, plan.chunks, chunkTexts),
     );
     this.#stopIfCanceled(request);
 
-    return await this.#doStage(request, packageId, "manifest-finalization", async () => {
-      const finalizedAt = this.#now();
-      const manifest = buildManifest({ request, packageId, createdAt, finalizedAt, sources, plan });
+    await this.#doStage(request, packageId, "manifest-finalization", async () => {
+      const parts = { request, packageId, createdAt, finalizedAt: this.#now(), sources, textCount, plan };
       const manifestArtifact = await artifactStore.writeStagingArtifact({
         ...{ packageId, artifactRef: MANIFEST, mimeType: "application/json" },
-        content: `${JSON.stringify(manifest, null, 2)}\n`,
+        content: await read("packageManifest", parts),
       });
       await artifactStore.finalizePackage(packageId);
       const artifacts = [manifestArtifact, ...chunkArtifacts];
-      const finished = {
-        jobId,
-        packageId,
-        manifestArtifactRef: MANIFEST,
-        artifacts,
-        chunks: manifest.chunks,
-      };
+      const finished = { jobId, packageId, manifestArtifactRef: MANIFEST, artifacts, chunks: plan.chunks };
       if (!(await jobStore.markSucceeded(vaultId, finished))) throw new CanceledError();
-      return manifest;
     });
   }
 
   async #writeChunks(
     request: ContextPackageJobRequest,
     packageId: string,
-    { chunks }: ChunkPlan,
+    chunks: ChunkPlan["chunks"],
+    texts: ChunkPlan["texts"],
   ): Promise<StagedArtifact[]> {
     const artifacts: StagedArtifact[] = [];
-    for (const { artifactRef, renderedText: content } of chunks) {
+    for (const [index, { artifactRef }] of chunks.entries()) {
       this.#stopIfCanceled(request);
-      const chunk = { packageId, artifactRef, content, mimeType: "text/markdown" };
+      const chunk = { packageId, artifactRef, content: texts[index]!, mimeType: "text/markdown" };
       artifacts.push(await this.#parts.artifactStore.writeStagingArtifact(chunk));
     }
     return artifacts;

@@ -8,8 +8,6 @@ export interface TextLimits {
   readonly maxCharsPerSource: number;
 }
 
-export const NO_TEXTS: TextLimits = { maxSources: 0, maxCharsPerSource: 0 };
-
 const TEXTS = `
   SELECT block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ? + 1) AS content, block.ctime,
     block.mtime
@@ -21,6 +19,5 @@ export function readSelectedTexts(
   blockIds: readonly number[],
   { maxSources, maxCharsPerSource }: TextLimits,
 ): SelectedText[] {
-  if (maxSources === 0) return [];
   return vault.all<SelectedText>(TEXTS, maxCharsPerSource, JSON.stringify(blockIds.slice(0, maxSources)));
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import type { SourceInventoryItem } from "../../../../../shared/context-packages/source-inventory.ts";
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
@@ -35,8 +36,9 @@ function addCollection(guid: string, uids: string): void {
 }
 
 function resolve(selectors: readonly SourceSelector[], reader: ReadingScope = READS_EVERYTHING) {
-  const texts = { maxSources: 0, maxCharsPerSource: 0 };
-  return resolveSelection(vault, { vaultId: "vault-1a", selectors, reader, texts });
+  const { inventoryJson, ...found } = resolveSelection(vault, { vaultId: "vault-1a", selectors, reader });
+  const sourceInventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
+  return { ...found, sourceInventory };
 }
 
 const list = (...picked: Parameters<typeof resolve>) =>

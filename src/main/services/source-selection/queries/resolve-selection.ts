@@ -4,6 +4,7 @@ import type { UnmarkedItems } from "../../collections/resolution/mark-vanished-i
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import type { ResolvedSourceSet } from "../resolved-source-set.ts";
 import { buildSourceInventory } from "./build-source-inventory.ts";
+import { listLeftOutSources } from "./list-left-out-sources.ts";
 import { readSelectedTexts, type TextLimits } from "./read-selected-texts.ts";
 import { resolveCollectionSelector } from "./resolve-collection-selector.ts";
 import { resolveDatastoreSelector } from "./resolve-datastore-selector.ts";
@@ -14,7 +15,7 @@ export interface SelectedSourcesRequest {
   readonly vaultId: string;
   readonly selectors: readonly SourceSelector[];
   readonly reader: ReadingScope;
-  readonly texts: TextLimits;
+  readonly texts?: TextLimits | undefined;
 }
 
 export interface SelectedSources extends ResolvedSourceSet {
@@ -28,12 +29,13 @@ export function resolveSelection(
 ): SelectedSources {
   const view = { vault, vaultId, reader, hiddenDatastores: findHiddenDatastores(vault.raw, reader) };
   const answers = selectors.map((selector) => resolveSelector(view, selector));
-  const inventory = buildSourceInventory(answers.map(({ entries }) => entries));
-  const included = inventory.sourceInventory.filter(({ status }) => status === "included");
+  const { sourceInventory, sourceAccounting } = buildSourceInventory(answers.map(({ entries }) => entries));
+  const included = sourceInventory.filter(({ status }) => status === "included");
   const blockIds = included.map(({ blockId }) => blockId!);
+  const projectionSources = texts ? readSelectedTexts(vault, blockIds, texts) : [];
   return {
-    ...inventory,
-    projectionSources: readSelectedTexts(vault, blockIds, texts),
+    ...{ inventoryJson: JSON.stringify(sourceInventory), sourceAccounting, projectionSources },
+    leftOut: listLeftOutSources(sourceInventory, texts ? projectionSources.length : included.length),
     warnings: answers.flatMap(({ warning }) => warning ?? []),
     incompleteCollections: answers.flatMap(({ incompleteCollection }) => incompleteCollection ?? []),
   };

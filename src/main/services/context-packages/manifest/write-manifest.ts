@@ -1,51 +1,40 @@
 import {
   type ContextPackageDeliveryResult,
-  type ContextPackageManifest,
   ContextPackageManifestSchema,
+  type PackageChunk,
 } from "../../../../../shared/context-packages/package-manifest.ts";
-import type {
-  ContextPackageBudget,
-  ContextPackageDelivery,
-  ContextPackageProfile,
-} from "../../../../../shared/context-packages/package-requests.ts";
-import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import type { SourceInventoryItem } from "../../../../../shared/context-packages/source-inventory.ts";
+import { findSourcesWithoutRoom } from "../../source-selection/queries/list-left-out-sources.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { ChunkPlan } from "../chunks/chunk-projection-sources.ts";
-import { findSourcesWithoutRoom } from "../chunks/find-sources-without-room.ts";
-
-export const MANIFEST = "manifest.json";
-
-/** What a package is to be made of. */
-export interface ContextPackageJobRequest {
-  readonly vaultId: string;
-  readonly jobId: string;
-  readonly selectors: readonly SourceSelector[];
-  readonly profile: ContextPackageProfile;
-  readonly budget: ContextPackageBudget;
-  readonly deliveries: readonly ContextPackageDelivery[];
-}
+import { MANIFEST } from "../files/artifact-store.ts";
+import type { ContextPackageJobRequest } from "../runner/context-package-job-request.ts";
 
 export interface ManifestParts {
   readonly request: ContextPackageJobRequest;
   readonly packageId: string;
   readonly createdAt: number;
   readonly finalizedAt: number;
-  readonly sources: ResolvedSourceSet;
-  readonly plan: ChunkPlan;
+  readonly sources: Omit<ResolvedSourceSet, "projectionSources">;
+  /** Of how many sources there are texts. */
+  readonly textCount: number;
+  readonly plan: Omit<ChunkPlan, "texts">;
 }
 
-export function buildManifest({
+/** Gives the manifest as it is stored. It names each source, and there may be very many: to be done in a thread. */
+export function writeManifest({
   request,
   packageId,
   createdAt,
   finalizedAt,
-  sources,
+  sources: { inventoryJson, sourceAccounting, warnings },
+  textCount,
   plan,
-}: ManifestParts): ContextPackageManifest {
+}: ManifestParts): string {
   const { jobId, vaultId, selectors, profile, budget } = request;
-  const { sourceInventory, sourceAccounting } = sources;
-  // The schema puts the fields in their order, and leaves the texts of the chunks out.
-  return ContextPackageManifestSchema.parse({
+  const sourceInventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
+  // The schema also puts the fields in their order.
+  const manifest = ContextPackageManifestSchema.parse({
     ...{ packageId, jobId, vaultId, status: "succeeded" },
     createdAt: new Date(createdAt).toISOString(),
     finalizedAt: new Date(finalizedAt).toISOString(),
@@ -53,24 +42,25 @@ export function buildManifest({
     projection: {
       ...{ profile, tokenBudget: budget.tokenBudget, chunkCount: plan.chunks.length },
       ...{ tokenEstimate: plan.tokenEstimate, byteEstimate: plan.byteEstimate, lossiness: plan.lossiness },
-      omittedSourceIds: findSourcesWithoutRoom(sources).map(({ sourceId }) => sourceId),
+      omittedSourceIds: findSourcesWithoutRoom(sourceInventory, textCount).map(({ sourceId }) => sourceId),
     },
     ...{ chunks: plan.chunks, citationMap: plan.citationMap },
-    deliveryResults: buildDeliveryResults(request, packageId, plan),
+    deliveryResults: buildDeliveryResults(request, packageId, plan.chunks),
     validation: { status: "valid", failures: [] },
     policy: {
       decisions: [
         { code: "context-package.source-scope", status: "allowed", count: sourceAccounting.included },
       ],
     },
-    warnings: [...sources.warnings, ...plan.warnings],
+    warnings: [...warnings, ...plan.warnings],
   });
+  return `${JSON.stringify(manifest, null, 2)}\n`;
 }
 
 function buildDeliveryResults(
   { deliveries, vaultId }: ContextPackageJobRequest,
   packageId: string,
-  { chunks }: ChunkPlan,
+  chunks: readonly PackageChunk[],
 ): ContextPackageDeliveryResult[] {
   return deliveries.map((delivery) => {
     const result = { packageId, mode: delivery.mode, status: "delivered" } as const;

@@ -3,22 +3,19 @@ import type { ContextPackageManifest } from "../../../../../shared/context-packa
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 
-export const NOT_FINALIZED = "Context package has not finalized successfully.";
-
-export interface ManifestReading {
-  readonly manifest: ContextPackageManifest;
-  readonly packageId: string;
+/** Who reads a package. */
+export interface PackageReader {
   readonly vaultId: string;
   readonly surface: ActionSurface | undefined;
+  readonly reader: ReadingScope;
 }
 
 /** Tells why a package may not be read, if it may not. */
-export function checkManifestReadable({
-  manifest,
-  packageId,
-  vaultId,
-  surface,
-}: ManifestReading): string | undefined {
+export function checkManifestReadable(
+  manifest: ContextPackageManifest,
+  packageId: string,
+  { vaultId, surface }: PackageReader,
+): string | undefined {
   if (manifest.packageId !== packageId || manifest.vaultId !== vaultId) {
     return "Context package manifest does not match its record.";
   }

@@ -1,0 +1,6 @@
+import type { PreviewContextPackageRequest } from "../../../../../shared/context-packages/package-requests.ts";
+
+/** What a package is to be made of. */
+export interface ContextPackageJobRequest extends PreviewContextPackageRequest {
+  readonly jobId: string;
+}
