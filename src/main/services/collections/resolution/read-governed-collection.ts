@@ -1,8 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { buildScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
+import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
+import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
-import { createScopeTest } from "./create-scope-test.ts";
 import type {
   CollectionActorScope,
   CollectionResolveReceipt,
@@ -19,15 +19,18 @@ export interface GovernedCollectionRequest {
   readonly scope: CollectionActorScope;
 }
 
-interface CandidateRow {
+interface Datastore {
+  readonly datastoreId: number;
+  readonly datasourceId: number | null;
+}
+
+interface CandidateRow extends Datastore {
   readonly blockSourceUid: string;
   readonly position: number;
   readonly state: "live" | "tombstoned";
   readonly tombstonedAt: number | null;
   /** Null where there is no such block. */
   readonly blockId: number | null;
-  readonly datastoreId: number;
-  readonly datasourceId: number | null;
   readonly content: string;
   readonly ctime: number | null;
   readonly mtime: number | null;
@@ -55,10 +58,14 @@ export function readGovernedCollection(
   if (!row) return undefined;
   const items = [...Map.groupBy(vault.all<CandidateRow>(CANDIDATES, row._id), toUid).values()];
   const live = items.filter(([item]) => item!.state === "live");
-  const isVisible = createVisibilityTest(vault, vaultId, scope);
+  const authority = buildScopeAuthority(scope);
+  const readable = findReadableDatastores(vault, vaultId, scope, authority);
   const found = live
     .filter(([item]) => item!.blockId !== null)
-    .map((candidates) => ({ item: candidates[0]!, block: candidates.find(isVisible) }));
+    .map((candidates) => ({
+      item: candidates[0]!,
+      block: candidates.find(({ datastoreId }) => readable.has(datastoreId)),
+    }));
   const blocks = found.flatMap(({ block }) => block ?? []);
   const omittedItems = found.filter(({ block }) => !block).map(({ item }) => toOmittedItem(item));
   const tombstones = [
@@ -75,35 +82,43 @@ export function readGovernedCollection(
       projected: blocks.length,
       tombstoned: tombstones.length,
       omitted: omittedItems.length,
-      ...accountFor(scope, blocks.length, omittedItems.length),
+      counts: countDecisions(authority, blocks.length, omittedItems.length),
+      authority,
     },
   };
 }
 
 const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;
 
-function createVisibilityTest(
+/** All blocks of a datastore have the same owner, so that one decision holds for them. */
+function findReadableDatastores(
   vault: QueryConnection,
   vaultId: string,
   { reader, effectiveScopeParams }: CollectionActorScope,
-): (block: CandidateRow) => boolean {
+  authority: ScopeAuthority,
+): Set<number> {
   const hidden = findHiddenDatastores(vault.raw, reader);
-  const isInScope = createScopeTest(effectiveScopeParams);
-  return (block) => !hidden.has(block.datastoreId) && isInScope(toOwner(vaultId, block));
+  const sql = "SELECT _id AS datastoreId, datasource AS datasourceId FROM datastore";
+  const readable = vault.all<Datastore>(sql).filter((datastore) => {
+    const { status } = decideSlotState({
+      sourceType: "block-context",
+      ...{ authority, effectiveScopeParams, effectiveVaultId: vaultId },
+      owner: toOwner(vaultId, datastore),
+      selectedCount: 1,
+    });
+    return !hidden.has(datastore.datastoreId) && (status === "selected" || status === "narrowed");
+  });
+  return new Set(readable.map(({ datastoreId }) => datastoreId));
 }
 
-function accountFor(
-  { effectiveScopeParams, datastoreScope }: CollectionActorScope,
+function countDecisions(
+  { decision: { status } }: ScopeAuthority,
   projected: number,
   omitted: number,
-): Pick<CollectionResolveReceipt, "authority" | "counts"> {
-  const authority = buildScopeAuthority({
-    ...(effectiveScopeParams && { effectiveScopeParams }),
-    ...(datastoreScope && { datastoreScope }),
-  });
-  const isNarrowed = authority.decision.status === "narrowed";
+): CollectionResolveReceipt["counts"] {
+  const isNarrowed = status === "narrowed";
   const shown = isNarrowed ? { selected: 0, narrowed: projected } : { selected: projected, narrowed: 0 };
-  return { counts: { ...shown, denied: omitted, disabled: 0, omitted }, authority };
+  return { ...shown, denied: omitted, disabled: 0, omitted };
 }
 
 function toSource({ blockId, content, ctime, mtime }: CandidateRow): CollectionSource {
@@ -116,7 +131,7 @@ function toSource({ blockId, content, ctime, mtime }: CandidateRow): CollectionS
   };
 }
 
-function toOwner(vaultId: string, { datastoreId, datasourceId }: CandidateRow): SourceOwner {
+function toOwner(vaultId: string, { datastoreId, datasourceId }: Datastore): SourceOwner {
   return {
     vaultId,
     datastoreId: String(datastoreId),
