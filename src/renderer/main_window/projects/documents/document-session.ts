@@ -5,7 +5,15 @@ import { ask, askToDo } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
 import { dropDraft, type KeptDraft, keepDraft, readDraft } from "./kept-drafts.ts";
-import { caretAt, createLine, type Line, type Position, type Writing } from "./text/lines.ts";
+import {
+  caretAt,
+  createLine,
+  isSameSelection,
+  type Line,
+  type Position,
+  type Selection,
+  type Writing,
+} from "./text/lines.ts";
 import { areSame, mergeParagraphs } from "./text/merge-paragraphs.ts";
 import { type Paragraph, toLines, toParagraphs } from "./text/paragraphs.ts";
 import { UndoHistory } from "./text/undo-history.ts";
@@ -26,6 +34,8 @@ const TRY_AGAIN_MS = 3_000;
 export class DocumentSession {
   readonly writing = new Store<Writing>({ lines: [createLine("")], selection: caretAt(0, 0) });
   readonly state = new Store<DocumentState>({ isLoaded: false });
+  /** What is selected now: the one in `writing` is from the last change of the text. */
+  selection: Selection = this.writing.value.selection;
   /** While a word is being composed, its line belongs to the browser. */
   isComposing = false;
   readonly #document: OfDocument;
@@ -64,17 +74,18 @@ export class DocumentSession {
   /** Steps of the same name are undone together when they follow each other quickly. */
   edit(next: Writing | undefined, step?: string): void {
     if (!next) return;
-    const before = this.writing.value;
-    if (next.lines !== before.lines) this.#history.record(before, step);
+    const { lines, selection } = this.writing.value;
+    if (!isSameSelection(selection, this.selection)) this.#history.endStep();
+    if (next.lines !== lines) this.#history.record(this.#present(), step);
     this.#write(next);
   }
 
   undo(): void {
-    this.#write(this.#history.undo(this.writing.value));
+    this.#write(this.#history.undo(this.#present()));
   }
 
   redo(): void {
-    this.#write(this.#history.redo(this.writing.value));
+    this.#write(this.#history.redo(this.#present()));
   }
 
   /** Reads what has been changed elsewhere. */
@@ -112,8 +123,17 @@ export class DocumentSession {
   #write(next: Writing | undefined): void {
     if (!next) return;
     const isEdited = next.lines !== this.writing.value.lines;
-    this.writing.set(next);
+    this.#show(next);
     if (isEdited) this.#saveSoon();
+  }
+
+  #show(writing: Writing): void {
+    this.selection = writing.selection;
+    this.writing.set(writing);
+  }
+
+  #present(): Writing {
+    return { lines: this.writing.value.lines, selection: this.selection };
   }
 
   #saveSoon(): void {
@@ -152,8 +172,8 @@ export class DocumentSession {
     const base = this.#stored;
     this.#stored = stored;
     this.#history.revise((writing) => this.#merge(writing, base).writing);
-    const { writing, isContested } = this.#merge(this.writing.value, base);
-    this.writing.set(writing);
+    const { writing, isContested } = this.#merge(this.#present(), base);
+    this.#show(writing);
     if (isContested) {
       notify("info", "A paragraph was changed here and elsewhere. Both texts are in the document now.");
     }

@@ -1,14 +1,13 @@
 import { canOpenAddress, openAddress } from "../../content/links/open-address.ts";
 import type { DocumentSession } from "./document-session.ts";
 import { lineOf, readRange, readSelection, showMarks } from "./surface-selection.ts";
-import { isCaret, type Range, rangeOf, replaceRange, textIn, type Writing } from "./text/lines.ts";
+import { isCaret, type Range, rangeOf, replaceRange, selectAll, textIn, type Writing } from "./text/lines.ts";
 import { breakLine, dropLeadingMarks, indentItems, toggleBox, toggleMarks } from "./text/typing.ts";
 
-const FORMATS: Readonly<Record<string, string>> = {
-  formatBold: "**",
-  formatItalic: "*",
-  formatStrikeThrough: "~~",
-};
+/** By the key that puts them around what is selected. */
+const MARKS: Readonly<Record<string, string>> = { b: "**", i: "*", e: "`" };
+/** What the system's own menus can do to a text. */
+const TARGETED_INPUTS: readonly string[] = ["insertReplacementText", "insertFromDrop"];
 
 /** Has the session carry out what is typed, before the browser does it in its own way. Answers how to end that. */
 export function followTyping(surface: HTMLElement, session: DocumentSession): () => void {
@@ -16,8 +15,8 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
   const { signal } = listening;
 
   const read = (): Writing => {
-    const { lines, selection } = session.writing.value;
-    return { lines, selection: readSelection(surface) ?? selection };
+    session.selection = readSelection(surface) ?? session.selection;
+    return { lines: session.writing.value.lines, selection: session.selection };
   };
   const replace = (range: Range, text: string, step?: string) =>
     session.edit(replaceRange(session.writing.value.lines, range, text), step);
@@ -31,14 +30,14 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
     else if (inputType === "historyRedo") session.redo();
     else if (inputType === "insertParagraph") session.edit(breakLine(writing));
     else if (inputType === "insertLineBreak") replace(rangeOf(writing.selection), "\n");
-    else if (inputType in FORMATS) session.edit(toggleMarks(writing, FORMATS[inputType]!));
     else if (inputType.startsWith("delete")) {
       const unmarked = inputType === "deleteContentBackward" ? dropLeadingMarks(writing) : undefined;
       if (unmarked) session.edit(unmarked);
       else replace(deletedRange(surface, event, writing), "", inputType);
-    } else {
+    } else if (inputType.startsWith("insert")) {
       const text = event.dataTransfer?.getData("text/plain") || event.data;
-      const [target] = event.getTargetRanges();
+      // Where it is the caret, it lies beside marks that can't be seen.
+      const [target] = TARGETED_INPUTS.includes(inputType) ? event.getTargetRanges() : [];
       const range = target ? readRange(surface, target) : rangeOf(writing.selection);
       if (text) replace(range, text, inputType === "insertText" ? "typing" : undefined);
     }
@@ -59,10 +58,13 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
       if (!moved) return;
       session.edit(moved);
     } else if (isCommand && key === "enter") session.edit(toggleBox(writing));
+    else if (isCommand && key === "a") session.edit({ ...writing, selection: selectAll(writing.lines) });
     else if (isCommand && key === "z" && !event.shiftKey) session.undo();
     else if (isCommand && (key === "y" || key === "z")) session.redo();
+    else if (isCommand && !event.shiftKey && key in MARKS) session.edit(toggleMarks(writing, MARKS[key]!));
     else return;
     event.preventDefault();
+    event.stopPropagation();
   };
 
   const onCompositionEnd = () => {
@@ -106,8 +108,7 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
   document.addEventListener(
     "selectionchange",
     () => {
-      if (document.activeElement === surface && !session.isComposing)
-        showMarks(surface, readSelection(surface));
+      if (document.activeElement === surface && !session.isComposing) showMarks(surface, read().selection);
     },
     { signal },
   );
@@ -116,9 +117,7 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
 
 /** From a caret, nothing is deleted beyond its line but the line's end: the marks of other lines can't be seen. */
 function deletedRange(surface: HTMLElement, event: InputEvent, { lines, selection }: Writing): Range {
-  const [target] = event.getTargetRanges();
-  if (!isCaret(selection) || !target) return rangeOf(selection);
-  const { start, end } = readRange(surface, target);
+  if (!isCaret(selection)) return rangeOf(selection);
   const { line, column } = selection.focus;
   const { length } = lines[line]!.text;
   const isBackward = /Backward/.test(event.inputType);
@@ -133,6 +132,9 @@ function deletedRange(surface: HTMLElement, event: InputEvent, { lines, selectio
       ? { start: selection.focus, end: { line: line + 1, column: 0 } }
       : rangeOf(selection);
   }
+  const [target] = event.getTargetRanges();
+  if (!target) return rangeOf(selection);
+  const { start, end } = readRange(surface, target);
   return {
     start: start.line < line ? { line, column: 0 } : start,
     end: end.line > line ? { line, column: length } : end,

@@ -14,7 +14,7 @@ export interface LineLook {
   readonly pieces: readonly Piece[];
 }
 
-const FENCE = /^\s{0,3}(`{3,}|~{3,})([^`]*)$/;
+const FENCE = /^\s*(`{3,}|~{3,})([^`]*)$/;
 const HEADING = /^(#{1,6})\s+/;
 const QUOTE = /^\s*(?:>\s?)+/;
 const RULE = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
@@ -60,8 +60,7 @@ function describeItem(text: string, [marks, indent, sign, gap, box, boxGap]: Reg
   const pieces: Piece[] = [
     ...(indent ? [{ text: indent, isMark: true, look: "indent" }] : []),
     { text: sign! + gap, isMark: true, look: isNumbered ? "number" : "bullet" },
-    ...(box ? [{ text: box, isMark: true, look: "box" }] : []),
-    ...(boxGap ? [{ text: boxGap, isMark: true, look: "gap" }] : []),
+    ...(box ? [{ text: box + boxGap, isMark: true, look: "box" }] : []),
     ...findMarkup(text.slice(marks.length)),
   ];
   const level = Math.floor(indent!.replaceAll("\t", "  ").length / SPACES_PER_LEVEL);

@@ -36,13 +36,23 @@ export const caretAt = (line: number, column: number): Selection => {
   return { anchor: position, focus: position };
 };
 
+export const selectAll = (lines: readonly Line[]): Selection => ({
+  anchor: { line: 0, column: 0 },
+  focus: { line: lines.length - 1, column: lines.at(-1)!.text.length },
+});
+
 export function rangeOf({ anchor, focus }: Selection): Range {
   const isForward = anchor.line - focus.line || anchor.column - focus.column;
   return isForward <= 0 ? { start: anchor, end: focus } : { start: focus, end: anchor };
 }
 
-export const isCaret = ({ anchor, focus }: Selection): boolean =>
-  anchor.line === focus.line && anchor.column === focus.column;
+export const isCaret = ({ anchor, focus }: Selection): boolean => isSamePosition(anchor, focus);
+
+export const isSameSelection = (one: Selection, other: Selection): boolean =>
+  isSamePosition(one.anchor, other.anchor) && isSamePosition(one.focus, other.focus);
+
+const isSamePosition = (one: Position, other: Position): boolean =>
+  one.line === other.line && one.column === other.column;
 
 /** Puts a text in the place of another one, with the caret behind it. */
 export function replaceRange(lines: readonly Line[], { start, end }: Range, text: string): Writing {

@@ -41,6 +41,7 @@ describe("writing", () => {
     ["> said|", "> said\n> |"],
     ["|- one", "\n|- one"],
     ["```\n  - a|", "```\n  - a\n  |"],
+    ["```\n  a\n  ```|", "```\n  a\n  ```\n|"],
     ["plain|", "plain\n|"],
   ])("goes on from %j", (before, after) => expect(mark(breakLine(at(before)))).toBe(after));
 
@@ -64,6 +65,7 @@ describe("writing", () => {
     const bold = toggleMarks(at("a |word| b"), "**")!;
     expect(textOf(bold)).toBe("a **word** b");
     expect(textOf(toggleMarks(bold, "**")!)).toBe("a word b");
+    expect(textOf(toggleMarks(at("|# My |garden"), "**")!)).toBe("# **My** garden");
   });
 
   it("keeps the key of a line that is pushed down", () => {

@@ -13,7 +13,9 @@ export function breakLine({ lines, selection }: Writing): Writing {
   const range = rangeOf(selection);
   const { line, column } = range.start;
   const { text } = lines[line]!;
-  if (findCode(lines)[line]) return replaceRange(lines, range, `\n${/^\s*/.exec(text)![0].slice(0, column)}`);
+  const code = findCode(lines)[line];
+  if (code && code !== "code-end")
+    return replaceRange(lines, range, `\n${/^\s*/.exec(text)![0].slice(0, column)}`);
   const marks = LEADING_MARKS.exec(text);
   if (!marks || column < marks[0].length) return replaceRange(lines, range, "\n");
   if (isCaret(selection) && !text.slice(marks[0].length).trim()) {
@@ -77,13 +79,18 @@ export function toggleBox({ lines, selection }: Writing, line = selection.focus.
 /** Puts marks such as ** around what is selected within a line, or takes them away. */
 export function toggleMarks({ lines, selection }: Writing, marks: string): Writing | undefined {
   const { start, end } = rangeOf(selection);
-  if (start.line !== end.line) return undefined;
   const { line } = start;
   const { text } = lines[line]!;
-  const selected = text.slice(start.column, end.column);
-  const isMarked = text.slice(0, start.column).endsWith(marks) && text.slice(end.column).startsWith(marks);
-  const from = isMarked ? start.column - marks.length : start.column;
-  const to = isMarked ? end.column + marks.length : end.column;
+  if (end.line !== line || findCode(lines)[line]) return undefined;
+  // Marks count only right beside a word, behind those of the line.
+  const [leading = ""] = LEADING_MARKS.exec(text) ?? HEADING_MARKS.exec(text) ?? [];
+  const first = Math.max(start.column, leading.length);
+  const selected = text.slice(first, end.column).trim();
+  const begin = selected ? text.indexOf(selected, first) : first;
+  const finish = begin + selected.length;
+  const isMarked = text.slice(0, begin).endsWith(marks) && text.slice(finish).startsWith(marks);
+  const from = isMarked ? begin - marks.length : begin;
+  const to = isMarked ? finish + marks.length : finish;
   const written = isMarked ? selected : marks + selected + marks;
   const column = from + (isMarked ? 0 : marks.length);
   return {
