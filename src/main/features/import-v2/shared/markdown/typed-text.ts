@@ -58,7 +58,8 @@ export function cutTypedText(text: string): TypedPart[] {
   return parts;
 }
 
-function* cutLongPart(text: string): Iterable<string> {
+/** Pieces of a text that is too long to be shown as one, cut at the ends of lines where there are any. */
+export function* cutLongPart(text: string): Iterable<string> {
   for (let start = 0, end = 0; start < text.length; start = end) {
     end = endOfPiece(text, start);
     yield text.slice(start, end).trimEnd();

@@ -90,6 +90,13 @@ describe("the text of a mail", () => {
     expect(paragraphs[0]!.metadata.processed_data.contentType).toBe("raw");
   });
 
+  it("is cut where it is too long to be shown", async () => {
+    const lines = Array.from({ length: 5000 }, (_, index) => `${index} of a long log without any gap`);
+    const paragraphs = bodyOf(await importArchive(mail("Subject: Log", lines.join("\n"))));
+    expect(paragraphs.length).toBeGreaterThan(1);
+    expect(paragraphs.map(({ content }) => content).join("\n")).toBe(lines.join("\n"));
+  });
+
   it.each([
     ["utf-8", "8bit", Buffer.from("Grüße")],
     ["iso-8859-1", "quoted-printable", Buffer.from("Gr=FC=DFe")],

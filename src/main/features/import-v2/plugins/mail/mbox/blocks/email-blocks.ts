@@ -1,5 +1,6 @@
 import type { BlockMetadata } from "../../../../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
+import { cutLongPart } from "../../../../shared/markdown/typed-text.ts";
 import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
 import { buildEnvelopeMetadata } from "../../build-envelope-metadata.ts";
 import { splitContentIntoParagraphs } from "../../split-content-into-paragraphs.ts";
@@ -11,6 +12,12 @@ import type { ThreadedEmail } from "./threaded-email.ts";
 const DATASOURCE = "mbox";
 /** An asterisk in a subject is one. */
 const RAW = { contentType: "raw" };
+
+/** No window shows more in one piece. Only logs and the like are longer. */
+const MAX_PARAGRAPH_LENGTH = 100_000;
+
+const cutWhenLong = (paragraph: string): string[] =>
+  paragraph.length > MAX_PARAGRAPH_LENGTH ? [...cutLongPart(paragraph)] : [paragraph];
 
 export const envelopeUidOf = ({ id }: Pick<ThreadedEmail, "id">): string => `${id}:envelope`;
 
@@ -26,7 +33,7 @@ export function buildEmailBlocks(
   const envelope = envelopeUidOf(email);
   const described = extractEmailEntity(email);
   const bodyFormat = email.htmlContent ? "html" : "text";
-  const paragraphs = splitContentIntoParagraphs(body.text);
+  const paragraphs = splitContentIntoParagraphs(body.text).flatMap(cutWhenLong);
   return [
     {
       ...{ ...common, source_uid: email.id, content: title, container: null, sequence: email.threadSequence },

@@ -4,8 +4,8 @@ import { decodeWords } from "postal-mime";
 const WINDOWS_1252 = new TextDecoder("windows-1252");
 const ADDRESS_CHARACTERS = /[\w.%+@-]+/g;
 const ADDRESS = /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
-/** Testing a longer text for addresses would take minutes. */
-const MAX_ADDRESSES_LENGTH = 1000;
+/** No mail system takes a longer one, and testing it would take minutes. */
+const MAX_ADDRESS_LENGTH = 320;
 
 /** The text of a header value that has one character for each byte. */
 export function decodeHeaderField(value: string): string {
@@ -25,7 +25,7 @@ export function decodeAllHeaders(headers: ReadonlyMap<string, readonly string[]>
 export function extractEmailAddresses(text: string): string[] {
   const candidates = text.match(ADDRESS_CHARACTERS) ?? [];
   return candidates.flatMap((candidate) =>
-    candidate.length <= MAX_ADDRESSES_LENGTH ? (candidate.match(ADDRESS) ?? []) : [],
+    candidate.length <= MAX_ADDRESS_LENGTH ? (candidate.match(ADDRESS) ?? []) : [],
   );
 }
 

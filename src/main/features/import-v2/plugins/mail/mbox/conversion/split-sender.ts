@@ -1,4 +1,6 @@
 const BRACKETED = /^(.*)<([^<>]*)>[^<>]*$/s;
+/** No mail system takes a longer line, and looking for an address in one could take hours. */
+const MAX_LENGTH = 1000;
 /** As older programs write it: ann@x.org (Ann Lee). */
 const COMMENTED = /^\s*([^\s()]+@[^\s()]+)\s*\((.*)\)\s*$/s;
 
@@ -9,6 +11,7 @@ export interface Sender {
 
 /** The address and the name in a value like "Ann Lee" <ann@x.org>. A value without brackets is the address. */
 export function splitSender(value: string): Sender {
+  if (value.length > MAX_LENGTH) return { address: value.trim() };
   const bracketed = BRACKETED.exec(value);
   if (bracketed) return { address: bracketed[2]!.trim(), name: unquote(bracketed[1]!) || undefined };
   const commented = COMMENTED.exec(value);
