@@ -30,7 +30,7 @@ export function writeManifest({
   sources: { inventoryJson, sourceAccounting, warnings },
   textCount,
   plan,
-}: ManifestParts): string {
+}: ManifestParts): Uint8Array {
   const { jobId, vaultId, selectors, profile, budget } = request;
   const sourceInventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
   // The schema also puts the fields in their order.
@@ -54,7 +54,7 @@ export function writeManifest({
     },
     warnings: [...warnings, ...plan.warnings],
   });
-  return `${JSON.stringify(manifest, null, 2)}\n`;
+  return Buffer.from(`${JSON.stringify(manifest, null, 2)}\n`);
 }
 
 function buildDeliveryResults(
