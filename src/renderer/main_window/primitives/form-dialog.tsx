@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type ComponentProps, type ReactNode, useId } from "react";
 import { Problem } from "../problems/problem.tsx";
 import { Button } from "./button.tsx";
 import { Dialog } from "./dialog.tsx";
@@ -7,8 +7,12 @@ import { useSubmission } from "./use-submission.ts";
 interface FormDialogProps {
   readonly title: string;
   readonly description?: ReactNode;
+  /** "small" unless there is much in it. */
+  readonly width?: ComponentProps<typeof Dialog>["width"];
   /** What the button does: "Rename". */
   readonly submitLabel: string;
+  /** "Cancel", unless something else is left than the whole matter. */
+  readonly cancelLabel?: string;
   readonly danger?: boolean;
   /** What is in the fields. */
   readonly values?: unknown;
@@ -25,6 +29,8 @@ interface FormDialogProps {
 export function FormDialog({
   title,
   description,
+  width = "small",
+  cancelLabel = "Cancel",
   onClose,
   children,
   isReady = true,
@@ -36,11 +42,11 @@ export function FormDialog({
     <Dialog
       title={title}
       description={description}
-      width="small"
+      width={width}
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={onClose}>{cancelLabel}</Button>
           <Button
             type="submit"
             form={id}

@@ -1,4 +1,5 @@
 import { DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE } from "../../../../shared/channels/datastore.ts";
+import { SCOPE_WIDENING_REQUIRES_CONFIRMATION } from "../../../../shared/channels/projects.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { type Explanation, explainFileTrouble } from "./explain-file-trouble.ts";
 
@@ -22,6 +23,10 @@ const BY_CODE: Readonly<Record<string, Explanation>> = {
   DELETION_PAUSED: {
     reason: "The deletion was interrupted.",
     remedy: "It goes on by itself when Kestrune is opened again.",
+  },
+  [SCOPE_WIDENING_REQUIRES_CONFIRMATION]: {
+    reason: "A conversation of this project has begun meanwhile, and could see more.",
+    remedy: "Save again to be asked about it.",
   },
   AUTH_ERROR: PART_MISSING,
   SERVICE_ERROR: PART_MISSING,

@@ -1,0 +1,102 @@
+import { Ellipsis } from "lucide-react";
+import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { useCommands } from "../palette/commands.ts";
+import { Button } from "../primitives/button.tsx";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Menu } from "../primitives/menu.tsx";
+import { Screen } from "../primitives/screen.tsx";
+import { Segments } from "../primitives/segments.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo, useRoute } from "../routing/route.ts";
+import { EditableText } from "../sources/editable-text.tsx";
+import { ProjectAssistant } from "./assistant/project-assistant.tsx";
+import { changeProject, unarchiveProject } from "./change-project.ts";
+import { ProjectDocuments } from "./documents/project-documents.tsx";
+import { projectMenu } from "./project-menu.ts";
+import { Coverage } from "./scope/coverage.tsx";
+import { ScopeLine } from "./scope/scope-line.tsx";
+
+const VIEWS = [
+  { value: "documents", label: "Documents" },
+  { value: "scope", label: "What it covers" },
+  { value: "assistant", label: "Assistant" },
+] as const;
+
+/** Its documents, what it covers, and its assistant. */
+export function OneProject({ project }: { readonly project: ProjectResponse }) {
+  const vault = useVault();
+  const [, , part] = useRoute().parts;
+  const { _id, guid, name, description, status } = project;
+  const view = VIEWS.find(({ value }) => value === part)?.value ?? "documents";
+  const show = (next: string) => goTo(next === "documents" ? `/projects/${_id}` : `/projects/${_id}/${next}`);
+  const menu = projectMenu(vault.id, project);
+  useCommands([
+    ...VIEWS.map(({ value, label }) => ({
+      ...{ id: `project-${value}`, title: label, group: "This project" },
+      run: () => show(value),
+    })),
+    ...menu.flat().map(({ label, icon, onSelect }) => ({
+      ...{ id: `project-${label}`, title: `${label} this project`, group: "This project" },
+      ...(icon && { icon }),
+      run: onSelect,
+    })),
+  ]);
+  return (
+    <Screen
+      title={name}
+      width={view === "documents" ? "text" : "wide"}
+      heading={
+        <EditableText
+          key={guid}
+          label="Name"
+          value={name}
+          isRequired
+          draftKey={`${guid}:name`}
+          onSave={(text) => changeProject(vault.id, project, { name: text })}
+        />
+      }
+      actions={
+        <>
+          <Segments label="Show" value={view} options={VIEWS} onChange={show} />
+          <Menu groups={menu}>
+            <IconButton icon={Ellipsis} label="More" />
+          </Menu>
+        </>
+      }
+    >
+      {status === "archived" && (
+        <div className="mb-6 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-lg bg-surface-2 px-4 py-3">
+          <p className="min-w-0 flex-[1_1_16rem]">
+            This project is archived. Everything in it is still here.
+          </p>
+          <Button size="small" onClick={() => void unarchiveProject(vault.id, project)}>
+            Take it up again
+          </Button>
+        </div>
+      )}
+      {view === "documents" && (
+        <>
+          <ScopeLine projectId={_id} />
+          <ProjectDocuments projectId={_id} />
+        </>
+      )}
+      {view === "scope" && (
+        <div className="max-w-3xl">
+          <div className="mb-6 text-text-secondary">
+            <EditableText
+              key={guid}
+              label="Description"
+              value={description ?? ""}
+              placeholder="Say what this project is about: its assistant keeps it in mind"
+              isMultiline
+              draftKey={`${guid}:description`}
+              onSave={(text) => changeProject(vault.id, project, { description: text || null })}
+            />
+          </div>
+          <Coverage project={project} />
+        </div>
+      )}
+      {view === "assistant" && <ProjectAssistant project={project} />}
+    </Screen>
+  );
+}

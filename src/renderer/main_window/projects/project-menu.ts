@@ -1,0 +1,24 @@
+import { Archive, ArchiveRestore, Pencil, Trash2 } from "lucide-react";
+import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import type { MenuGroups } from "../primitives/menu.tsx";
+import { archiveProject, unarchiveProject } from "./change-project.ts";
+import { askAboutProject } from "./project-question.ts";
+
+/** What can be done with a project from every list that shows it. */
+export const projectMenu = (vaultId: string, project: ProjectResponse): MenuGroups => [
+  [
+    { label: "Rename", icon: Pencil, onSelect: () => askAboutProject({ kind: "rename", project }) },
+    project.status === "active"
+      ? { label: "Archive", icon: Archive, onSelect: () => void archiveProject(vaultId, project) }
+      : {
+          ...{ label: "Take up again", icon: ArchiveRestore },
+          onSelect: () => void unarchiveProject(vaultId, project),
+        },
+  ],
+  [
+    {
+      ...{ label: "Delete", icon: Trash2, danger: true },
+      onSelect: () => askAboutProject({ kind: "delete", project }),
+    },
+  ],
+];

@@ -1,0 +1,106 @@
+import { FolderKanban, Plus } from "lucide-react";
+import { type MouseEvent, Suspense, useRef, useState } from "react";
+import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { useStore } from "../bridge/store.ts";
+import { useCommands } from "../palette/commands.ts";
+import { cx } from "../primitives/cx.ts";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { lazySoon } from "../primitives/lazy-part.ts";
+import { RightClickMenu } from "../primitives/menu.tsx";
+import { useFocusKept } from "../primitives/use-focus-kept.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { goTo, hrefTo, useRoute } from "../routing/route.ts";
+import { useRovingFocus } from "../sources/roving-focus.ts";
+import { projectMenu } from "./project-menu.ts";
+import { askAboutProject, projectQuestion } from "./project-question.ts";
+import { useActiveProjects } from "./use-projects.ts";
+
+const ProjectDialogs = lazySoon(() => import("./project-dialogs.tsx"));
+
+/** The projects of the vault, in the sidebar, from the first one on. The dialogs about them are always there. */
+export function ProjectSection() {
+  const { data: projects = [] } = useActiveProjects();
+  const question = useStore(projectQuestion);
+  useCommands([
+    {
+      ...{ id: "project-new", title: "New project", group: "Actions", icon: FolderKanban },
+      run: () => askAboutProject({ kind: "create" }),
+    },
+    ...projects.map(({ _id, name }) => ({
+      ...{ id: `project-${_id}`, title: name, group: "Projects", icon: FolderKanban },
+      run: () => goTo(`/projects/${_id}`),
+    })),
+  ]);
+  return (
+    <>
+      {projects.length > 0 && (
+        <section aria-label="Projects" className="flex max-h-1/4 shrink-0 flex-col">
+          <header className="flex items-center justify-between pl-2 collapsed:hidden">
+            <a
+              href={hrefTo("/projects")}
+              className="rounded text-xs font-medium text-text-tertiary hover:text-text-primary"
+            >
+              Projects
+            </a>
+            <IconButton
+              icon={Plus}
+              label="New project"
+              side="right"
+              onClick={() => askAboutProject({ kind: "create" })}
+            />
+          </header>
+          <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">
+            <Projects projects={projects} />
+          </div>
+        </section>
+      )}
+      {question && (
+        <Suspense>
+          <ProjectDialogs question={question} onClose={() => projectQuestion.set(null)} />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+function Projects({ projects }: { projects: readonly ProjectResponse[] }) {
+  const { id: vaultId } = useVault();
+  const { parts } = useRoute();
+  const hereId = parts[0] === "projects" ? Number(parts[1]) : undefined;
+  const list = useRef<HTMLUListElement>(null);
+  useFocusKept(list, projects.length);
+  const [clickedId, setClickedId] = useState<string>();
+  const clicked = projects.find(({ _id }) => String(_id) === clickedId);
+  const { itemProps, onKeyDown } = useRovingFocus(
+    projects.map(({ _id }) => _id),
+    hereId,
+  );
+  const chooseClicked = (event: MouseEvent) => {
+    const id = (event.target as Element).closest<HTMLElement>("[data-project]")?.dataset.project;
+    if (id) setClickedId(id);
+    else event.preventDefault();
+  };
+  return (
+    <RightClickMenu groups={clicked ? projectMenu(vaultId, clicked) : []}>
+      <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
+        {projects.map(({ _id, guid, name }) => (
+          <li key={guid} data-project={_id}>
+            <a
+              {...itemProps(_id)}
+              href={hrefTo(`/projects/${_id}`)}
+              aria-current={_id === hereId ? "page" : undefined}
+              title={name}
+              className={cx(
+                "flex h-7 items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary focus-visible:-outline-offset-2 collapsed:h-8 collapsed:justify-center",
+                _id === hereId && "bg-sidebar-accent font-medium text-sidebar-active!",
+              )}
+            >
+              <FolderKanban aria-hidden className="size-4 shrink-0" />
+              <span className="min-w-0 flex-1 truncate collapsed:sr-only">{name}</span>
+            </a>
+          </li>
+        ))}
+      </ul>
+    </RightClickMenu>
+  );
+}

@@ -1,0 +1,60 @@
+import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
+import type {
+  AddScopeRuleRequest,
+  DetectScopeWideningRequest,
+  OfProject,
+} from "../../../../../shared/projects/project-requests.ts";
+import type { DetectScopeWideningResponse } from "../../../../../shared/projects/scope-rule.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
+import type { ScopeChange, ScopeDraft } from "./scope-draft.ts";
+import { refetchScope } from "./use-scope.ts";
+
+/** A conversation that could read more. */
+export interface OpenedConversation {
+  readonly id: string;
+  /** Missing where it has none. */
+  readonly title: string | undefined;
+}
+
+/** The conversations that a change lets read more. Each widening is tried by itself. */
+export async function findOpenedConversations(
+  project: OfProject,
+  widenings: ScopeDraft,
+  { removed }: ScopeChange,
+): Promise<readonly OpenedConversation[]> {
+  const found = new Map<string, OpenedConversation>();
+  for (const rule of widenings) {
+    const request: DetectScopeWideningRequest = {
+      ...{ ...project, ...rule },
+      withoutRuleIds: removed.map(({ _id }) => _id),
+    };
+    const { affectedThreadIds, unlockedThreadIds, threadTitles } = await ask<DetectScopeWideningResponse>(
+      ProjectIpcChannel.DETECT_SCOPE_WIDENING,
+      request,
+    );
+    for (const id of [...affectedThreadIds, ...unlockedThreadIds]) {
+      found.set(id, { id, title: threadTitles?.[id] });
+    }
+  }
+  return [...found.values()];
+}
+
+/** What goes makes room for what comes: a source can't be chosen and left out at once. */
+export async function changeScope(
+  project: OfProject,
+  { added, removed }: ScopeChange,
+  hasAgreed = false,
+): Promise<void> {
+  const consent = hasAgreed ? { confirmationToken: "agreed" } : {};
+  try {
+    for (const { _id: ruleId } of removed) {
+      await askToDo(ProjectIpcChannel.REMOVE_SCOPE_RULE, { ...project, ruleId });
+    }
+    for (const rule of added) {
+      const request: AddScopeRuleRequest = { ...project, ...rule, ...consent };
+      await askToDo(ProjectIpcChannel.ADD_SCOPE_RULE, request);
+    }
+  } finally {
+    await refetchScope(project.vaultId, project.projectId);
+  }
+}

@@ -1,0 +1,25 @@
+import { Skeleton } from "../../primitives/skeleton.tsx";
+import { useReadableDatastores } from "../../queries/datastores.ts";
+import { hrefTo } from "../../routing/route.ts";
+import { describeScope } from "./describe-scope.ts";
+import { useScopeRules } from "./use-scope.ts";
+
+/** Says beside the documents what else the project's assistant reads. */
+export function ScopeLine({ projectId }: { readonly projectId: number }) {
+  const { data: sources } = useReadableDatastores();
+  const { data: rules, isError } = useScopeRules(projectId);
+  if (isError) return null;
+  if (!rules || !sources) return <Skeleton className="mb-4 h-5 w-2/3" />;
+  const words = describeScope(rules, sources);
+  return (
+    <p className="mb-4 break-words text-text-tertiary">
+      {words ? `Covers: ${words}. ` : "Its assistant reads only what you write here. "}
+      <a
+        href={hrefTo(`/projects/${projectId}/scope`)}
+        className="rounded text-text-link underline-offset-2 hover:underline"
+      >
+        {words ? "See what that is" : "Choose what else"}
+      </a>
+    </p>
+  );
+}

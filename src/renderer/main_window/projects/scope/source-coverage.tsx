@@ -1,0 +1,60 @@
+import { useQuery } from "@tanstack/react-query";
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { ask } from "../../bridge/ask.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { hrefTo } from "../../routing/route.ts";
+import { titleOf } from "../../search/hits.ts";
+import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
+import { describeEntries, useEntryCounts } from "../../sources/entry-counts.ts";
+import { CoverageRow } from "./coverage-row.tsx";
+import { listExamples } from "./list-examples.ts";
+
+const EXAMPLES = 3;
+
+interface SourceCoverageProps {
+  readonly source: UiDatastore;
+  /** It was chosen, but the user keeps it from every assistant. */
+  readonly isKeptOut?: boolean;
+}
+
+export function SourceCoverage({ source, isKeptOut = false }: SourceCoverageProps) {
+  const { _id, name } = source;
+  const count = useEntryCounts()?.get(_id) ?? 0;
+  const titles = useLatestTitles(_id, !isKeptOut);
+  return (
+    <CoverageRow
+      icon={<DatastoreIcon datastore={source} className="text-text-tertiary" />}
+      href={hrefTo(isKeptOut ? `/sources/${_id}` : `/browse/${_id}`)}
+      name={name}
+      count={isKeptOut ? "Left out" : describeEntries(source, count)}
+      examples={isKeptOut ? "You keep this source from the assistant." : titles && listExamples(titles)}
+    />
+  );
+}
+
+/** Of what was written last. */
+function useLatestTitles(datastoreId: number, isEnabled: boolean): readonly string[] | undefined {
+  const { id: database } = useVault();
+  const request: DataGridQueryRequest = {
+    ...{ database, entity: "blocks" },
+    filters: [
+      { field: "datastoreId", operator: "eq", value: datastoreId },
+      { field: "isEntry", operator: "eq", value: true },
+    ],
+    sorts: [{ field: "editedTime", direction: "desc" }],
+    pagination: { limit: EXAMPLES, offset: 0 },
+  };
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, database, "latest-titles", datastoreId],
+    queryFn: async () =>
+      (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data.map(titleOf),
+    enabled: isEnabled,
+  }).data;
+}

@@ -1,0 +1,54 @@
+import { MessagesSquare } from "lucide-react";
+import { countOf } from "../../formats/numbers.ts";
+import { FormDialog } from "../../primitives/form-dialog.tsx";
+import { useReadableDatastores } from "../../queries/datastores.ts";
+import type { OpenedConversation } from "./change-scope.ts";
+import { describeScope } from "./describe-scope.ts";
+import type { ScopeDraft } from "./scope-draft.ts";
+
+const MOST_SHOWN = 6;
+
+interface WideningDialogProps {
+  readonly conversations: readonly OpenedConversation[];
+  readonly widenings: ScopeDraft;
+  readonly onAgree: () => Promise<unknown>;
+  readonly onBack: () => void;
+}
+
+/** Names the conversations that would see more, and asks. */
+export function WideningDialog({ conversations, widenings, onAgree, onBack }: WideningDialogProps) {
+  const { data: sources = [] } = useReadableDatastores();
+  const named = conversations.filter(({ title }) => title).slice(0, MOST_SHOWN);
+  const others = conversations.length - named.length;
+  const count = countOf(conversations.length, "conversation");
+  return (
+    <FormDialog
+      title={`Let ${count} see more?`}
+      description={
+        <>
+          From their next answer on, the assistant could also read:{" "}
+          <strong className="font-medium text-text-primary">{describeScope(widenings, sources)}</strong>.
+        </>
+      }
+      submitLabel={`Let ${conversations.length === 1 ? "it" : "them"} see more`}
+      cancelLabel="Back"
+      failure="Not all of it could be changed."
+      onSubmit={onAgree}
+      onClose={onBack}
+    >
+      <ul aria-label="Conversations" className="flex flex-col gap-2">
+        {named.map(({ id, title }) => (
+          <li key={id} className="flex items-center gap-2.5">
+            <MessagesSquare aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+            <span className="min-w-0 truncate">{title}</span>
+          </li>
+        ))}
+        {others > 0 && (
+          <li className="text-text-tertiary">
+            {named.length > 0 ? `and ${countOf(others, "other")}` : "None of them has a title yet."}
+          </li>
+        )}
+      </ul>
+    </FormDialog>
+  );
+}

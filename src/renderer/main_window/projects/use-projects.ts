@@ -1,0 +1,27 @@
+import { useQuery } from "@tanstack/react-query";
+import { ProjectEntity, ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
+import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import type { ListProjectsRequest } from "../../../../shared/projects/project-requests.ts";
+import { ask } from "../bridge/ask.ts";
+import { QueryFamily } from "../queries/query-family.ts";
+import { useVault } from "../queries/vault-context.ts";
+
+/** The projects of the vault, the archived ones too, the most recently edited first. */
+export const useProjects = () => useList(selectAll);
+
+export const useActiveProjects = () => useList(selectActive);
+
+const selectAll = (projects: readonly ProjectResponse[]) => projects;
+const selectActive = (projects: readonly ProjectResponse[]) =>
+  projects.filter(({ status }) => status === "active");
+
+function useList(select: typeof selectAll) {
+  const { id: vaultId } = useVault();
+  const request: ListProjectsRequest = { vaultId, status: "all" };
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, ProjectEntity.PROJECTS],
+    queryFn: async () =>
+      (await ask<{ projects: readonly ProjectResponse[] }>(ProjectIpcChannel.LIST, request)).projects,
+    select,
+  });
+}
