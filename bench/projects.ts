@@ -1,7 +1,13 @@
 // A project that covers 200 datastores of a vault with a million blocks, and what ten saved searches have found.
-// Resolving its scope should take no longer than 100 ms. What counts blocks does so in a thread, and may take longer.
+// Resolving its scope should take no longer than 100 ms, and so should saving a paragraph of a long document. What counts
+// blocks does so in a thread, and may take longer.
 import Database from "better-sqlite3";
+import { revisionOf } from "../shared/projects/document-revision.ts";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
+import { listBlocks } from "../src/main/services/projects/documents/document-blocks.ts";
+import { findDocumentRoot, isUsable } from "../src/main/services/projects/documents/document-root.ts";
+import { replaceBlocks } from "../src/main/services/projects/documents/replace-blocks.ts";
+import { createProjectRows } from "../src/main/services/projects/records/create-project-rows.ts";
 import { findSavedSearchBlocks } from "../src/main/services/projects/scope/find-saved-search-blocks.ts";
 import { getResolvedScope } from "../src/main/services/projects/scope/resolve-scope.ts";
 import {
@@ -17,6 +23,7 @@ const SEARCHES = 10;
 const FOUND_PER_SEARCH = 1000;
 const GOAL_MS = 100;
 const COUNTING_GOAL_MS = 500;
+const PARAGRAPHS = 2000;
 const ROUNDS = 20;
 const TITLE_WIDTH = 32;
 
@@ -48,7 +55,36 @@ await report(
 );
 await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5), COUNTING_GOAL_MS);
 await report("run a saved search", () => findSavedSearchBlocks(vault, `"${word}"`));
+await reportDocument();
 vault.raw.close();
+
+async function reportDocument(): Promise<void> {
+  vault.raw.pragma("foreign_keys = ON");
+  const root = findDocumentRoot(
+    vault,
+    vault.transaction(() => createProjectRows(vault, { name: "Writing" })),
+  );
+  if (!isUsable(root)) throw new Error("The project has no document");
+  const paragraph = (index: number) => ({
+    sourceUid: `${root.rootUid} ${index}`,
+    content: `${index} ${content}`,
+  });
+  const rows = Array.from({ length: PARAGRAPHS }, (_, index) => paragraph(index));
+  const save = () =>
+    vault.transaction(() => replaceBlocks(vault, root, rows, revisionOf(listBlocks(vault, root))));
+  save();
+  let edits = 0;
+  await report("save an edited paragraph", async () => {
+    edits += 1;
+    rows[edits] = { ...rows[edits]!, content: `Edited ${edits} times` };
+    save();
+  });
+  await report("save a new first paragraph", async () => {
+    edits += 1;
+    rows.unshift(paragraph(PARAGRAPHS + edits));
+    save();
+  });
+}
 
 async function report(title: string, work: () => Promise<unknown>, goalMs = GOAL_MS): Promise<void> {
   const times: number[] = [];
