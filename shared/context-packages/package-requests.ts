@@ -35,8 +35,10 @@ export const PreviewContextPackageRequestSchema = OfVaultSchema.extend({
 });
 export type PreviewContextPackageRequest = z.infer<typeof PreviewContextPackageRequestSchema>;
 
-export const GenerateContextPackageRequestSchema = PreviewContextPackageRequestSchema;
-export type GenerateContextPackageRequest = PreviewContextPackageRequest;
+export const GenerateContextPackageRequestSchema = PreviewContextPackageRequestSchema.extend({
+  title: z.string().trim().min(1).max(200).optional().describe("By which people know the package"),
+});
+export type GenerateContextPackageRequest = z.infer<typeof GenerateContextPackageRequestSchema>;
 
 /** Named by either id. */
 export const OfContextPackageSchema = OfVaultSchema.extend({
@@ -44,6 +46,9 @@ export const OfContextPackageSchema = OfVaultSchema.extend({
   jobId: z.string().min(1).optional(),
 });
 export type OfContextPackage = z.infer<typeof OfContextPackageSchema>;
+
+export const DeleteContextPackageRequestSchema = OfVaultSchema.extend({ jobId: z.string().min(1) });
+export type DeleteContextPackageRequest = z.infer<typeof DeleteContextPackageRequestSchema>;
 
 export const ContextPackageStatusSchema = z.enum(["queued", "running", "succeeded", "failed", "canceled"]);
 export type ContextPackageStatus = z.infer<typeof ContextPackageStatusSchema>;

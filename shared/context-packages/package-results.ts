@@ -13,6 +13,8 @@ export const ContextPackageSummarySchema = z.object({
   jobId: z.string(),
   packageId: z.string().optional(),
   vaultId: z.string(),
+  /** As it was called. A job has none until it has begun its package. */
+  title: z.string().optional(),
   status: ContextPackageStatusSchema,
   progressStage: z.string().optional(),
   progressPercent: z.int().optional(),
@@ -81,6 +83,13 @@ export type ContextPackageListing = z.infer<typeof ContextPackageListingSchema>;
 
 export const CanceledContextPackageSchema = outcomeOf({ jobId: z.string(), status: z.literal("canceled") });
 export type CanceledContextPackage = z.infer<typeof CanceledContextPackageSchema>;
+
+export const DeletedContextPackageSchema = outcomeOf({ jobId: z.string() });
+export type DeletedContextPackage = z.infer<typeof DeletedContextPackageSchema>;
+
+/** The folder with the files of a package. */
+export const LocatedContextPackageSchema = outcomeOf({ path: z.string() });
+export type LocatedContextPackage = z.infer<typeof LocatedContextPackageSchema>;
 
 export const ReadContextPackageManifestSchema = outcomeOf({ manifest: ContextPackageManifestSchema });
 export type ReadContextPackageManifest = z.infer<typeof ReadContextPackageManifestSchema>;

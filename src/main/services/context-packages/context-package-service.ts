@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
 import type {
   CancelContextPackageRequest,
+  DeleteContextPackageRequest,
   GenerateContextPackageRequest,
   ListContextPackagesRequest,
   OfContextPackage,
@@ -12,7 +13,9 @@ import type {
 import type {
   CanceledContextPackage,
   ContextPackageListing,
+  DeletedContextPackage,
   FoundContextPackage,
+  LocatedContextPackage,
   PreviewedContextPackage,
   QueuedContextPackage,
   ReadContextPackageArtifact,
@@ -132,6 +135,33 @@ export class ContextPackageService {
     return isCanceled
       ? { success: true, jobId, status: "canceled" }
       : refusePackage("job-not-running", "Context package job is not running.");
+  }
+
+  /** Its files go first: what has a record can be deleted again. */
+  async delete(
+    { vaultId, jobId }: DeleteContextPackageRequest,
+    { ctx }: ActionInvocationContext,
+  ): Promise<DeletedContextPackage> {
+    const jobStore = this.#createJobStore(ctx);
+    const found = jobStore.getByJobId(vaultId, jobId);
+    if (!found) return PACKAGE_NOT_FOUND;
+    const artifactStore = await this.#findArtifactStore(vaultId);
+    if (!artifactStore) return UNAVAILABLE;
+    await jobStore.markCanceled(vaultId, jobId);
+    if (found.packageId) await artifactStore.discardPackage(found.packageId);
+    await jobStore.delete(vaultId, jobId);
+    return { success: true, jobId };
+  }
+
+  async locate(
+    { vaultId, ...ids }: OfContextPackage,
+    { ctx }: ActionInvocationContext,
+  ): Promise<LocatedContextPackage> {
+    const found = this.#createJobStore(ctx).findPackage(vaultId, ids);
+    if (found?.status !== "succeeded") return PACKAGE_NOT_FOUND;
+    const artifactStore = await this.#findArtifactStore(vaultId);
+    if (!artifactStore) return UNAVAILABLE;
+    return { success: true, path: artifactStore.packageRoot("final", found.packageId) };
   }
 
   async readManifest(

@@ -90,6 +90,23 @@ it(
   },
 );
 
+it("knows a package by its name, and deletes it with its files alone", PATIENCE, async () => {
+  const { addBlock, ask, generate, vault } = await startContextPackages();
+  const selectors = [{ type: "block-roots", blockIds: [addBlock("Recipe")] }];
+  const [{ packageId, jobId }, other] = [
+    await generate({ selectors, title: "For the cook" }),
+    await generate({ selectors }),
+  ];
+  expect(await ask("get", { jobId })).toMatchObject({ package: { title: "For the cook" } });
+  const { path } = await ask("locate", { packageId });
+  expect(readdirSync(path).sort()).toEqual(["chunks", "manifest.json"]);
+  expect(await ask("delete", { jobId })).toEqual({ success: true, jobId });
+  expect(existsSync(path)).toBe(false);
+  expect(await ask("delete", { jobId })).toMatchObject({ error: "package-not-found" });
+  expect((await ask("list", {})).packages).toMatchObject([{ packageId: other.packageId }]);
+  expect(vault.all("SELECT content FROM block")).toHaveLength(1);
+});
+
 it("makes no package of nothing", PATIENCE, async () => {
   const { ask, generate, packagesFolder } = await startContextPackages();
   const { jobId, packageId, status } = await generate({

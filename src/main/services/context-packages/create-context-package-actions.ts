@@ -1,6 +1,7 @@
 import type { ZodType } from "zod";
 import {
   CancelContextPackageRequestSchema,
+  DeleteContextPackageRequestSchema,
   GenerateContextPackageRequestSchema,
   ListContextPackagesRequestSchema,
   OfContextPackageSchema,
@@ -11,7 +12,9 @@ import {
   CanceledContextPackageSchema,
   ContextPackageListingSchema,
   type ContextPackageRefusal,
+  DeletedContextPackageSchema,
   FoundContextPackageSchema,
+  LocatedContextPackageSchema,
   PreviewedContextPackageSchema,
   QueuedContextPackageSchema,
   ReadContextPackageArtifactSchema,
@@ -36,6 +39,7 @@ const READ = { sideEffectClass: "read", idempotent: true, dataScope: { kind: "cu
 /** What the window does with packages. Programs outside only read those that were made for them. */
 export function createContextPackageActions(service: ContextPackageService): ActionDefinition[] {
   return [
+    ...createWindowActions(service),
     packageAction({
       ...READ,
       id: "context.package.preview",
@@ -117,6 +121,47 @@ export function createContextPackageActions(service: ContextPackageService): Act
       outputSchema: ReadContextPackageManifestSchema,
       tags: ["context-package", "manifest", "read"],
       run: (request, invocation) => service.readManifest(request, invocation),
+    }),
+  ];
+}
+
+/** What people do with a package that is done. */
+function createWindowActions(service: ContextPackageService): ActionDefinition[] {
+  return [
+    packageAction({
+      ...READ,
+      id: "context.package.readText",
+      name: "Read Context Package Text",
+      description: "Read a part of a package to show or copy it.",
+      surfaces: ["in-app"],
+      inputSchema: ReadContextPackageArtifactRequestSchema,
+      outputSchema: ReadContextPackageArtifactSchema,
+      tags: ["context-package", "artifact", "read"],
+      run: (request, invocation) => service.readArtifact(request, invocation),
+    }),
+    packageAction({
+      ...READ,
+      id: "context.package.locate",
+      name: "Locate Context Package",
+      description: "Find the folder of a package.",
+      surfaces: ["in-app"],
+      inputSchema: OfContextPackageSchema,
+      outputSchema: LocatedContextPackageSchema,
+      tags: ["context-package", "read"],
+      run: (request, invocation) => service.locate(request, invocation),
+    }),
+    packageAction({
+      id: "context.package.delete",
+      name: "Delete Context Package",
+      description: "Delete a package with its files. The sources stay as they are.",
+      surfaces: ["in-app"],
+      inputSchema: DeleteContextPackageRequestSchema,
+      outputSchema: DeletedContextPackageSchema,
+      sideEffectClass: "write",
+      idempotent: true,
+      hitl: { agent: "required" },
+      tags: ["context-package", "delete", "write"],
+      run: (request, invocation) => service.delete(request, invocation),
     }),
   ];
 }

@@ -29,6 +29,7 @@ export interface NewPackage {
   readonly profile: ContextPackageProfile;
   readonly selectors: readonly SourceSelector[];
   readonly sourceAccounting: SourceAccounting;
+  readonly title?: string | undefined;
 }
 
 export interface FinishedPackage {
@@ -54,8 +55,8 @@ const START_JOB = `
 
 const INSERT_PACKAGE = `
   INSERT INTO vault_context_package
-    (package_id, job_id, status, profile, selectors_json, source_accounting_json, created_at, updated_at)
-  VALUES (?, ?, 'running', ?, ?, ?, ?, ?)`;
+    (package_id, job_id, status, profile, selectors_json, source_accounting_json, metadata_json, created_at, updated_at)
+  VALUES (?, ?, 'running', ?, ?, ?, ?, ?, ?)`;
 
 const UPDATE_PROGRESS = `
   UPDATE vault_context_package_job SET progress_stage = ?, progress_percent = ?, updated_at = ?
@@ -82,7 +83,7 @@ const ABANDONED_JOBS = `
 const SUMMARIES = `
   SELECT job.job_id, job.status AS job_status, job.progress_stage, job.progress_percent, job.error,
     job.created_at AS job_created_at, job.updated_at AS job_updated_at, package.package_id, package.status,
-    package.source_accounting_json, package.created_at, package.updated_at
+    package.source_accounting_json, package.metadata_json ->> '$.title' AS title, package.created_at, package.updated_at
   FROM vault_context_package_job AS job
     LEFT JOIN vault_context_package AS package ON package.package_id = job.package_id`;
 
@@ -113,13 +114,15 @@ export class JobStore {
   /** False where the job doesn't wait any more. */
   createPackageForJob(
     vaultId: string,
-    { jobId, packageId, profile, selectors, sourceAccounting }: NewPackage,
+    { jobId, packageId, profile, selectors, sourceAccounting, title }: NewPackage,
   ): Promise<boolean> {
     const now = this.#clock();
     const [selectorsJson, accountingJson] = [JSON.stringify(selectors), JSON.stringify(sourceAccounting)];
+    const metadataJson = title === undefined ? null : JSON.stringify({ title });
     return this.#write(vaultId, (rows) => {
       if (rows.run(START_JOB, packageId, now, now, jobId).changes === 0) return false;
-      rows.run(INSERT_PACKAGE, packageId, jobId, profile, selectorsJson, accountingJson, now, now);
+      const json = [selectorsJson, accountingJson, metadataJson];
+      rows.run(INSERT_PACKAGE, packageId, jobId, profile, ...json, now, now);
       return true;
     });
   }
@@ -175,6 +178,13 @@ export class JobStore {
       );
       for (const { jobId } of abandoned) endJob(rows, { jobId, status: "failed", error, now });
       return abandoned.flatMap(({ packageId }) => packageId ?? []);
+    });
+  }
+
+  async delete(vaultId: string, jobId: string): Promise<void> {
+    await this.#write(vaultId, (rows) => {
+      rows.run("DELETE FROM vault_context_package WHERE job_id = ?", jobId);
+      rows.run("DELETE FROM vault_context_package_job WHERE job_id = ?", jobId);
     });
   }
 

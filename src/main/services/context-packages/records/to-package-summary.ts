@@ -14,6 +14,7 @@ export interface SummaryRow {
   readonly package_id: string | null;
   readonly status: string | null;
   readonly source_accounting_json: string | null;
+  readonly title: string | null;
   readonly created_at: number | null;
   readonly updated_at: number | null;
 }
@@ -25,6 +26,7 @@ export function toPackageSummary(row: SummaryRow, vaultId: string): ContextPacka
     jobId: row.job_id,
     ...(packageId !== null && { packageId }),
     vaultId,
+    ...(row.title !== null && { title: row.title }),
     status: ContextPackageStatusSchema.parse(row.status ?? row.job_status),
     ...(progressStage !== null && { progressStage }),
     progressPercent: row.progress_percent,

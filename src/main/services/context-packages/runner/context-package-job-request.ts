@@ -1,6 +1,6 @@
-import type { PreviewContextPackageRequest } from "../../../../../shared/context-packages/package-requests.ts";
+import type { GenerateContextPackageRequest } from "../../../../../shared/context-packages/package-requests.ts";
 
 /** What a package is to be made of. */
-export interface ContextPackageJobRequest extends PreviewContextPackageRequest {
+export interface ContextPackageJobRequest extends GenerateContextPackageRequest {
   readonly jobId: string;
 }

@@ -75,7 +75,7 @@ export class ContextPackageRunner {
   }
 
   async #generate(request: ContextPackageJobRequest, packageId: string): Promise<void> {
-    const { vaultId, jobId, selectors, profile, budget } = request;
+    const { vaultId, jobId, selectors, profile, budget, title } = request;
     const { jobStore, artifactStore, resolveSources, read } = this.#parts;
     const createdAt = this.#now();
 
@@ -91,7 +91,7 @@ export class ContextPackageRunner {
     const textCount = projectionSources.length;
 
     await this.#doStage(request, packageId, "package-record", async () => {
-      const record = { jobId, packageId, profile, selectors, sourceAccounting };
+      const record = { jobId, packageId, profile, selectors, sourceAccounting, title };
       if (!(await jobStore.createPackageForJob(vaultId, record))) throw new CanceledError();
     });
     this.#stopIfCanceled(request);
