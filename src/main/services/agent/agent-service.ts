@@ -1,7 +1,7 @@
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
-import type { ProjectThread } from "../projects/scope/detect-scope-widening.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
+import type { ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import type { ThreadMetadata } from "./memory/threads/agent-thread.ts";
 
 interface ProviderManagerOwner {
@@ -26,7 +26,7 @@ export interface AgentService extends ProviderManagerOwner {
     vaultId: string,
     agentId: string,
     status: "active",
-  ): Promise<readonly ProjectThread[]>;
+  ): Promise<readonly ThreadWithScope[]>;
   /** Deletes all conversations with an agent and what was said in them. */
   deleteThreadsOfAgent?(agentId: string): Promise<void>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */

@@ -3,7 +3,7 @@ import type { ActionSurface } from "../../../../shared/actions/action-capabiliti
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
-import { startProjects, VAULT } from "./testing/start-projects.ts";
+import { startProjects, toThread, VAULT } from "./testing/start-projects.ts";
 
 async function startWithActions() {
   const projects = await startProjects();
@@ -40,7 +40,7 @@ function projectAgent(projectId: number, ...datastoreIds: number[]): ExecutionCo
 it("No text that an agent sends stands for the user's consent", async () => {
   const { addDatastore, addProject, invoke, requestApproval, threads, vault } = await startWithActions();
   const projectId = await addProject("Garden");
-  threads.push({ id: "new", scopeLock: null });
+  threads.push(toThread("new"));
   const rule = {
     projectId,
     ruleType: "datastore",

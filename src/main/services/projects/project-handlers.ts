@@ -111,7 +111,9 @@ export class ProjectHandlers {
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }
-    await this.forgetAgent(toProjectAgentId(vaultId, projectId));
+    const agentId = toProjectAgentId(vaultId, projectId);
+    await this.forgetAgent(agentId);
+    await this.#deleteConversations(agentId);
     publish(ProjectEventType.DELETED, { project: { _id: projectId, guid, name } });
     announceChange({ vaultId, projectId }, "delete", ProjectEntity.PROJECTS);
     return { success: true };
@@ -222,6 +224,15 @@ export class ProjectHandlers {
     } catch (err) {
       const message = "[ProjectSubsystem] Could not deregister deleted agent from registry";
       logger.debug(message, { agentId, err });
+    }
+  }
+
+  async #deleteConversations(agentId: string): Promise<void> {
+    try {
+      await this.#parts.findAgents()?.deleteThreadsOfAgent?.(agentId);
+    } catch (error) {
+      const message = "[ProjectSubsystem] Conversations of a deleted project are left over";
+      this.#parts.logger.warn(message, { agentId, error: messageOf(error) });
     }
   }
 

@@ -7,7 +7,7 @@ import {
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
-import { startProjects, VAULT } from "./testing/start-projects.ts";
+import { startProjects, toThread, VAULT } from "./testing/start-projects.ts";
 
 const idOf = (projectId: number) => `project:${VAULT}:${projectId}`;
 
@@ -64,8 +64,9 @@ it("Whoever follows projects hears what the window does to them", async () => {
 });
 
 it("A project is deleted only by the name that it has now", async () => {
-  const { addProject, agentStorage, ask, events } = await startProjects();
+  const { addProject, agentStorage, ask, events, threads } = await startProjects();
   const projectId = await addProject("Garden");
+  threads.push(toThread("new"));
   events.splice(0);
   for (const confirmationName of ["garden", "Garden "]) {
     expect(await ask(ProjectIpcChannel.DELETE, { projectId, confirmationName })).toEqual({
@@ -73,10 +74,10 @@ it("A project is deleted only by the name that it has now", async () => {
       error: 'Confirmation name does not match. Expected "Garden".',
     });
   }
-  expect(events).toEqual([]);
+  expect([events, threads.length]).toEqual([[], 1]);
   const request = { projectId, confirmationName: "Garden" };
   expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: true });
-  expect(await agentStorage.getAgent(idOf(projectId))).toBeNull();
+  expect([await agentStorage.getAgent(idOf(projectId)), threads]).toEqual([null, []]);
   expect(events[0]).toMatchObject([
     ProjectEventType.DELETED,
     { project: { _id: projectId, name: "Garden" } },
@@ -91,16 +92,13 @@ it("The window hears which conversations a rule would let read more, and asks th
   const { addDatastore, addProject, ask, threads, vault } = await startProjects();
   const projectId = await addProject();
   const rule = { projectId, ruleType: "datastore", targetId: String(addDatastore("Letters")) };
-  threads.push(
-    { id: "new", scopeLock: null },
-    { id: "live", title: "Roses", scopeLock: { projectId: "1", datastoreIds: null } },
-  );
+  threads.push(toThread("new"), toThread("live", { projectId }));
   const include = { ...rule, action: "include" };
   const impact = { affectedThreadIds: ["live"], unlockedThreadIds: ["new"] };
   expect(await ask(ProjectIpcChannel.DETECT_SCOPE_WIDENING, include)).toEqual({
     wouldWiden: true,
     ...impact,
-    threadTitles: { live: "Roses" },
+    threadTitles: { new: "About new", live: "About live" },
   });
   expect(await ask(ProjectIpcChannel.ADD_SCOPE_RULE, include)).toMatchObject({
     code: SCOPE_WIDENING_REQUIRES_CONFIRMATION,

@@ -4,22 +4,13 @@ import type {
 } from "../../../../../shared/projects/scope-rule.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
+import { ScopeEnforcer } from "../../agent/memory/scope/scope-enforcer.ts";
+import type { ThreadScopeLock } from "../../agent/memory/scope/thread-scope-lock.ts";
 import { getResolvedScope } from "./resolve-scope.ts";
 import type { ScopeRuleEngine } from "./scope-rule-engine.ts";
 
-/** A conversation with a project's agent, and what it is limited to since it began. */
-export interface ProjectThread {
-  readonly id: string;
-  readonly title?: string;
-  readonly scopeLock: {
-    readonly projectId: string | null;
-    /** Null stands for whatever the project covers. */
-    readonly datastoreIds: readonly string[] | null;
-  } | null;
-}
-
-type Lock = NonNullable<ProjectThread["scopeLock"]>;
-type LockedThread = ProjectThread & { readonly scopeLock: Lock };
+type LockedThread = ThreadWithScope & { readonly scopeLock: ThreadScopeLock };
 
 /** A rule, and those that would go with its coming. */
 export type RuleTrial = ProposedScopeRule & { readonly withoutRuleIds?: readonly number[] | undefined };
@@ -27,7 +18,7 @@ export type RuleTrial = ProposedScopeRule & { readonly withoutRuleIds?: readonly
 interface Proposal {
   readonly projectId: number;
   readonly rule: RuleTrial;
-  readonly threads: readonly ProjectThread[];
+  readonly threads: readonly ThreadWithScope[];
   /** Undefined where there is no vault to be opened. */
   openVault(): Promise<Pick<UserVault, "write"> | undefined>;
 }
@@ -63,9 +54,9 @@ export async function detectScopeWidening(
   if (limited.length > 0) {
     const vault = await openVault();
     if (!vault) return NOTHING_WIDENS;
-    const datastoreIds = await tryRule(engine, vault, projectId, rule);
+    const scope = { projectId, datastoreIds: await tryRule(engine, vault, projectId, rule) };
     affected.push(
-      ...limited.filter(({ scopeLock }) => isWidenedBy(scopeLock, String(projectId), datastoreIds)),
+      ...limited.filter(({ scopeLock }) => !ScopeEnforcer.intersectScope(scopeLock, scope).allowed),
     );
   }
   return {
@@ -95,9 +86,4 @@ async function tryRule(
     if (error instanceof UndoneTrial) return error.datastoreIds;
     throw error;
   }
-}
-
-function isWidenedBy(lock: Lock, projectId: string, datastoreIds: readonly string[]): boolean {
-  if (lock.projectId !== null && lock.projectId !== projectId) return true;
-  return lock.datastoreIds !== null && datastoreIds.some((id) => !lock.datastoreIds?.includes(id));
 }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { ProposedScopeRule } from "../../../../../shared/projects/scope-rule.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
-import { PATIENCE, startProjects, VAULT } from "../testing/start-projects.ts";
+import { PATIENCE, startProjects, toThread, VAULT } from "../testing/start-projects.ts";
 
 async function startScope() {
   const projects = await startProjects();
@@ -175,17 +175,13 @@ it("A new rule tells which conversations it lets read more, and is only tried", 
   const { add, addDatastore, own, projectId, scope, service, vault } = await startScope();
   const [letters, bills] = [addDatastore("Letters"), addDatastore("Bills")];
   await add("include", "datastore", letters);
-  const lock = (project: number | null, ...ids: number[]) => ({
-    projectId: project === null ? null : String(project),
-    datastoreIds: ids.length > 0 ? ids.map(String) : null,
-  });
   const threads = [
-    { id: "new", scopeLock: null },
-    { id: "narrow", scopeLock: lock(projectId, own, letters) },
-    { id: "wide", scopeLock: lock(projectId, own, letters, bills) },
-    { id: "live", scopeLock: lock(projectId) },
-    { id: "foreign", scopeLock: lock(projectId + 1) },
-    { id: "free", scopeLock: lock(null) },
+    toThread("new"),
+    toThread("narrow", { projectId, datastoreIds: [own, letters] }),
+    toThread("wide", { projectId, datastoreIds: [own, letters, bills] }),
+    toThread("live", { projectId }),
+    toThread("foreign", { projectId: projectId + 1 }),
+    toThread("free", {}),
   ];
   const propose = (target: number, action: ProposedScopeRule["action"] = "include", among = threads) =>
     service.detectScopeWideningImpact(

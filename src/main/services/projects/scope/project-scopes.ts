@@ -13,8 +13,9 @@ import type {
 } from "../../../../../shared/projects/scope-rule.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
 import { ProjectDocuments } from "../documents/project-documents.ts";
-import { detectScopeWidening, type ProjectThread, type RuleTrial } from "./detect-scope-widening.ts";
+import { detectScopeWidening, type RuleTrial } from "./detect-scope-widening.ts";
 import { findSavedSearchBlocks } from "./find-saved-search-blocks.ts";
 import {
   buildScopeWhereClause,
@@ -171,7 +172,7 @@ export class ProjectScopes extends ProjectDocuments {
     vaultId: string,
     projectId: number,
     rule: RuleTrial,
-    threads: readonly ProjectThread[],
+    threads: readonly ThreadWithScope[],
   ): Promise<DetectScopeWideningResponse> {
     const openVault = async () => {
       const vault = await this.vaults.find(vaultId);

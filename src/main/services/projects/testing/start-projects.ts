@@ -16,8 +16,10 @@ import { FakeRequestHub } from "../../../interfaces/SubSystem/testing/fake-reque
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import type { AgentService } from "../../agent/agent-service.ts";
 import { AgentStorage } from "../../agent/agents/agent-storage.ts";
+import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
+import { ScopeEnforcer } from "../../agent/memory/scope/scope-enforcer.ts";
+import type { ScopeParams } from "../../agent/memory/scope/scope-params.ts";
 import { ProjectSubsystem } from "../project-subsystem.ts";
-import type { ProjectThread } from "../scope/detect-scope-widening.ts";
 
 export const VAULT = "vault-1a";
 
@@ -34,11 +36,12 @@ export async function startProjects() {
   const vault = api.vault(VAULT);
   const contextService = { getActiveUserContext: async () => userContext(VAULT) };
   const actions = new ActionRegistry();
-  const threads: ProjectThread[] = [];
+  const threads: ThreadWithScope[] = [];
   const forgottenAgents: string[] = [];
   const agents: Partial<AgentService> = {
     listThreadsByAgentForVault: async () => threads,
     removeProjectAgentById: async (agentId) => void forgottenAgents.push(agentId),
+    deleteThreadsOfAgent: async () => void threads.splice(0),
   };
   bind(ServiceTokens.ContextInfra, { contextService, appContext: api.context });
   bind(ServiceTokens.DatabaseInfra, infrastructure);
@@ -84,6 +87,11 @@ export async function startProjects() {
       return datastore;
     },
   };
+}
+
+/** A conversation that has not begun, unless it is limited to a scope. */
+export function toThread(id: string, scope?: ScopeParams): ThreadWithScope {
+  return { id, title: `About ${id}`, scopeLock: scope ? ScopeEnforcer.createInitialLock(scope) : null };
 }
 
 function bind(token: ServiceToken, service: object): void {

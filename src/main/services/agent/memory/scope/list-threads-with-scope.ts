@@ -4,6 +4,7 @@ import { readScopeLock, type ThreadScopeLock } from "./thread-scope-lock.ts";
 
 export interface ThreadWithScope {
   readonly id: string;
+  readonly title: string;
   readonly scopeLock: ThreadScopeLock | null;
 }
 
@@ -17,5 +18,5 @@ export async function listThreadsWithScope(
   filter: { readonly agentId: string; readonly status: AgentThreadStatus },
 ): Promise<ThreadWithScope[]> {
   const found = [...(await threads.list(vaultId, filter)), ...(await threads.list(NO_VAULT, filter))];
-  return found.map(({ id, metadata }) => ({ id, scopeLock: readScopeLock(metadata) }));
+  return found.map(({ id, title, metadata }) => ({ id, title, scopeLock: readScopeLock(metadata) }));
 }
