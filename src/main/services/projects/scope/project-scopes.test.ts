@@ -77,7 +77,8 @@ it("Rules decide what a project covers, and exclusions always win", async () => 
 });
 
 it("Saved searches bring in single blocks, but none that is closed to the AI", async () => {
-  const { add, addDatastore, findBlocks, projectId, scope, service, vault } = await startScope();
+  const { add, addDatastore, addProject, findBlocks, projectId, scope, service, vault } = await startScope();
+  await service.createDocumentBlock(VAULT, await addProject("Other"), { content: "roses of others" });
   addDatastore("Letters", ["red roses", "white roses", "ivy"]);
   const diary = addDatastore("Diary", ["secret roses"]);
   addRow(vault, "block", { source_uid: "red roses", content: "secret twin", datastore: diary });
