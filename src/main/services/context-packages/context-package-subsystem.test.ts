@@ -143,6 +143,20 @@ it.each(["source-resolution", "package-record", "projection", "artifact-write", 
   },
 );
 
+it("stops making a package that is deleted meanwhile", PATIENCE, async () => {
+  const { addBlock, eventBus, generate, packagesFolder, vault } = await startContextPackages();
+  const stages: string[] = [];
+  eventBus.subscribe(ContextPackageEvents.STAGE_STARTED, ({ data }) => {
+    const { stage } = data as { stage: string };
+    stages.push(stage);
+    if (stage === "projection") vault.run("DELETE FROM vault_context_package_job");
+  });
+  const { status } = await generate({ selectors: [{ type: "block-roots", blockIds: [addBlock("Recipe")] }] });
+  expect(status).toBe("canceled");
+  expect(stages).not.toContain("manifest-finalization");
+  expect(existsSync(join(packagesFolder, "final"))).toBe(false);
+});
+
 it("ends the jobs that a process left behind", PATIENCE, async () => {
   const { ask, packagesFolder, selectVault, vault } = await startContextPackages();
   const times = { created_at: 1, updated_at: 1 };

@@ -188,9 +188,11 @@ export class JobStore {
     });
   }
 
+  /** A deleted job is canceled too. */
   isCanceled(vaultId: string, jobId: string): boolean {
     const sql = "SELECT status FROM vault_context_package_job WHERE job_id = ?";
-    return this.#dbApi.vault(vaultId).get<{ status: string }>(sql, jobId)?.status === "canceled";
+    const { status = "canceled" } = this.#dbApi.vault(vaultId).get<{ status: string }>(sql, jobId) ?? {};
+    return status === "canceled";
   }
 
   getByJobId(vaultId: string, jobId: string): ContextPackageSummary | undefined {
