@@ -32,13 +32,14 @@ import {
   readProject,
   readProjectWithMembers,
 } from "./records/project-rows.ts";
-import { ProjectScopes } from "./scope/project-scopes.ts";
+import { type HearOfSearches, ProjectScopes } from "./scope/project-scopes.ts";
 import { getProjectContentScopePreview } from "./scope/scope-previews.ts";
 
 export interface ProjectServiceParts {
   readonly vaults: ProjectVaults;
   readonly agentStorage: AgentStorage;
   readonly standingApprovals: StandingApprovals;
+  readonly hearOfSearches?: HearOfSearches;
 }
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
@@ -53,8 +54,8 @@ export class ProjectService extends ProjectScopes {
   readonly #agentStorage: AgentStorage;
   readonly #standingApprovals: StandingApprovals;
 
-  constructor({ vaults, agentStorage, standingApprovals }: ProjectServiceParts) {
-    super(vaults);
+  constructor({ vaults, agentStorage, standingApprovals, hearOfSearches }: ProjectServiceParts) {
+    super(vaults, hearOfSearches);
     this.#agentStorage = agentStorage;
     this.#standingApprovals = standingApprovals;
   }

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import {
   ProjectEventType,
   ProjectIpcChannel,
@@ -7,7 +8,7 @@ import {
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
-import { startProjects, toThread, VAULT } from "./testing/start-projects.ts";
+import { PATIENCE, startProjects, toThread, VAULT } from "./testing/start-projects.ts";
 
 const idOf = (projectId: number) => `project:${VAULT}:${projectId}`;
 
@@ -137,4 +138,28 @@ it("Agents go and come back with their projects when the vault is selected", asy
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
   expect(await agentStorage.getAgent(idOf(archived))).not.toBeNull();
   expect(await agentStorage.getAgent(foreign.id)).not.toBeNull();
+});
+
+it("Saved searches find what is imported later, and the window hears of it", async () => {
+  const { addDatastore, addProject, ask, eventBus, events, service } = await startProjects();
+  const projectId = await addProject();
+  const rule = { projectId, ruleType: "saved_search", action: "include", targetId: '"harbour"' };
+  const hearOfSearches = () =>
+    vi.waitFor(() => {
+      expect(events.at(-1)).toMatchObject([
+        "datagrid:cache:invalidate",
+        { operation: "update", entities: ["scope-rules"] },
+      ]);
+      events.splice(0);
+    }, PATIENCE);
+  await ask(ProjectIpcChannel.ADD_SCOPE_RULE, rule);
+  await hearOfSearches();
+
+  addDatastore("Letters", ["The harbour is closed"]);
+  const event = { type: ImportRunEventType.IMPORT_COMPLETED, category: "SYSTEM", severity: "info" };
+  eventBus.publish(createBusEvent({ ...event, data: { vaultId: VAULT } }));
+  await hearOfSearches();
+  expect(await service.resolveProjectScope(VAULT, projectId)).toMatchObject({
+    scope: { blockSourceUids: ["The harbour is closed"] },
+  });
 });

@@ -1,5 +1,7 @@
-import { ProjectEventType } from "../../../../shared/channels/projects.ts";
+import { ImportRunEventType } from "../../../../shared/channels/import.ts";
+import { ProjectEntity, ProjectEventType } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import type { ImportCompleted } from "../../../../shared/imports/import-events.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -21,6 +23,13 @@ import { ProjectHandlers } from "./project-handlers.ts";
 import { ProjectService } from "./project-service.ts";
 import { type ProjectVaultParts, ProjectVaults } from "./project-vaults.ts";
 import { reconcileProjectAgents } from "./reconcile-project-agents.ts";
+
+/** After which a vault may hold what a saved search looks for. */
+const FILLED = [
+  ImportRunEventType.IMPORT_COMPLETED,
+  ImportRunEventType.UPDATE_COMPLETED,
+  ImportRunEventType.REPARSE_COMPLETED,
+];
 
 /** Through which the window, agents and the other subsystems reach projects. */
 export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelConfig> {
@@ -47,6 +56,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
         () => actors.get("actors.db"),
         (agentId) => this.#handlers.forgetAgent(agentId),
       ),
+      hearOfSearches: (project) => this.#announceChange(project, "update", ProjectEntity.SCOPE_RULES),
     });
     this.#handlers = new ProjectHandlers({
       service: this.#service,
@@ -66,6 +76,9 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       if (typeof vault?.id === "string" && vault.id) void this.#scanVault(toVaultId(vault.id));
     });
+    for (const event of FILLED) {
+      this.subscribe<ImportCompleted>(event, ({ vaultId }) => void this.#searchAnew(vaultId));
+    }
     answerProjectRequests(this, this.#service, this.#handlers);
     this.offerActions(createProjectActions(this.#service, this.#handlers));
     this.#offerDocuments();
@@ -80,6 +93,15 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     });
     answerDocumentRequests(this, handlers);
     this.offerActions(createDocumentActions(this.#service, handlers));
+  }
+
+  async #searchAnew(vaultId: string): Promise<void> {
+    try {
+      await this.#service.searchAnew(vaultId);
+    } catch (error) {
+      const message = "[ProjectSubsystem] Saved searches did not look through an import";
+      this.#logger.warn(message, { vaultId, error });
+    }
   }
 
   /** Once for each vault: afterwards projects and agents come and go together. */

@@ -1,4 +1,5 @@
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
+import type { OfProject } from "../../../../../shared/projects/project-requests.ts";
 import type {
   ScopeManifestPreview,
   ScopeRuleListing,
@@ -15,6 +16,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
 import { ProjectDocuments } from "../documents/project-documents.ts";
+import type { ProjectVaults } from "../project-vaults.ts";
 import { detectScopeWidening, type RuleTrial } from "./detect-scope-widening.ts";
 import { findSavedSearchBlocks } from "./find-saved-search-blocks.ts";
 import {
@@ -51,10 +53,19 @@ export const EMPTY_PREVIEW = {
   truncated: false,
 };
 
+/** Hears that the saved searches of a project have run. */
+export type HearOfSearches = (project: OfProject) => void;
+
 /** What projects cover, and the rules that decide about it. */
 export class ProjectScopes extends ProjectDocuments {
   protected readonly logger = OTelLoggerFactory.getLogger("kestrune.services.project");
   readonly #scopeEngine = new ScopeRuleEngine(this.logger);
+  readonly #hearOfSearches: HearOfSearches | undefined;
+
+  constructor(vaults: ProjectVaults, hearOfSearches?: HearOfSearches) {
+    super(vaults);
+    this.#hearOfSearches = hearOfSearches;
+  }
 
   resolveProjectScope(vaultId: string, projectId: number): Promise<Outcome<{ scope: ProjectScope }>> {
     return this.vaults.work(vaultId, "resolveProjectScope", "Scope resolution failed", async (vault) => {
@@ -121,9 +132,20 @@ export class ProjectScopes extends ProjectDocuments {
       );
       const details = { projectId, materialized, failed: failed.length };
       this.logger.info("[ProjectService] Saved search materialization complete", details);
+      this.#hearOfSearches?.({ vaultId: vault.id, projectId });
     } catch (error) {
       this.logger.error("[ProjectService] materializeSavedSearches failed", { projectId, error });
     }
+  }
+
+  /** Has the saved searches of all projects find what the vault holds now. */
+  async searchAnew(vaultId: string): Promise<void> {
+    const vault = await this.vaults.find(vaultId);
+    const projects = vault?.connect().all<{ id: number }>(
+      `SELECT DISTINCT project_id AS id FROM project_scope_rule
+       WHERE rule_type = 'saved_search' AND action = 'include'`,
+    );
+    for (const { id } of projects ?? []) await this.materializeSavedSearches(vault!, id);
   }
 
   /** For people who are asked about a rule. */
