@@ -11,7 +11,10 @@ import { useVault } from "./vault-context.ts";
 
 const MOST_DATASTORES = 1000;
 
-/** All datastores of the vault by name, whatever their state. */
+/** What the datastores say that hold the documents of projects: for people these are no sources. */
+export const PROJECT_DOMAIN = "project";
+
+/** All sources of the vault by name, whatever their state. */
 export const useDatastores = () => useList(selectAll);
 
 /** Without those that are being deleted: nothing in them can be found or read any more. */
@@ -32,8 +35,10 @@ function useList(select: typeof selectAll): UseQueryResult<readonly UiDatastore[
   };
   return useQuery({
     queryKey: [QueryFamily.CONTENT, database, "datastores"],
-    queryFn: async () =>
-      (await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request)).data,
+    queryFn: async () => {
+      const { data } = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request);
+      return data.filter(({ sourceDomain }) => sourceDomain !== PROJECT_DOMAIN);
+    },
     select,
   });
 }

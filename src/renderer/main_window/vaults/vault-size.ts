@@ -7,6 +7,7 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { VaultDashboardStats } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
+import { PROJECT_DOMAIN } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 
 /** How much a vault holds. One that can't be read counts as empty. */
@@ -18,15 +19,19 @@ export const useVaultSize = (vaultId: string) =>
 
 /** How many sources a vault has. Unknown for one that can't be read. */
 export function useSourceCount(vaultId: string) {
-  const request: DataGridQueryRequest = {
-    database: vaultId,
-    entity: "datastores",
-    filters: [],
-    sorts: [],
-    pagination: { limit: 1, offset: 0 },
+  const count = async (filters: DataGridQueryRequest["filters"]) => {
+    const request: DataGridQueryRequest = {
+      database: vaultId,
+      entity: "datastores",
+      filters,
+      sorts: [],
+      pagination: { limit: 1, offset: 0 },
+    };
+    return (await ask<DataGridQueryResponse>(DataGridIpcChannel.QUERY, request)).totalCount;
   };
+  const ofProjects = [{ field: "sourceDomain", operator: "eq", value: PROJECT_DOMAIN }];
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "source-count"],
-    queryFn: async () => (await ask<DataGridQueryResponse>(DataGridIpcChannel.QUERY, request)).totalCount,
+    queryFn: async () => (await count([])) - (await count(ofProjects)),
   });
 }
