@@ -87,7 +87,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
               key={guid}
               label="Description"
               value={description ?? ""}
-              placeholder="Say what this project is about: its assistant keeps it in mind"
+              placeholder="Describe what it is for"
               isMultiline
               draftKey={`${guid}:description`}
               onSave={(text) => changeProject(vault.id, project, { description: text || null })}

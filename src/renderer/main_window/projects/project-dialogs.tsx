@@ -68,7 +68,7 @@ function DeleteProject({ project, onClose }: OneProjectProps) {
   return (
     <ConfirmDialog
       title={`Delete “${name}”?`}
-      consequence="Its documents and its assistant are deleted, which can’t be undone. The sources that it covers stay as they are."
+      consequence="Its documents, its conversations and its assistant are deleted, which can’t be undone. The sources that it covers stay as they are."
       confirmLabel="Delete project"
       typeToConfirm={name.trim()}
       failure="The project could not be deleted."

@@ -33,6 +33,7 @@ export function ProjectAssistant({ project }: { readonly project: ProjectRespons
   return (
     <div className="flex max-w-2xl flex-col gap-9">
       {catalog && listUsableModels(catalog.models).length === 0 && <NoModel />}
+      <AgentChoices agent={agent} heir={agents[0]?.name} />
       <section aria-label="What it may do">
         <h2 className="text-base font-semibold">What it may do</h2>
         <ul className="mt-2 flex list-disc flex-col gap-1 pl-4.5 text-text-secondary marker:text-text-tertiary">
@@ -40,7 +41,6 @@ export function ProjectAssistant({ project }: { readonly project: ProjectRespons
           <li>Before it changes, opens or deletes something, it asks you.</li>
         </ul>
       </section>
-      <AgentChoices agent={agent} heir={agents[0]?.name} />
       <AllowedForGood agents={[agent]} />
     </div>
   );

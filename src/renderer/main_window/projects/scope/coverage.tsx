@@ -4,10 +4,12 @@ import type { ProjectResponse } from "../../../../../shared/projects/project-rec
 import type { ScopeRuleResponse } from "../../../../../shared/projects/scope-rule.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
+import { Section } from "../../primitives/section.tsx";
 import { Skeleton, SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useReadableDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
+import { useEntryCounts } from "../../sources/entry-counts.ts";
 import { CoverageRow } from "./coverage-row.tsx";
 import { describeScope, nameSearch } from "./describe-scope.ts";
 import { listExamples } from "./list-examples.ts";
@@ -57,6 +59,7 @@ interface RightNowProps {
 function RightNow({ project, rules }: RightNowProps) {
   const { data: sources = [] } = useReadableDatastores();
   const { data: summary, error, refetch } = useScopeSummary(project._id);
+  const counts = useEntryCounts();
   const [isShowingAll, setShowingAll] = useState(false);
   if (error) return <Problem what="This could not be counted." error={error} onRetry={refetch} />;
   if (!summary) return <Skeleton className="mt-8 h-40" />;
@@ -67,29 +70,34 @@ function RightNow({ project, rules }: RightNowProps) {
   );
   const foundBy = ({ _id }: ScopeRuleResponse) =>
     summary.ruleContributions.find(({ ruleId }) => ruleId === _id)?.blockCount ?? 0;
+  const entryCount = covered.reduce((sum, { _id }) => sum + (counts?.get(_id) ?? 0), 0);
+  const note =
+    covered.length > 0 &&
+    `${countOf(entryCount, "entry", "entries")} in ${countOf(covered.length, "source")}`;
   const shown = isShowingAll ? covered : covered.slice(0, SHOWN_AT_FIRST);
   return (
-    <section aria-label="Right now" className="mt-8">
-      <h2 className="mb-1 text-base font-semibold">Right now</h2>
-      <ul className="divide-y divide-border-subtle">
-        {shown.map((source) => (
-          <SourceCoverage key={source.guid} source={source} />
-        ))}
-        {covered.length > shown.length && (
-          <li className="py-2">
-            <Button kind="quiet" size="small" className="-ml-2.5" onClick={() => setShowingAll(true)}>
-              Show {countOf(covered.length - shown.length, "more source")}
-            </Button>
-          </li>
-        )}
-        {searches.map((rule) => (
-          <SearchCoverage key={rule._id} rule={rule} count={foundBy(rule)} />
-        ))}
-        {keptOut.map((source) => (
-          <SourceCoverage key={source.guid} source={source} isKeptOut />
-        ))}
-      </ul>
-    </section>
+    <div className="mt-9">
+      <Section title="Right now" note={note}>
+        <ul className="-mt-2 divide-y divide-border-subtle">
+          {shown.map((source) => (
+            <SourceCoverage key={source.guid} source={source} />
+          ))}
+          {covered.length > shown.length && (
+            <li className="py-2">
+              <Button kind="quiet" size="small" className="-ml-2.5" onClick={() => setShowingAll(true)}>
+                Show {countOf(covered.length - shown.length, "more source")}
+              </Button>
+            </li>
+          )}
+          {searches.map((rule) => (
+            <SearchCoverage key={rule._id} rule={rule} count={foundBy(rule)} />
+          ))}
+          {keptOut.map((source) => (
+            <SourceCoverage key={source.guid} source={source} isKeptOut />
+          ))}
+        </ul>
+      </Section>
+    </div>
   );
 }
 

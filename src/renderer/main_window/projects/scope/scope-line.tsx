@@ -12,14 +12,13 @@ export function ScopeLine({ projectId }: { readonly projectId: number }) {
   if (!rules || !sources) return <Skeleton className="mb-4 h-5 w-2/3" />;
   const words = describeScope(rules, sources);
   return (
-    <p className="mb-4 break-words text-text-tertiary">
-      {words ? `Covers: ${words}. ` : "Its assistant reads only what you write here. "}
-      <a
-        href={hrefTo(`/projects/${projectId}/scope`)}
-        className="rounded text-text-link underline-offset-2 hover:underline"
-      >
-        {words ? "See what that is" : "Choose what else"}
-      </a>
-    </p>
+    <a
+      href={hrefTo(`/projects/${projectId}/scope`)}
+      className="mb-4 line-clamp-2 rounded break-words text-text-tertiary underline-offset-2 hover:text-text-link hover:underline"
+    >
+      {words
+        ? `Covers: ${words}`
+        : "The assistant of this project reads only what you write here. Choose what else"}
+    </a>
   );
 }
