@@ -1,15 +1,20 @@
 import { Pencil, Trash2 } from "lucide-react";
+import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
-import type { MenuGroups } from "../primitives/menu.tsx";
+import { askToDo } from "../bridge/ask.ts";
+import { packThese } from "../packages/package-request.ts";
+import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
 import { askAboutCollection } from "./collection-question.ts";
+import type { FilledCollection } from "./use-collections.ts";
 
 /** What can be done with a collection from every list that shows it. */
-export const collectionMenu = (collection: ListedCollection): MenuGroups => [
+export const collectionMenu = (vaultId: string, collection: ListedCollection): MenuGroups => [
   [
     {
       ...{ label: "Rename or describe", icon: Pencil },
       onSelect: () => askAboutCollection({ kind: "describe", collection }),
     },
+    packCollection(vaultId, collection),
   ],
   [
     {
@@ -18,3 +23,16 @@ export const collectionMenu = (collection: ListedCollection): MenuGroups => [
     },
   ],
 ];
+
+/** With the entries that have vanished: the package tells of them. */
+export function packCollection(vaultId: string, { _id, name, itemCount }: ListedCollection): MenuItem {
+  const readUids = async () => {
+    const request = { vaultId, collectionId: _id };
+    const { liveItems, tombstonedItems } = await askToDo<FilledCollection>(
+      CollectionIpcChannel.READ,
+      request,
+    );
+    return [...liveItems, ...tombstonedItems].map(({ blockSourceUid }) => blockSourceUid);
+  };
+  return { ...packThese({ what: `“${name}”`, readUids }, name), disabled: itemCount === 0 };
+}

@@ -9,6 +9,7 @@ import { IconButton } from "../primitives/icon-button.tsx";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
+import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { collectionMenu } from "./collection-menu.ts";
@@ -64,6 +65,7 @@ export function CollectionSection() {
 }
 
 function Collections({ collections }: { collections: readonly ListedCollection[] }) {
+  const { id: vaultId } = useVault();
   const { parts } = useRoute();
   const hereId = parts[0] === "collections" ? Number(parts[1]) : undefined;
   const list = useRef<HTMLUListElement>(null);
@@ -80,7 +82,7 @@ function Collections({ collections }: { collections: readonly ListedCollection[]
     else event.preventDefault();
   };
   return (
-    <RightClickMenu groups={clicked ? collectionMenu(clicked) : []}>
+    <RightClickMenu groups={clicked ? collectionMenu(vaultId, clicked) : []}>
       <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
         {collections.map(({ _id, guid, name, itemCount }) => (
           <li key={guid} data-collection={_id}>

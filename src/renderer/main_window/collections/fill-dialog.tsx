@@ -80,7 +80,7 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
             id={`${id}-${index}`}
             target={target}
             isChosen={index === chosen}
-            isBusy={filling.isPending && filling.variables === target}
+            isBusy={filling.isPending && index === chosen}
             onPoint={() => setChosen(index)}
             onChoose={() => filling.isPending || filling.mutate(target)}
           />

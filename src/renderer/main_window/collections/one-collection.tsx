@@ -19,7 +19,7 @@ import { DocumentView } from "../reading/document/document-view.tsx";
 import { goTo, useRoute } from "../routing/route.ts";
 import { EditableText } from "../sources/editable-text.tsx";
 import { describeCollection, markVanished } from "./change-collection.ts";
-import { collectionMenu } from "./collection-menu.ts";
+import { collectionMenu, packCollection } from "./collection-menu.ts";
 import { useMemberChanges } from "./member-changes.ts";
 import { MemberList } from "./member-list.tsx";
 import { useMembers } from "./members.ts";
@@ -32,6 +32,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const width = useStore(listWidth);
   const { read: openUid } = useRoute().params;
   const list = useRef<HTMLElement>(null);
+  const pack = packCollection(vaultId, collection);
   const describe = (details: Partial<ListedCollection>) =>
     describeCollection(vaultId, { ...collection, ...details });
   const close = () => {
@@ -58,9 +59,14 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
       }
       width="full"
       actions={
-        <Menu groups={collectionMenu(collection)}>
-          <IconButton icon={Ellipsis} label="More" />
-        </Menu>
+        <>
+          <Button icon={pack.icon} disabled={pack.disabled} onClick={pack.onSelect}>
+            {pack.label}
+          </Button>
+          <Menu groups={collectionMenu(vaultId, collection)}>
+            <IconButton icon={Ellipsis} label="More" />
+          </Menu>
+        </>
       }
     >
       <div className="@container flex h-full">

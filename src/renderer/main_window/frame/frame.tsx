@@ -2,6 +2,7 @@ import { SearchX } from "lucide-react";
 import { Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
 import { DropArea } from "../imports/drop-area.tsx";
+import { PackageWatch } from "../packages/package-watch.tsx";
 import { paletteStore } from "../palette/palette-state.ts";
 import { useReadingMemory } from "../palette/recently-read.ts";
 import { Button } from "../primitives/button.tsx";
@@ -46,6 +47,7 @@ export function Frame() {
         <StatusBar />
       </div>
       <DropArea />
+      <PackageWatch />
       {isPaletteOpen && (
         <Suspense>
           <Palette />

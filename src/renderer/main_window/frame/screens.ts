@@ -8,6 +8,7 @@ import {
   House,
   Library,
   type LucideIcon,
+  Package,
   Search,
   Settings,
 } from "lucide-react";
@@ -62,6 +63,10 @@ export const SCREENS: readonly ScreenEntry[] = [
   {
     ...{ part: "collections", title: "Collections", icon: Album },
     Screen: lazySoon(() => import("../collections/collections-screen.tsx")),
+  },
+  {
+    ...{ part: "packages", title: "Packages for AIs", icon: Package },
+    Screen: lazySoon(() => import("../packages/packages-screen.tsx")),
   },
   {
     ...{ part: "vaults", title: "Vaults", icon: Archive },

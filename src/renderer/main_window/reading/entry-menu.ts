@@ -1,6 +1,7 @@
 import { Link, Sparkles } from "lucide-react";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { collectThese } from "../collections/collect-these.ts";
+import { packThese } from "../packages/package-request.ts";
 import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
 import { nearThis } from "../search/near-this.ts";
 import { type ChosenEntries, chooseOne } from "./chosen-entries.ts";
@@ -8,7 +9,10 @@ import { copyLink } from "./document/copy-part.ts";
 import { suggestFor } from "./suggestions/suggestion-request.ts";
 
 /** Where entries can be put, one or many, wherever they were chosen. */
-export const gatheringMenu = (entries: ChosenEntries): readonly MenuItem[] => [collectThese(entries)];
+export const gatheringMenu = (entries: ChosenEntries): readonly MenuItem[] => [
+  collectThese(entries),
+  packThese(entries),
+];
 
 /** What can be done with an entry or a part of one, wherever it is listed. */
 export const entryMenu = (

@@ -7,11 +7,15 @@ export type TextForm = "text" | "markdown";
 
 const NO_FOLDS = { chosen: new Map(), sizes: new Map() };
 
-/** What a reader sees of these blocks, for use elsewhere. */
-export function writeText(rows: readonly DocumentRow[], form: TextForm): string {
-  const shown = arrangeRows(rows, NO_FOLDS).places.flatMap((place) =>
+/** What a reader sees of these blocks while nothing is closed, but for the asides. */
+export const shownPlaces = (rows: readonly DocumentRow[]): readonly PlacedRow[] =>
+  arrangeRows(rows, NO_FOLDS).places.flatMap((place) =>
     place && !place.hiddenBy && !place.isQuiet ? place : [],
   );
+
+/** What a reader sees of these blocks, for use elsewhere. */
+export function writeText(rows: readonly DocumentRow[], form: TextForm): string {
+  const shown = shownPlaces(rows);
   // A single turn doesn't have to say whose it is.
   const hasNames = new Set(shown.map(({ turn }) => turn)).size > 1;
   let text = "";

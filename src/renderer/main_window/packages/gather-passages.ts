@@ -1,0 +1,79 @@
+import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
+import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import { ask } from "../bridge/ask.ts";
+import { showsText } from "../reading/document/arrange-rows.ts";
+import { BranchTree } from "../reading/document/branch-tree.ts";
+import { DocumentReader, type Reading } from "../reading/document/document-reader.ts";
+import { shownPlaces } from "../reading/document/document-text.ts";
+import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
+import { titleOf } from "../search/hits.ts";
+
+/** A package holds no more. */
+export const MOST_PASSAGES = 1000;
+const PAGE = 100;
+
+export interface Passages {
+  readonly selectors: readonly SourceSelector[];
+  /** Of the entries from which they come. */
+  readonly titles: readonly string[];
+}
+
+/** The text of entries in the order in which people read it, passage by passage. */
+export async function gatherPassages(
+  database: string,
+  uids: readonly string[],
+  reading: Reading,
+): Promise<Passages> {
+  const ids: number[] = [];
+  const titles: string[] = [];
+  /** What is gone or has no room is named all the same, so that the package tells of it. */
+  const others: string[] = [];
+  for (let first = 0; first < uids.length; first += PAGE) {
+    const page = uids.slice(first, first + PAGE);
+    if (ids.length >= MOST_PASSAGES) {
+      others.push(...uids.slice(first));
+      break;
+    }
+    const request = { database, ids: page };
+    const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+    const blocks = new Map(data.map((block) => [block.sourceUid, block]));
+    for (const [index, uid] of page.entries()) {
+      const block = blocks.get(uid);
+      if (block && ids.length < MOST_PASSAGES) {
+        titles.push(titleOf(block));
+        ids.push(...(await listPassages(database, block._id, reading)));
+      } else others.push(uid);
+      reading.onProgress(Math.max((first + index + 1) / uids.length, ids.length / MOST_PASSAGES));
+    }
+  }
+  return {
+    selectors: [
+      ...toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots" as const, blockIds })),
+      ...(others.length > 0 ? [{ type: "source-uid-roots" as const, sourceUids: others }] : []),
+    ],
+    titles,
+  };
+}
+
+/** As the document shows them: nothing is said twice, and of a conversation with branches only one is there. */
+async function listPassages(database: string, id: number, { signal }: Reading): Promise<number[]> {
+  const reading = { signal, onProgress: () => {} };
+  const rows = await new DocumentReader(database, id).readPart(id, undefined, reading, MOST_FETCHED_CHARS);
+  const tree = new BranchTree(rows.filter(({ depth }) => depth === 1));
+  const hidden = tree.hasForks ? tree.findPath(new Map()).hidden : undefined;
+  const places = shownPlaces(rows.filter(({ line }) => !hidden?.has(line[1]!)));
+  const shown = places.filter(showsText).map(({ row }) => row.id);
+  return shown.length > 0 ? shown : [id];
+}
+
+/** Blocks that are picked together come in the order of their ids. */
+export function toAscendingRuns(ids: readonly number[]): number[][] {
+  const runs: number[][] = [];
+  for (const id of new Set(ids)) {
+    const run = runs.at(-1);
+    if (run && run.at(-1)! < id) run.push(id);
+    else runs.push([id]);
+  }
+  return runs;
+}

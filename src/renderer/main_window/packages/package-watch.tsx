@@ -1,0 +1,72 @@
+import { Suspense } from "react";
+import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
+import type { FoundContextPackage } from "../../../../shared/context-packages/package-results.ts";
+import { useStore } from "../bridge/store.ts";
+import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
+import { writeLog } from "../bridge/write-log.ts";
+import { notify } from "../notifications/notify.ts";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { lazySoon } from "../primitives/lazy-part.ts";
+import { goTo, parseRoute } from "../routing/route.ts";
+import { packageRequest } from "./package-request.ts";
+import { deletePackage, packageToDelete } from "./package-tasks.ts";
+import { askForPackages, nameOf } from "./packages.ts";
+
+const PackageDialog = lazySoon(() => import("./package-dialog.tsx"));
+
+interface JobEnd {
+  readonly vaultId: string;
+  readonly jobId: string;
+  readonly status: "succeeded" | "failed" | "canceled";
+}
+
+/** The dialogs about packages, and the word that one is ready, wherever one is. */
+export function PackageWatch() {
+  const isPreparing = useStore(packageRequest) !== null;
+  const doomed = useStore(packageToDelete);
+  usePushed<PushedEvent<JobEnd>>(ContextPackageEvents.JOB_FINALIZED, ({ data }) => {
+    tellEnd(data).catch((error: unknown) =>
+      writeLog("warn", "The end of a package could not be told", { error }),
+    );
+  });
+  const remove = async () => {
+    if (!doomed) return;
+    await deletePackage(doomed);
+    const [part, jobId] = parseRoute(window.location.hash).parts;
+    if (part === "packages" && jobId === doomed.jobId) goTo("/packages", {}, { replace: true });
+    notify("success", `Deleted “${nameOf(doomed)}”`);
+  };
+  return (
+    <>
+      {isPreparing && (
+        <Suspense>
+          <PackageDialog />
+        </Suspense>
+      )}
+      {doomed && (
+        <ConfirmDialog
+          title={`Delete “${nameOf(doomed)}”?`}
+          consequence="Its files go, which can’t be undone. The entries from which it was made stay in your vault."
+          confirmLabel="Delete package"
+          failure="The package could not be deleted."
+          onConfirm={remove}
+          onClose={() => packageToDelete.set(null)}
+        />
+      )}
+    </>
+  );
+}
+
+async function tellEnd({ vaultId, jobId, status }: JobEnd): Promise<void> {
+  if (status === "canceled") return;
+  const { package: summary } = await askForPackages<FoundContextPackage>("get", { vaultId, jobId });
+  if (status === "succeeded") {
+    notify("success", `“${nameOf(summary)}” is ready for an AI`, {
+      action: { label: "Open", run: () => goTo(`/packages/${jobId}`) },
+    });
+  } else {
+    notify("error", `“${nameOf(summary)}” could not be prepared.`, {
+      action: { label: "See why", run: () => goTo("/packages") },
+    });
+  }
+}
