@@ -55,6 +55,7 @@ export class ContextPackageService {
   readonly #parts: ContextPackageServiceParts;
   /** The jobs of this process. Any other job that isn't done never will be. */
   readonly #jobIds = new Set<string>();
+  readonly #ending = new AbortController();
 
   constructor(parts: ContextPackageServiceParts) {
     this.#parts = parts;
@@ -192,6 +193,11 @@ export class ContextPackageService {
     for (const packageId of packageIds) await artifactStore?.discardPackage(packageId);
   }
 
+  /** Lets go of the jobs that are under way. */
+  shutdown(): void {
+    this.#ending.abort();
+  }
+
   #createRunner(
     request: GenerateContextPackageRequest,
     invocation: ActionInvocationContext,
@@ -203,7 +209,7 @@ export class ContextPackageService {
       ...{ artifactStore, jobStore: this.#createJobStore(invocation.ctx) },
       resolveSources: (selection) => resolver.resolve(selection),
       read: (name, work) => threads.read(invocation.ctx, request.vaultId, name, work),
-      ...{ publishEvent, logger },
+      ...{ publishEvent, logger, ending: this.#ending.signal },
     });
   }
 

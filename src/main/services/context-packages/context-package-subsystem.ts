@@ -55,6 +55,7 @@ export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPa
   }
 
   override async shutdown(): Promise<void> {
+    this.#service.shutdown();
     await super.shutdown();
     await this.#threads.shutdown();
   }

@@ -17,6 +17,8 @@ export interface RunnerParts {
   readonly resolveSources: (request: SelectionRequest) => Promise<ResolvedSourceSet>;
   /** Has a thread do whatever grows with the sources. */
   readonly read: EnteredVault["read"];
+  /** Aborts when the application ends. */
+  readonly ending: AbortSignal;
   readonly logger: Pick<NamedLogger, "warn">;
   readonly publishEvent: (eventType: string, payload: object) => void;
   readonly createId?: (prefix: string) => string;
@@ -70,6 +72,8 @@ export class ContextPackageRunner {
       this.#publishFinalized(request, packageId, "succeeded");
       return { success: true, packageId };
     } catch (error) {
+      // The next process clears away what this one leaves, and says why.
+      if (this.#parts.ending.aborted) return toCanceled(packageId);
       return await this.#giveUp(request, packageId, error);
     }
   }
@@ -173,8 +177,7 @@ export class ContextPackageRunner {
       hasFailed = await jobStore.markFailed(vaultId, jobId, message);
     }
     this.#publishFinalized(request, packageId, hasFailed ? "failed" : "canceled");
-    if (!hasFailed)
-      return { success: false, error: "canceled", message: new CanceledError().message, packageId };
+    if (!hasFailed) return toCanceled(packageId);
     const code = error instanceof NoSourcesError ? "all-sources-denied" : "generation-failed";
     return { success: false, error: code, message, packageId };
   }
@@ -187,4 +190,8 @@ export class ContextPackageRunner {
     const payload = { vaultId, jobId, packageId, status, timestamp: this.#now() };
     this.#parts.publishEvent(ContextPackageEvents.JOB_FINALIZED, payload);
   }
+}
+
+function toCanceled(packageId: string): ContextPackageRunResult {
+  return { success: false, error: "canceled", message: new CanceledError().message, packageId };
 }
