@@ -57,12 +57,12 @@ export type OfDocumentBlock = z.infer<typeof OfDocumentBlockSchema>;
 export const UpdateDocumentBlockRequestSchema = OfDocumentBlockSchema.extend({ content: z.string() });
 export type UpdateDocumentBlockRequest = z.infer<typeof UpdateDocumentBlockRequestSchema>;
 
-/** A paragraph as the document editor saves it. */
+/** A paragraph as the document editor saves it. Of one that stays as it is, the id is enough. */
 export const DocumentRowSchema = z.object({
   /** That of the block which it was. New paragraphs get one when they are saved, unless they bring their own. */
   sourceUid: z.string().min(1).optional(),
   /** The bare text. */
-  content: z.string(),
+  content: z.string().optional(),
   markdown: z.string().optional(),
   /** Its `entity` tells what kind of paragraph it is. */
   metadata: BlockMetadataSchema.nullable().optional(),

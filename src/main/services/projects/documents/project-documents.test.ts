@@ -114,7 +114,7 @@ it("What the editor saves keeps each paragraph's block and tells what it is", as
     metadata: { entity: { type: "Note", subtype: "heading", properties: { heading_level: 2 } } },
   });
 
-  const kept = { sourceUid: seeds!.sourceUid, content: "Seeds", markdown: "Seeds" };
+  const kept = { sourceUid: seeds!.sourceUid };
   await replace([kept, "new", { ...heading!, metadata: null }, { ...kept, content: "copy" }]);
   const after = await list();
   expect(after.map(({ content }) => content)).toEqual(["Seeds", "new", "Garden", "copy"]);
@@ -122,6 +122,8 @@ it("What the editor saves keeps each paragraph's block and tells what it is", as
   expect(after[2]).toEqual({ ...heading, sequence: 2 });
   expect(new Set(after.map(({ sourceUid }) => sourceUid)).size).toBe(4);
   expect(after.map(({ sourceUid }) => sourceUid)).not.toContain(soil!.sourceUid);
+  expect(await replace([{ sourceUid: soil!.sourceUid }])).toMatchObject({ success: false });
+  expect(await list()).toEqual(after);
 });
 
 it("A document that changed since it was read is not overwritten, nor one that is being written", async () => {

@@ -27,7 +27,8 @@ export function replaceBlocks(
     if (block) updateBlock(vault, block, { row, sequence, now });
     else {
       const uid = isFree ? sourceUid : createBlockUid();
-      const { content, markdown = content, metadata } = row;
+      const { markdown = row.content, content = markdown, metadata } = row;
+      if (content === undefined || markdown === undefined) throw new Error("A new paragraph needs a text");
       const described = JSON.stringify(metadata ?? describeParagraph(markdown));
       insertBlock(vault, root, { sourceUid: uid, content, markdown, sequence, metadata: described }, now);
     }
@@ -43,7 +44,7 @@ function updateBlock(
   block: DocumentBlock,
   { row, sequence, now }: { readonly row: DocumentRow; readonly sequence: number; readonly now: number },
 ): void {
-  const { content, markdown = content } = row;
+  const { markdown = row.content ?? block.markdown, content = row.markdown ?? block.content } = row;
   const isSameText = content === block.content && markdown === block.markdown;
   if (isSameText && !row.metadata) {
     if (sequence !== block.sequence) {

@@ -20,7 +20,7 @@ export function DocumentEditor({ session, name }: DocumentEditorProps) {
   const { isLoaded, problem } = useStore(session.state);
   useEffect(() => session.open(), [session]);
   usePushed<PushedEvent<Partial<CacheInvalidation>>>(DataGridRendererChannel.INVALIDATE, ({ data }) => {
-    if (data.entities?.includes(ProjectEntity.BLOCKS)) void session.refresh();
+    if (data.entities?.includes(ProjectEntity.BLOCKS)) session.hearOfChange();
   });
   if (!isLoaded) {
     return problem === undefined ? (

@@ -1,6 +1,10 @@
 import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
-import type { DocumentBlock, OfDocument } from "../../../../../shared/projects/project-documents.ts";
+import type {
+  DocumentBlock,
+  OfDocument,
+  ReplaceDocumentContentRequest,
+} from "../../../../../shared/projects/project-documents.ts";
 import { ask, askToDo } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
@@ -47,6 +51,8 @@ export class DocumentSession {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
   #isBehind = false;
+  /** Of how many of our own changes the window will still hear. */
+  #expectedNews = 0;
   #viewers = 0;
 
   constructor(document: OfDocument) {
@@ -87,6 +93,12 @@ export class DocumentSession {
   redo(): void {
     this.#write(this.#history.redo(this.#present()));
   }
+
+  /** Some document was changed, be it by us. */
+  readonly hearOfChange = (): void => {
+    if (this.#expectedNews > 0) this.#expectedNews -= 1;
+    else void this.refresh();
+  };
 
   /** Reads what has been changed elsewhere. */
   readonly refresh = (): Promise<void> =>
@@ -146,11 +158,18 @@ export class DocumentSession {
   async #store(): Promise<void> {
     const rows = toParagraphs(this.writing.value.lines, this.#stored);
     if (areSame(rows, this.#stored)) return;
-    const request = { ...this.#document, rows, basis: revisionOf(this.#stored) };
+    const stored = new Set(this.#stored);
+    const request: ReplaceDocumentContentRequest = {
+      ...this.#document,
+      rows: rows.map((row) => (stored.has(row) ? { sourceUid: row.sourceUid } : row)),
+      basis: revisionOf(this.#stored),
+    };
+    this.#expectedNews += 1;
     try {
       await askToDo(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request);
       this.#stored = rows;
     } catch (error) {
+      this.#expectedNews -= 1;
       if (!(error instanceof Error) || error.message !== DOCUMENT_HAS_CHANGED) throw error;
       await this.#read();
       await this.#store();

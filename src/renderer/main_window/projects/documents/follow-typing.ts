@@ -28,7 +28,6 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
     const writing = read();
     if (inputType === "historyUndo") session.undo();
     else if (inputType === "historyRedo") session.redo();
-    else if (inputType === "insertParagraph") session.edit(breakLine(writing));
     else if (inputType === "insertLineBreak") replace(rangeOf(writing.selection), "\n");
     else if (inputType.startsWith("delete")) {
       const unmarked = inputType === "deleteContentBackward" ? dropLeadingMarks(writing) : undefined;
@@ -53,7 +52,8 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
       return;
     }
     if (event.isComposing || event.altKey) return;
-    if (key === "tab" && !isCommand) {
+    if (key === "enter" && !isCommand && !event.shiftKey) session.edit(breakLine(writing));
+    else if (key === "tab" && !isCommand) {
       const moved = indentItems(writing, event.shiftKey ? -1 : 1);
       if (!moved) return;
       session.edit(moved);

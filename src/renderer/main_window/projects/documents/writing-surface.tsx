@@ -4,6 +4,7 @@ import type { DocumentSession } from "./document-session.ts";
 import { followTyping } from "./follow-typing.ts";
 import { placeSelection } from "./surface-selection.ts";
 import { type CodePart, describeLine, findCode } from "./text/line-look.ts";
+import type { Line } from "./text/lines.ts";
 import "./documents.css";
 
 interface WritingSurfaceProps {
@@ -21,7 +22,6 @@ export function WritingSurface({ session, label }: WritingSurfaceProps) {
     if (document.activeElement === surface.current) placeSelection(surface.current!, writing.selection);
   }, [writing]);
   const { lines } = writing;
-  const code = findCode(lines);
   const isEmpty = lines.length === 1 && !lines[0]!.text;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a text area can't show headings
@@ -30,25 +30,53 @@ export function WritingSurface({ session, label }: WritingSurfaceProps) {
       role="textbox"
       aria-multiline
       aria-label={label}
-      aria-placeholder="Write something"
+      aria-placeholder="Write here. # begins a heading, - a list, - [ ] a task, > a quote."
       tabIndex={0}
-      contentEditable
+      contentEditable="plaintext-only"
       suppressContentEditableWarning
       spellCheck
       className="writing"
       data-empty={isEmpty || undefined}
     >
-      {lines.map(({ key, text, drawing = 0 }, index) => (
-        <WrittenLine key={`${key} ${drawing}`} text={text} code={code[index]} />
+      {cutIntoParts(lines).map((part) => (
+        <WrittenPart key={part.lines[0]!.key} {...part} />
       ))}
     </div>
   );
 }
 
+interface Part {
+  readonly lines: readonly Line[];
+  readonly code: readonly (CodePart | undefined)[];
+}
+
+/**
+ * With each key that is pressed, only the part in which that was is drawn. Where a part begins hangs on the line's own
+ * key, so that all other parts stay the same.
+ */
+function cutIntoParts(lines: readonly Line[]): Part[] {
+  const code = findCode(lines);
+  const beginnings = lines.flatMap(({ key }, index) => (index === 0 || key.endsWith("0") ? index : []));
+  return beginnings.map((begin, index) => ({
+    lines: lines.slice(begin, beginnings[index + 1]),
+    code: code.slice(begin, beginnings[index + 1]),
+  }));
+}
+
+const isSamePart = (one: Part, other: Part): boolean =>
+  one.lines.length === other.lines.length &&
+  one.lines.every((line, index) => line === other.lines[index] && one.code[index] === other.code[index]);
+
+const WrittenPart = memo(function WrittenPart({ lines, code }: Part) {
+  return lines.map(({ key, text, drawing = 0 }, index) => (
+    <WrittenLine key={`${key} ${drawing}`} text={text} code={code[index]} />
+  ));
+}, isSamePart);
+
 const WrittenLine = memo(function WrittenLine({ text, code }: { text: string; code: CodePart | undefined }) {
   const { kind, level, isDone, pieces } = describeLine(text, code);
   return (
-    <div data-kind={kind} data-level={level} data-done={isDone}>
+    <div dir="auto" data-kind={kind} data-level={level} data-done={isDone}>
       {pieces.map(({ text: shown, isMark, look, url }, index) => (
         <span
           // biome-ignore lint/suspicious/noArrayIndexKey: pieces have nothing else to be known by
