@@ -11,12 +11,12 @@ const PROJECT_ACTION = { domain: "project", vaultScoped: true } as const;
 
 export const PROJECT_READ = { ...MCP_READ_PRESET, ...PROJECT_ACTION, tags: ["project", "read"] } as const;
 
-/** No agent changes anything without a person. */
+/** Nobody but a person changes anything alone. */
 export const PROJECT_CHANGE = {
   ...MCP_WRITE_PRESET,
   ...PROJECT_ACTION,
   tags: ["project", "write"],
-  hitl: { agent: "required" },
+  hitl: { agent: "required", plugin: "required" },
 } as const;
 
 export const OutcomeSchema = z.object({ success: z.boolean(), error: z.string().optional() });

@@ -20,7 +20,7 @@ import { parseProjectAgentId } from "../../database/context/project-agent-id.ts"
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
-import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+import { evaluateActorTypeGate } from "../action-registry/gates/evaluate-actor-type-gate.ts";
 import { readingScopeOf } from "../vault-query/visible-datastores.ts";
 import { mayEnter, OutcomeSchema, PROJECT_CHANGE, PROJECT_READ, REFUSED } from "./project-action-presets.ts";
 import type { ProjectHandlers } from "./project-handlers.ts";
@@ -136,17 +136,27 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
     const target = await service.describeScopeTarget(input.vaultId, input);
     const label = `${input.action === "include" ? "Includes" : "Excludes"} the ${RULE_TYPES[input.ruleType]}`;
     const text = await describe("Add Scope Rule", input, { label, value: target });
-    const { affectedThreadIds, unlockedThreadIds } = await handlers.detectScopeWidening(input);
-    const count = affectedThreadIds.length + unlockedThreadIds.length;
-    return count > 0 ? { ...text, impact: `Conversations that can read more: ${count}` } : text;
+    const opened = await countOpenedConversations(input);
+    return opened === 0 ? text : { ...text, impact: `Conversations that can read more: ${opened}` };
+  }
+
+  async function countOpenedConversations(input: AddScopeRuleRequest): Promise<number | "unknown"> {
+    try {
+      const { affectedThreadIds, unlockedThreadIds } = await handlers.detectScopeWidening(input);
+      return affectedThreadIds.length + unlockedThreadIds.length;
+    } catch {
+      // A rule that can't be added can't be tried either. The agent hears why.
+      return "unknown";
+    }
   }
 }
 
 const RULE_TYPES = { datasource: "source", datastore: "datastore", saved_search: "results of the search" };
 
-/** A person has allowed what an agent does, and no text that an agent sends stands for that. */
+/** A person was asked about what an agent does, and no text that an agent sends stands for that. */
 function consentOf({ ctx, surface }: ActionInvocationContext): { readonly confirmationToken?: string } {
-  return actsForAnAgent(ctx.type, surface) ? { confirmationToken: "approved" } : {};
+  const { action } = evaluateActorTypeGate(PROJECT_CHANGE, ctx, surface);
+  return action === "hitl-required" ? { confirmationToken: "approved" } : {};
 }
 
 /** The project for which the calling agent works, if it is one of the vault. */

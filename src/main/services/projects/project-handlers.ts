@@ -96,7 +96,7 @@ export class ProjectHandlers {
     projectId,
     confirmationName,
   }: DeleteProjectRequest): Promise<Outcome> {
-    const { service, logger, publish, announceChange } = this.#parts;
+    const { service, logger, publish, announceChange, findAgents } = this.#parts;
     const { project } = await service.getProjectById(vaultId, projectId);
     if (!project) return { success: false, error: "Project not found" };
     const { guid, name } = project;
@@ -105,15 +105,16 @@ export class ProjectHandlers {
       logger.warn("[ProjectSubsystem] Delete rejected — confirmationName does not match", details);
       return { success: false, error: `Confirmation name does not match. Expected "${name}".` };
     }
+    const agentId = toProjectAgentId(vaultId, projectId);
     try {
+      // The project goes last: as long as it is there, its deletion can be repeated.
+      await findAgents()?.deleteThreadsOfAgent?.(agentId);
       const deleted = await service.deleteProject(vaultId, projectId);
       if (!deleted.success) return deleted;
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }
-    const agentId = toProjectAgentId(vaultId, projectId);
     await this.forgetAgent(agentId);
-    await this.#deleteConversations(agentId);
     publish(ProjectEventType.DELETED, { project: { _id: projectId, guid, name } });
     announceChange({ vaultId, projectId }, "delete", ProjectEntity.PROJECTS);
     return { success: true };
@@ -224,15 +225,6 @@ export class ProjectHandlers {
     } catch (err) {
       const message = "[ProjectSubsystem] Could not deregister deleted agent from registry";
       logger.debug(message, { agentId, err });
-    }
-  }
-
-  async #deleteConversations(agentId: string): Promise<void> {
-    try {
-      await this.#parts.findAgents()?.deleteThreadsOfAgent?.(agentId);
-    } catch (error) {
-      const message = "[ProjectSubsystem] Conversations of a deleted project are left over";
-      this.#parts.logger.warn(message, { agentId, error: messageOf(error) });
     }
   }
 

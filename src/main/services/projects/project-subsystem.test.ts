@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import {
   ProjectEventType,
@@ -65,7 +66,7 @@ it("Whoever follows projects hears what the window does to them", async () => {
 });
 
 it("A project is deleted only by the name that it has now", async () => {
-  const { addProject, agentStorage, ask, events, threads } = await startProjects();
+  const { addProject, agents, agentStorage, ask, events, threads } = await startProjects();
   const projectId = await addProject("Garden");
   threads.push(toThread("new"));
   events.splice(0);
@@ -77,6 +78,8 @@ it("A project is deleted only by the name that it has now", async () => {
   }
   expect([events, threads.length]).toEqual([[], 1]);
   const request = { projectId, confirmationName: "Garden" };
+  vi.spyOn(agents, "deleteThreadsOfAgent").mockRejectedValueOnce(new Error("disk full"));
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: false, error: "disk full" });
   expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: true });
   expect([await agentStorage.getAgent(idOf(projectId)), threads]).toEqual([null, []]);
   expect(events[0]).toMatchObject([
@@ -140,8 +143,8 @@ it("Agents go and come back with their projects when the vault is selected", asy
   expect(await agentStorage.getAgent(foreign.id)).not.toBeNull();
 });
 
-it("Saved searches find what is imported later, and the window hears of it", async () => {
-  const { addDatastore, addProject, ask, eventBus, events, service } = await startProjects();
+it("Saved searches find what comes later, and the window hears of it", async () => {
+  const { addDatastore, addProject, ask, eventBus, events, service, vault } = await startProjects();
   const projectId = await addProject();
   const rule = { projectId, ruleType: "saved_search", action: "include", targetId: '"harbour"' };
   const hearOfSearches = () =>
@@ -155,11 +158,17 @@ it("Saved searches find what is imported later, and the window hears of it", asy
   await ask(ProjectIpcChannel.ADD_SCOPE_RULE, rule);
   await hearOfSearches();
 
-  addDatastore("Letters", ["The harbour is closed"]);
-  const event = { type: ImportRunEventType.IMPORT_COMPLETED, category: "SYSTEM", severity: "info" };
-  eventBus.publish(createBusEvent({ ...event, data: { vaultId: VAULT } }));
-  await hearOfSearches();
-  expect(await service.resolveProjectScope(VAULT, projectId)).toMatchObject({
-    scope: { blockSourceUids: ["The harbour is closed"] },
-  });
+  const findAfter = async (type: string, data: object) => {
+    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
+    await hearOfSearches();
+    const resolved = await service.resolveProjectScope(VAULT, projectId);
+    return resolved.success && resolved.scope.blockSourceUids;
+  };
+  const letters = addDatastore("Letters", ["The harbour is closed"]);
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", letters);
+  expect(await findAfter(ImportRunEventType.IMPORT_COMPLETED, { vaultId: VAULT })).toEqual([]);
+  vault.run("UPDATE datastore SET ai_access = 'allowed' WHERE _id = ?", letters);
+  expect(await findAfter(DatastoreEventType.AI_ACCESS_UPDATED, { datastoreId: letters })).toEqual([
+    "The harbour is closed",
+  ]);
 });

@@ -1,7 +1,7 @@
+import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import { ProjectEntity, ProjectEventType } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
-import type { ImportCompleted } from "../../../../shared/imports/import-events.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -23,12 +23,16 @@ import { ProjectHandlers } from "./project-handlers.ts";
 import { ProjectService } from "./project-service.ts";
 import { type ProjectVaultParts, ProjectVaults } from "./project-vaults.ts";
 import { reconcileProjectAgents } from "./reconcile-project-agents.ts";
+import { SavedSearchUpkeep } from "./scope/saved-search-upkeep.ts";
 
-/** After which a vault may hold what a saved search looks for. */
-const FILLED = [
+/** After which there may be more for a saved search to find. */
+const OCCASIONS_TO_SEARCH = [
   ImportRunEventType.IMPORT_COMPLETED,
   ImportRunEventType.UPDATE_COMPLETED,
   ImportRunEventType.REPARSE_COMPLETED,
+  DatastoreEventType.REWIND_COMPLETED,
+  DatastoreEventType.AI_ACCESS_UPDATED,
+  DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
 ];
 
 /** Through which the window, agents and the other subsystems reach projects. */
@@ -38,7 +42,9 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
   readonly #agentStorage: AgentStorage;
   readonly #service: ProjectService;
   readonly #handlers: ProjectHandlers;
+  readonly #contextService: ProjectVaultParts["contextService"];
   readonly #scannedVaults = new Set<string>();
+  readonly #savedSearches = new SavedSearchUpkeep((vaultId) => this.#searchAnew(vaultId));
 
   constructor(eventBus: CentralEventBus, parts: ProjectVaultParts) {
     super(eventBus, {
@@ -46,6 +52,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
       channelConfig: projectChannelConfig,
       options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
+    this.#contextService = parts.contextService;
     this.#announceChange = createChangeAnnouncer(eventBus);
     const actors = createSystemDatabaseAPI();
     this.#agentStorage = new AgentStorage(actors);
@@ -76,8 +83,12 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       if (typeof vault?.id === "string" && vault.id) void this.#scanVault(toVaultId(vault.id));
     });
-    for (const event of FILLED) {
-      this.subscribe<ImportCompleted>(event, ({ vaultId }) => void this.#searchAnew(vaultId));
+    for (const event of OCCASIONS_TO_SEARCH) {
+      this.subscribe<{ vaultId?: string }>(event, async ({ vaultId }) => {
+        const changed =
+          vaultId ?? (await this.#contextService.getActiveUserContext())?.environment.activeVaultId;
+        if (changed) this.#savedSearches.request(toVaultId(changed));
+      });
     }
     answerProjectRequests(this, this.#service, this.#handlers);
     this.offerActions(createProjectActions(this.#service, this.#handlers));
@@ -99,7 +110,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     try {
       await this.#service.searchAnew(vaultId);
     } catch (error) {
-      const message = "[ProjectSubsystem] Saved searches did not look through an import";
+      const message = "[ProjectSubsystem] Saved searches did not run again";
       this.#logger.warn(message, { vaultId, error });
     }
   }

@@ -39,9 +39,14 @@ async function reconcile(
   { agentStorage, service, logger }: ReconciliationParts,
 ): Promise<Fate> {
   const project = parseProjectAgentId(agentId);
-  if (project?.vaultId !== vaultId) {
+  if (!project) {
     const message = "[ProjectSubsystem] Skipping unparseable project-agent id during reconcile";
     logger.warn(message, { agentId, vaultId });
+    return "skipped";
+  }
+  if (project.vaultId !== vaultId) {
+    const message = "[ProjectSubsystem] Skipping project-agent row from a different vault during reconcile";
+    logger.warn(message, { agentId, scanVaultId: vaultId, parsedVaultId: project.vaultId });
     return "skipped";
   }
   const { projectId } = project;

@@ -113,6 +113,17 @@ it("A search that fails keeps what it had found", async () => {
   await vi.waitFor(async () => expect(await findBlocks()).toEqual(["ivy", "roses"]), PATIENCE);
 });
 
+it("A block stays while any of the searches finds it", async () => {
+  const { add, addDatastore, findBlocks, service, vault } = await startScope();
+  addDatastore("Letters", ["ivy"]);
+  await add("include", "saved_search", "roses");
+  await add("include", "saved_search", "ivy");
+  await vi.waitFor(async () => expect(await findBlocks()).toEqual(["ivy"]), PATIENCE);
+  vault.run("UPDATE block SET content = 'roses' WHERE content = 'ivy'");
+  await service.searchAnew(VAULT);
+  expect(await findBlocks()).toEqual(["roses"]);
+});
+
 it("Nobody hears of more than the run may read", async () => {
   const { add, addDatastore, own, projectId, service } = await startScope();
   const [letters, bills] = [addDatastore("Letters", ["roses"]), addDatastore("Bills", ["ivy", "oak"])];

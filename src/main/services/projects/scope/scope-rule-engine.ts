@@ -42,6 +42,14 @@ interface ScopeRuleRow {
 const SAVED_SEARCHES = `
   FROM project_scope_rule WHERE project_id = :projectId AND rule_type = 'saved_search' AND action = 'include'`;
 
+// A block that several searches find is kept once, with the oldest of them. Any other could lose it although it is found.
+const KEEP_FOUND_BLOCKS = `
+  INSERT INTO project_scope_search_blocks (project_id, block_source_uid, search_rule_id, resolved_at)
+  SELECT ?, value, ?, ? FROM json_each(?) WHERE true
+  ON CONFLICT (project_id, block_source_uid) DO UPDATE
+  SET search_rule_id = excluded.search_rule_id, resolved_at = excluded.resolved_at
+  WHERE excluded.search_rule_id < search_rule_id`;
+
 const TARGET_NAMES = {
   datasource: "SELECT name FROM datasource WHERE _id = ?",
   datastore: "SELECT name FROM datastore WHERE _id = ?",
@@ -140,7 +148,9 @@ export class ScopeRuleEngine {
     const resolvedAt = Date.now();
     const rules = vault
       .connect()
-      .all<{ _id: number; target_id: string }>(`SELECT _id, target_id ${SAVED_SEARCHES}`, { projectId });
+      .all<{ _id: number; target_id: string }>(`SELECT _id, target_id ${SAVED_SEARCHES} ORDER BY _id`, {
+        projectId,
+      });
     const failed: string[] = [];
     let materialized = 0;
     for (const { _id: ruleId, target_id: target } of rules) {
@@ -191,11 +201,7 @@ function replaceSearchBlocks(
   { projectId, ruleId, uids, resolvedAt }: SearchBlocks,
 ): void {
   vault.run("DELETE FROM project_scope_search_blocks WHERE search_rule_id = ?", ruleId);
-  vault.run(
-    `INSERT INTO project_scope_search_blocks (project_id, block_source_uid, search_rule_id, resolved_at)
-     SELECT ?, value, ?, ? FROM json_each(?) WHERE true ON CONFLICT (project_id, block_source_uid) DO NOTHING`,
-    ...[projectId, ruleId, resolvedAt, JSON.stringify(uids)],
-  );
+  vault.run(KEEP_FOUND_BLOCKS, projectId, ruleId, resolvedAt, JSON.stringify(uids));
 }
 
 function toScopeRuleResponse(row: ScopeRuleRow): ScopeRuleResponse {

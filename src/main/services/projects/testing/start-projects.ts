@@ -38,11 +38,11 @@ export async function startProjects() {
   const actions = new ActionRegistry();
   const threads: ThreadWithScope[] = [];
   const forgottenAgents: string[] = [];
-  const agents: Partial<AgentService> = {
+  const agents = {
     listThreadsByAgentForVault: async () => threads,
     removeProjectAgentById: async (agentId) => void forgottenAgents.push(agentId),
     deleteThreadsOfAgent: async () => void threads.splice(0),
-  };
+  } satisfies Partial<AgentService>;
   bind(ServiceTokens.ContextInfra, { contextService, appContext: api.context });
   bind(ServiceTokens.DatabaseInfra, infrastructure);
   bind(ServiceTokens.ActionRegistry, actions);
@@ -71,7 +71,7 @@ export async function startProjects() {
   };
   const service = subsystem.getService();
   return {
-    ...{ actions, ask, eventBus, events, forgottenAgents, service, subsystem, threads, vault },
+    ...{ actions, agents, ask, eventBus, events, forgottenAgents, service, subsystem, threads, vault },
     agentStorage: new AgentStorage(api),
     /** Answers its id. */
     async addProject(name = "Garden") {
