@@ -1,13 +1,15 @@
-import { Album, Plus } from "lucide-react";
+import { Album, Package, Plus } from "lucide-react";
 import { type MouseEvent, Suspense, useRef, useState } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf, formatShortCount } from "../formats/numbers.ts";
+import { isAtWork, usePackages } from "../packages/packages.ts";
 import { useCommands } from "../palette/commands.ts";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
+import { Spinner } from "../primitives/spinner.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
@@ -21,6 +23,7 @@ const CollectionDialogs = lazySoon(() => import("./collection-dialogs.tsx"));
 /** The collections of the vault, in the sidebar, from the first one on. The dialogs about them are always there. */
 export function CollectionSection() {
   const { data: collections = [] } = useCollections();
+  const { data: packages = [] } = usePackages();
   const question = useStore(collectionQuestion);
   useCommands([
     {
@@ -34,7 +37,7 @@ export function CollectionSection() {
   ]);
   return (
     <>
-      {collections.length > 0 && (
+      {collections.length + packages.length > 0 && (
         <section aria-label="Collections" className="flex max-h-2/5 shrink-0 flex-col">
           <header className="flex items-center justify-between pl-2 collapsed:hidden">
             <a
@@ -52,6 +55,7 @@ export function CollectionSection() {
           </header>
           <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">
             <Collections collections={collections} />
+            {packages.length > 0 && <PackagesLink isBusy={packages.some(isAtWork)} />}
           </div>
         </section>
       )}
@@ -61,6 +65,26 @@ export function CollectionSection() {
         </Suspense>
       )}
     </>
+  );
+}
+
+const ROW =
+  "flex h-7 items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary focus-visible:-outline-offset-2 collapsed:h-8 collapsed:justify-center";
+const HERE = "bg-sidebar-accent font-medium text-sidebar-active!";
+
+function PackagesLink({ isBusy }: { readonly isBusy: boolean }) {
+  const isHere = useRoute().parts[0] === "packages";
+  return (
+    <a
+      href={hrefTo("/packages")}
+      aria-current={isHere ? "page" : undefined}
+      title="Text that was prepared for an AI"
+      className={cx(ROW, isHere && HERE)}
+    >
+      <Package aria-hidden className="size-4 shrink-0" />
+      <span className="min-w-0 flex-1 truncate collapsed:sr-only">Packages for AIs</span>
+      {isBusy && <Spinner className="size-3.5 text-text-tertiary collapsed:hidden" />}
+    </a>
   );
 }
 
@@ -91,10 +115,7 @@ function Collections({ collections }: { collections: readonly ListedCollection[]
               href={hrefTo(`/collections/${_id}`)}
               aria-current={_id === hereId ? "page" : undefined}
               title={`${name}\n${countOf(itemCount, "entry", "entries")}`}
-              className={cx(
-                "flex h-7 items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary focus-visible:-outline-offset-2 collapsed:h-8 collapsed:justify-center",
-                _id === hereId && "bg-sidebar-accent font-medium text-sidebar-active!",
-              )}
+              className={cx(ROW, _id === hereId && HERE)}
             >
               <Album aria-hidden className="size-4 shrink-0" />
               <span className="min-w-0 flex-1 truncate collapsed:sr-only">{name}</span>

@@ -1,12 +1,20 @@
-import type { ContextPackagePreview } from "../../../../shared/context-packages/package-results.ts";
+import type {
+  SourceAccounting,
+  SourceInventoryItem,
+} from "../../../../shared/context-packages/source-inventory.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { MOST_PASSAGES } from "./gather-passages.ts";
 
+interface Contents {
+  readonly sourceAccounting: SourceAccounting;
+  readonly leftOut: readonly Pick<SourceInventoryItem, "reason" | "datastoreId">[];
+}
+
 /** What a package would lack of what was chosen, and why: a sentence for each reason. */
 export function describeLeftOut(
-  { sourceAccounting, leftOut }: Pick<ContextPackagePreview, "sourceAccounting" | "leftOut">,
+  { sourceAccounting, leftOut }: Contents,
   datastores: readonly Pick<UiDatastore, "_id" | "name">[],
 ): readonly string[] {
   const { denied, missing, tombstoned, included } = sourceAccounting;

@@ -2,14 +2,12 @@ import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 
-const WORDS_PER_TOKEN = 0.75;
 const WORDS_PER_PAGE = 400;
 /** The rest of what a model takes at once is for the question and the answer. */
 const SHARE_FOR_TEXT = 0.8;
 
 /** "About 12,000 words, or 30 pages". */
-export function describeSize(tokens: number): string {
-  const words = tokens * WORDS_PER_TOKEN;
+export function describeSize(words: number): string {
   const pages = Math.round(words / WORDS_PER_PAGE);
   const rounded = roundTo2Digits(words);
   return `About ${countOf(rounded, "word")}${pages > 1 ? `, or ${countOf(roundTo2Digits(pages), "page")}` : ""}`;

@@ -5,6 +5,7 @@ import { ask } from "../bridge/ask.ts";
 import { showsText } from "../reading/document/arrange-rows.ts";
 import { BranchTree } from "../reading/document/branch-tree.ts";
 import { DocumentReader, type Reading } from "../reading/document/document-reader.ts";
+import type { DocumentRow } from "../reading/document/document-row.ts";
 import { shownPlaces } from "../reading/document/document-text.ts";
 import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
 import { titleOf } from "../search/hits.ts";
@@ -17,7 +18,12 @@ export interface Passages {
   readonly selectors: readonly SourceSelector[];
   /** Of the entries from which they come. */
   readonly titles: readonly string[];
+  readonly words: number;
+  /** Where only the beginning of each passage is taken. */
+  readonly wordsOfBeginnings: number;
 }
+
+const BEGINNING_CHARS = 1200;
 
 /** The text of entries in the order in which people read it, passage by passage. */
 export async function gatherPassages(
@@ -26,7 +32,8 @@ export async function gatherPassages(
   reading: Reading,
 ): Promise<Passages> {
   const ids: number[] = [];
-  const titles: string[] = [];
+  const titles = new Set<string>();
+  let [words, wordsOfBeginnings] = [0, 0];
   /** What is gone or has no room is named all the same, so that the package tells of it. */
   const others: string[] = [];
   for (let first = 0; first < uids.length; first += PAGE) {
@@ -41,8 +48,12 @@ export async function gatherPassages(
     for (const [index, uid] of page.entries()) {
       const block = blocks.get(uid);
       if (block && ids.length < MOST_PASSAGES) {
-        titles.push(titleOf(block));
-        ids.push(...(await listPassages(database, block._id, reading)));
+        titles.add(titleOf(block));
+        for (const { id, source } of await listPassages(database, block._id, reading)) {
+          ids.push(id);
+          words += countWords(source);
+          wordsOfBeginnings += countWords(source.slice(0, BEGINNING_CHARS));
+        }
       } else others.push(uid);
       reading.onProgress(Math.max((first + index + 1) / uids.length, ids.length / MOST_PASSAGES));
     }
@@ -52,20 +63,24 @@ export async function gatherPassages(
       ...toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots" as const, blockIds })),
       ...(others.length > 0 ? [{ type: "source-uid-roots" as const, sourceUids: others }] : []),
     ],
-    titles,
+    ...{ titles: [...titles], words, wordsOfBeginnings },
   };
 }
 
 /** As the document shows them: nothing is said twice, and of a conversation with branches only one is there. */
-async function listPassages(database: string, id: number, { signal }: Reading): Promise<number[]> {
+async function listPassages(database: string, id: number, { signal }: Reading): Promise<DocumentRow[]> {
   const reading = { signal, onProgress: () => {} };
   const rows = await new DocumentReader(database, id).readPart(id, undefined, reading, MOST_FETCHED_CHARS);
   const tree = new BranchTree(rows.filter(({ depth }) => depth === 1));
   const hidden = tree.hasForks ? tree.findPath(new Map()).hidden : undefined;
   const places = shownPlaces(rows.filter(({ line }) => !hidden?.has(line[1]!)));
-  const shown = places.filter(showsText).map(({ row }) => row.id);
-  return shown.length > 0 ? shown : [id];
+  const shown = places.filter(showsText).map(({ row }) => row);
+  return shown.length > 0 ? shown : rows.slice(0, 1);
 }
+
+/** Each sign of Chinese and Japanese counts as a word. */
+const WORDS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu;
+const countWords = (text: string): number => text.match(WORDS)?.length ?? 0;
 
 /** Blocks that are picked together come in the order of their ids. */
 export function toAscendingRuns(ids: readonly number[]): number[][] {

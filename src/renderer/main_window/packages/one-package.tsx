@@ -1,20 +1,26 @@
 import { useQuery } from "@tanstack/react-query";
 import { ChevronLeft, ChevronRight, Copy, Ellipsis } from "lucide-react";
+import type { ContextPackageManifest } from "../../../../shared/context-packages/package-manifest.ts";
 import type { ContextPackageSummary } from "../../../../shared/context-packages/package-results.ts";
+import { countOf } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
-import { describeSize } from "./describe-size.ts";
+import { describeLeftOut } from "./describe-left-out.ts";
+import { LeftOut } from "./left-out.tsx";
 import { copyPackage, packageMenu, readManifest, readPart } from "./package-tasks.ts";
+import { PackageText } from "./package-text.tsx";
 import { nameOf } from "./packages.ts";
 
 /** The text of a package as an AI gets it, part by part. */
 export function OnePackage({ summary }: { readonly summary: ContextPackageSummary }) {
   const { jobId, vaultId } = summary;
+  const { data: datastores = [] } = useDatastores();
   const part = Math.max(1, Number(useRoute().params.part ?? 1) || 1);
   const { data: manifest, error: lack } = useQuery({
     queryKey: ["package", vaultId, jobId],
@@ -36,7 +42,7 @@ export function OnePackage({ summary }: { readonly summary: ContextPackageSummar
     <Screen
       title={nameOf(summary)}
       width="text"
-      description={manifest && describeSize(manifest.projection.tokenEstimate)}
+      description={manifest && countOf(Object.keys(manifest.citationMap).length, "passage")}
       actions={
         <>
           {count > 1 && (
@@ -72,8 +78,16 @@ export function OnePackage({ summary }: { readonly summary: ContextPackageSummar
       ) : text === undefined ? (
         <SkeletonLines />
       ) : (
-        <pre className="font-mono text-sm break-words whitespace-pre-wrap">{text}</pre>
+        <>
+          <PackageText text={text} citations={manifest!.citationMap} />
+          {part === count && <LeftOut reasons={listReasons(manifest!, datastores)} />}
+        </>
       )}
     </Screen>
   );
 }
+
+const listReasons = (
+  { sourceAccounting, sourceInventory }: ContextPackageManifest,
+  datastores: Parameters<typeof describeLeftOut>[1],
+) => describeLeftOut({ sourceAccounting, leftOut: sourceInventory }, datastores);

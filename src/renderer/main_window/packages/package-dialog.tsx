@@ -28,6 +28,7 @@ import type { ChosenEntries } from "../reading/chosen-entries.ts";
 import { describeLeftOut } from "./describe-left-out.ts";
 import { describeFit, describeSize } from "./describe-size.ts";
 import { gatherPassages, MOST_PASSAGES, type Passages } from "./gather-passages.ts";
+import { LeftOut } from "./left-out.tsx";
 import { packageRequest } from "./package-request.ts";
 import { askForPackages, keyOfPackages } from "./packages.ts";
 
@@ -148,10 +149,11 @@ interface ContentsProps {
   readonly passages: Passages;
 }
 
-function Contents({ preview, passages: { titles } }: ContentsProps) {
+function Contents({ preview, passages }: ContentsProps) {
   const { data: datastores = [] } = useDatastores();
   const { data: catalog } = useModelCatalog();
   const { tokenEstimate } = preview.estimates;
+  const words = preview.profile === "excerpt.v1" ? passages.wordsOfBeginnings : passages.words;
   const models = catalog?.models.filter(({ enabled, authenticated }) => enabled && authenticated) ?? [];
   const leftOut = describeLeftOut(preview, datastores);
   if (preview.sourceAccounting.included === 0) {
@@ -164,22 +166,10 @@ function Contents({ preview, passages: { titles } }: ContentsProps) {
   }
   return (
     <div role="status" className="rounded-lg bg-surface-1 p-4 dark:bg-surface-2">
-      <p className="text-base font-semibold">{describeSize(tokenEstimate)}</p>
+      <p className="text-base font-semibold">{describeSize(words)}</p>
       <p className="mt-0.5 text-text-secondary">{describeFit(tokenEstimate, models)}</p>
-      <p className="mt-3 break-words text-text-secondary">From {listNames(titles)}</p>
+      <p className="mt-3 break-words text-text-secondary">From {listNames(passages.titles)}</p>
       <LeftOut reasons={leftOut} />
     </div>
   );
 }
-
-const LeftOut = ({ reasons }: { readonly reasons: readonly string[] }) =>
-  reasons.length > 0 && (
-    <div className="mt-3">
-      <p className="font-medium">Left out</p>
-      <ul className="list-inside list-disc text-text-secondary">
-        {reasons.map((reason) => (
-          <li key={reason}>{reason}</li>
-        ))}
-      </ul>
-    </div>
-  );

@@ -1,5 +1,6 @@
 import { Archive, ArchiveRestore, Pencil, Trash2 } from "lucide-react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { packProject } from "../packages/pack-project.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
 import { archiveProject, unarchiveProject } from "./change-project.ts";
 import { askAboutProject } from "./project-question.ts";
@@ -14,6 +15,7 @@ export const projectMenu = (vaultId: string, project: ProjectResponse): MenuGrou
           ...{ label: "Take up again", icon: ArchiveRestore },
           onSelect: () => void unarchiveProject(vaultId, project),
         },
+    packProject(vaultId, project),
   ],
   [
     {

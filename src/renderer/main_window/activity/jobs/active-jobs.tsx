@@ -3,6 +3,8 @@ import { ActiveImport } from "../../imports/active-import.tsx";
 import { runStore } from "../../imports/import-runs.ts";
 import { listActive } from "../../imports/list-runs.ts";
 import { useCoverage } from "../../meaning/use-coverage.ts";
+import { PackageRow } from "../../packages/package-row.tsx";
+import { isAtWork, usePackages } from "../../packages/packages.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { isActiveJob } from "./job.ts";
@@ -16,7 +18,8 @@ export function ActiveJobs() {
   const active = jobs.filter(isActiveJob).toReversed();
   const { data: coverage } = useCoverage({ enabled: active.length > 0, isFollowed: true });
   const imports = listActive(useStore(runStore));
-  if (active.length + imports.length === 0) return null;
+  const packages = (usePackages().data ?? []).filter(isAtWork);
+  if (active.length + imports.length + packages.length === 0) return null;
   return (
     <section
       aria-label="In progress"
@@ -26,6 +29,9 @@ export function ActiveJobs() {
       <ul className="-mx-2 max-w-4xl">
         {imports.map((run) => (
           <ActiveImport key={run.importId} run={run} className="px-2 py-2" />
+        ))}
+        {packages.map((summary) => (
+          <PackageRow key={summary.jobId} summary={summary} />
         ))}
         {active.map((job) => (
           <JobRow
