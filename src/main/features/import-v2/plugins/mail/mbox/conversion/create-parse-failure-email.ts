@@ -1,4 +1,5 @@
 import type { MboxMessage } from "../reading/mbox-message.ts";
+import { dateMessage } from "./date-message.ts";
 import { decodeAllHeaders, splitWords } from "./decode-headers.ts";
 import type { EmailMessage } from "./email-message.ts";
 
@@ -10,14 +11,14 @@ export function createParseFailureEmail(
   position: number,
   error: unknown,
 ): EmailMessage {
-  const { time, returnPath, content, flags, labels, sourceByteRange } = message;
+  const { returnPath, content, flags, labels, sourceByteRange } = message;
   const headers = decodeAllHeaders(message.headers);
   const first = (name: string) => headers.get(name)?.[0];
   const substitute = `mbox-parse-failure-${sourceByteRange.globalOrdinal}`;
   const messageId = first("message-id") ?? `<${substitute}@${LOCAL_DOMAIN}>`;
   return {
     id: messageId.replace(/[<>]/g, "").trim() || substitute,
-    date: time?.toISOString() ?? null,
+    date: dateMessage(message),
     ...{ from: first("from") ?? returnPath, to: [], cc: [], bcc: [] },
     subject: first("subject") ?? `Unparseable email ${position + 1}`,
     contentType: first("content-type") ?? "message/rfc822",

@@ -14,7 +14,7 @@ export interface AttachmentInfo {
 export interface EmailMessage {
   /** Its Message-ID without the brackets. */
   readonly id: string;
-  /** When it arrived, as the archive notes it. */
+  /** When it arrived or, where the archive doesn't tell, was written. */
   readonly date: string | null;
   readonly from: string;
   readonly to: readonly string[];

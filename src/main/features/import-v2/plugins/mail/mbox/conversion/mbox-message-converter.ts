@@ -4,6 +4,7 @@ import { messageOf } from "../../../../../../libs/message-of.ts";
 import type { MboxMessage } from "../reading/mbox-message.ts";
 import { createAttachmentFilePath, streamToFile } from "./attachment-files.ts";
 import { createAttachmentInfo } from "./attachment-info.ts";
+import { dateMessage } from "./date-message.ts";
 import {
   decodeAllHeaders,
   extractContentTypeInfo,
@@ -47,7 +48,7 @@ export class MboxMessageConverter {
     const messageId = first("message-id") ?? "";
     return {
       id: messageId.replace(/[<>]/g, "").trim(),
-      date: message.time?.toISOString() ?? null,
+      date: dateMessage(message),
       from: first("from") ?? "",
       ...{ to: addressesIn("to"), cc: addressesIn("cc"), bcc: addressesIn("bcc") },
       subject: first("subject") ?? "",

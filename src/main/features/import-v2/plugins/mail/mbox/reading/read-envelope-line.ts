@@ -6,8 +6,8 @@ export function readEnvelopeLine(line: string): { returnPath: string; time: Date
   return { returnPath, time: readTime(date.join(" ")) };
 }
 
-/** Most programs write the date without its zone, in universal time. */
-function readTime(text: string): Date | undefined {
+/** What names no zone is taken for universal time, in which most programs write it. */
+export function readTime(text: string): Date | undefined {
   const readings = NAMES_A_ZONE.test(text) ? [text] : [`${text} +00:00`, text];
   return readings.map((reading) => new Date(reading)).find((time) => !Number.isNaN(time.getTime()));
 }
