@@ -38,7 +38,7 @@ export function CollectionSection() {
   return (
     <>
       {collections.length + packages.length > 0 && (
-        <section aria-label="Collections" className="flex max-h-2/5 shrink-0 flex-col">
+        <section aria-label="Collections" className="flex max-h-[max(40%,8rem)] shrink-0 flex-col">
           <header className="flex items-center justify-between pl-2 collapsed:hidden">
             <a
               href={hrefTo("/collections")}

@@ -209,7 +209,7 @@ function Entries({ collection: { _id, guid }, openUid }: EntriesProps) {
             onClick={() => changes.forgetAllVanished(liveItems)}
             className="rounded text-text-link hover:underline"
           >
-            Take out
+            {tombstonedItems.length === 1 ? "Take it out" : "Take them out"}
           </button>
         </p>
       )}

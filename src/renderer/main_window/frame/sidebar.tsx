@@ -39,28 +39,30 @@ export function Sidebar() {
       <ul className="flex flex-col gap-px">
         <Places at="top" />
       </ul>
-      <section aria-label="Sources" className="flex min-h-0 flex-col">
-        <header className="flex items-center justify-between pl-2 collapsed:justify-center collapsed:pl-0">
-          <a
-            href={hrefTo("/sources")}
-            className="rounded text-xs font-medium text-text-tertiary hover:text-text-primary collapsed:hidden"
-          >
-            Sources
-          </a>
-          <IconButton
-            icon={Plus}
-            label="Import something"
-            side="right"
-            onClick={() => goTo("/imports/new")}
-          />
-        </header>
-        <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5">
-          <SourceList />
-        </div>
-      </section>
-      <ProjectSection />
-      <CollectionSection />
-      <ul className="mt-auto">
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-2">
+        <section aria-label="Sources" className="flex min-h-16 flex-col">
+          <header className="flex items-center justify-between pl-2 collapsed:justify-center collapsed:pl-0">
+            <a
+              href={hrefTo("/sources")}
+              className="rounded text-xs font-medium text-text-tertiary hover:text-text-primary collapsed:hidden"
+            >
+              Sources
+            </a>
+            <IconButton
+              icon={Plus}
+              label="Import something"
+              side="right"
+              onClick={() => goTo("/imports/new")}
+            />
+          </header>
+          <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5">
+            <SourceList />
+          </div>
+        </section>
+        <ProjectSection />
+        <CollectionSection />
+      </div>
+      <ul>
         <Places at="bottom" />
       </ul>
     </nav>

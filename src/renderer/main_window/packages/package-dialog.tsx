@@ -159,7 +159,9 @@ function Contents({ preview, passages }: ContentsProps) {
   if (preview.sourceAccounting.included === 0) {
     return (
       <div role="status" className="rounded-lg bg-surface-1 p-4 dark:bg-surface-2">
-        <p className="font-medium">Nothing of it can be put into a package.</p>
+        <p className="font-medium">
+          {leftOut.length > 0 ? "Nothing of it can be put into a package." : "There is no text in it yet."}
+        </p>
         <LeftOut reasons={leftOut} />
       </div>
     );

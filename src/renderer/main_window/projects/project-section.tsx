@@ -34,7 +34,7 @@ export function ProjectSection() {
   return (
     <>
       {projects.length > 0 && (
-        <section aria-label="Projects" className="flex max-h-1/4 shrink-0 flex-col">
+        <section aria-label="Projects" className="flex max-h-[max(25%,7rem)] shrink-0 flex-col">
           <header className="flex items-center justify-between pl-2 collapsed:hidden">
             <a
               href={hrefTo("/projects")}
