@@ -1,8 +1,24 @@
 import { canOpenAddress, openAddress } from "../../content/links/open-address.ts";
 import type { DocumentSession } from "./document-session.ts";
-import { lineOf, readRange, readSelection, showMarks } from "./surface-selection.ts";
-import { isCaret, type Range, rangeOf, replaceRange, selectAll, textIn, type Writing } from "./text/lines.ts";
-import { breakLine, dropLeadingMarks, indentItems, toggleBox, toggleMarks } from "./text/typing.ts";
+import { lineOf, placeSelection, readRange, readSelection, showMarks } from "./surface-selection.ts";
+import {
+  isCaret,
+  isSameSelection,
+  type Range,
+  rangeOf,
+  replaceRange,
+  selectAll,
+  textIn,
+  type Writing,
+} from "./text/lines.ts";
+import {
+  breakLine,
+  dropLeadingMarks,
+  indentItems,
+  leaveBullet,
+  toggleBox,
+  toggleMarks,
+} from "./text/typing.ts";
 
 /** By the key that puts them around what is selected. */
 const MARKS: Readonly<Record<string, string>> = { b: "**", i: "*", e: "`" };
@@ -15,8 +31,10 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
   const { signal } = listening;
 
   const read = (): Writing => {
-    session.selection = readSelection(surface) ?? session.selection;
-    return { lines: session.writing.value.lines, selection: session.selection };
+    const { lines } = session.writing.value;
+    const selection = readSelection(surface);
+    if (selection) session.selection = leaveBullet({ lines, selection }, session.selection);
+    return { lines, selection: session.selection };
   };
   const replace = (range: Range, text: string, step?: string) =>
     session.edit(replaceRange(session.writing.value.lines, range, text), step);
@@ -108,7 +126,11 @@ export function followTyping(surface: HTMLElement, session: DocumentSession): ()
   document.addEventListener(
     "selectionchange",
     () => {
-      if (document.activeElement === surface && !session.isComposing) showMarks(surface, read().selection);
+      if (document.activeElement !== surface || session.isComposing) return;
+      const placed = readSelection(surface);
+      const { selection } = read();
+      if (placed && isSameSelection(placed, selection)) showMarks(surface, selection);
+      else placeSelection(surface, selection);
     },
     { signal },
   );

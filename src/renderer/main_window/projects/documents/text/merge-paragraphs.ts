@@ -32,7 +32,7 @@ export function mergeParagraphs(
   elsewhere.forEach((other, index) => {
     const old = before.get(other.sourceUid);
     if (own.has(other.sourceUid) || (old && isSame(other, old))) return;
-    merged.splice(placeBehind(elsewhere.slice(0, index), merged), 0, other);
+    merged.splice(placeOf(index, elsewhere, merged), 0, other);
   });
   return { paragraphs: merged, isContested };
 }
@@ -46,11 +46,13 @@ export const areSame = (some: readonly Paragraph[], others: readonly Paragraph[]
 
 const isSame = (one: Paragraph, other: Paragraph): boolean => textOf(one) === textOf(other);
 
-/** Behind the nearest of the paragraphs before it that is still there. */
-function placeBehind(predecessors: readonly Paragraph[], merged: readonly Paragraph[]): number {
-  const places = new Map(merged.map(({ sourceUid }, index) => [sourceUid, index]));
-  const nearest = predecessors.findLast(({ sourceUid }) => places.has(sourceUid));
-  return nearest ? places.get(nearest.sourceUid)! + 1 : 0;
+/** Behind the paragraph before it, else before the next one that is still there, else at the end. */
+function placeOf(index: number, elsewhere: readonly Paragraph[], merged: readonly Paragraph[]): number {
+  const places = new Map(merged.map(({ sourceUid }, place) => [sourceUid, place]));
+  const before = places.get(elsewhere[index - 1]?.sourceUid ?? "");
+  if (before !== undefined) return before + 1;
+  const after = elsewhere.slice(index + 1).find(({ sourceUid }) => places.has(sourceUid));
+  return after ? places.get(after.sourceUid)! : merged.length;
 }
 
 const byUid = (paragraphs: readonly Paragraph[]): ReadonlyMap<string, Paragraph> =>

@@ -3,7 +3,7 @@ import { describeLine, findCode } from "./line-look.ts";
 import { caretAt, createLine, type Line, replaceRange, type Writing } from "./lines.ts";
 import { mergeParagraphs } from "./merge-paragraphs.ts";
 import { type Paragraph, toLines, toParagraphs } from "./paragraphs.ts";
-import { breakLine, dropLeadingMarks, indentItems, toggleBox, toggleMarks } from "./typing.ts";
+import { breakLine, dropLeadingMarks, indentItems, leaveBullet, toggleBox, toggleMarks } from "./typing.ts";
 
 const textOf = ({ lines }: Pick<Writing, "lines">): string => lines.map(({ text }) => text).join("\n");
 const write = (text: string): Line[] => text.split("\n").map(createLine);
@@ -66,6 +66,15 @@ describe("writing", () => {
     expect(textOf(bold)).toBe("a **word** b");
     expect(textOf(toggleMarks(bold, "**")!)).toBe("a word b");
     expect(textOf(toggleMarks(at("|# My |garden"), "**")!)).toBe("# **My** garden");
+  });
+
+  it("keeps the caret away from bullets", () => {
+    const { lines } = at("one\n- [ ] two|");
+    const moved = (column: number, before: number) =>
+      leaveBullet({ lines, selection: caretAt(1, column) }, caretAt(1, before)).focus;
+    expect(moved(0, 9)).toEqual({ line: 1, column: 6 });
+    expect(moved(5, 6)).toEqual({ line: 0, column: 3 });
+    expect(moved(7, 6)).toEqual({ line: 1, column: 7 });
   });
 
   it("keeps the key of a line that is pushed down", () => {
@@ -204,6 +213,7 @@ describe("what was written in two places", () => {
       ["a2", "b", "c", "d"],
       ["a1", "a2", "b", "c", "d"],
     ],
+    ["what was added to a text that is all new", ["x"], ["z", "a", "b", "c", "d"], ["x", "z"]],
     ["the order of the other", base, ["d", "a", "b", "c"], ["d", "a", "b", "c"]],
   ])("joins %s", (_, here, elsewhere, merged) => {
     const result = mergeParagraphs(paragraphs(...base), paragraphs(...here), paragraphs(...elsewhere));

@@ -1,11 +1,22 @@
 import { findCode } from "./line-look.ts";
-import { caretAt, isCaret, type Line, type Position, rangeOf, replaceRange, type Writing } from "./lines.ts";
+import {
+  caretAt,
+  isCaret,
+  isSameSelection,
+  type Line,
+  type Position,
+  rangeOf,
+  replaceRange,
+  type Selection,
+  type Writing,
+} from "./lines.ts";
 
 const INDENT = "  ";
 /** What stands before the text of an item or a quote. */
 const LEADING_MARKS = /^(\s*)(?:([-*+])\s+(\[[ xX]\]\s+)?|(\d{1,9})([.)])\s+|((?:>\s?)+))/;
 const HEADING_MARKS = /^#{1,6}\s+/;
 const BOX = /^(\s*(?:[-*+]|\d{1,9}[.)])\s+\[)([ xX])(\])/;
+const BULLET = /^\s*[-*+]\s+(?:\[[ xX]\]\s+)?/;
 const ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])\s/;
 
 /** Begins a new line. A list and a quote go on, and end with an empty line of theirs. */
@@ -22,6 +33,16 @@ export function breakLine({ lines, selection }: Writing): Writing {
     return replaceRange(lines, wholeLine(lines, line), "");
   }
   return replaceRange(lines, range, `\n${nextMarks(marks)}`);
+}
+
+/** Bullets and boxes are no place for the caret: it moves on to the text, or to the line above where it came from there. */
+export function leaveBullet({ lines, selection }: Writing, before: Selection): Selection {
+  const { line, column } = selection.focus;
+  const [bullet = ""] = BULLET.exec(lines[line]!.text) ?? [];
+  if (!isCaret(selection) || column >= bullet.length || findCode(lines)[line]) return selection;
+  const isStepBack = isSameSelection(before, caretAt(line, column + 1)) && column + 1 === bullet.length;
+  const above = lines[line - 1];
+  return isStepBack && above ? caretAt(line - 1, above.text.length) : caretAt(line, bullet.length);
 }
 
 /** Right behind the marks of a line, the key for deleting backwards takes them away. */

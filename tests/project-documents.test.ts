@@ -1,0 +1,80 @@
+import { expect, it } from "vitest";
+import { ProjectIpcChannel } from "../shared/channels/projects.ts";
+import { VaultIpcChannel } from "../shared/channels/vault.ts";
+import { ask } from "./support/ask.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+it("A person writes in a project while others do, and nothing is lost", { timeout: 120_000 }, async () => {
+  const first = startApplication();
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  const project = await createProject(ada, "Garden");
+  await ada.click("link", "Garden");
+  await ada.click("textbox", "Document");
+
+  await ada.type("# Beds\nSoil is **wet**\n- sow\nweed\n");
+  await ada.press("Tab");
+  await ada.type("deeply\n\n```\nlet a;\n```\nend");
+  const text = ["# Beds", "Soil is **wet**", "- sow", "- weed", "  - deeply", "```", "let a;", "```", "end"];
+  expect(await written(ada)).toEqual(text);
+
+  await ada.press(
+    "Control+Home",
+    "ArrowDown",
+    "ArrowDown",
+    "Home",
+    "Backspace",
+    "Backspace",
+    "Control+Enter",
+  );
+  expect((await written(ada))[1]).toBe("- [ ] Soil is **wet**sow");
+  await ada.press("Control+Z", "Control+Z", "Control+Z");
+  expect(await written(ada)).toEqual(text);
+  await ada.press("Control+A", "Control+X");
+  expect(await written(ada)).toEqual([""]);
+  await ada.press("Control+V");
+  expect(await written(ada)).toEqual(text);
+
+  const keyboard = await ada.page.createCDPSession();
+  await ada.press("Control+Home", "End");
+  await keyboard.send("Input.imeSetComposition", { text: "にわ", selectionStart: 2, selectionEnd: 2 });
+  await keyboard.send("Input.insertText", { text: "庭" });
+
+  const typing = ada.type(" and everything that grows in them, be it wanted or not".repeat(3));
+  for (const content of ["Water them", "Buy seeds"]) {
+    await ask(ada.page, ProjectIpcChannel.CREATE_DOCUMENT_BLOCK, { ...project, content });
+  }
+  await typing;
+  await expect
+    .poll(() => written(ada))
+    .toEqual([expect.stringMatching(/^# Beds庭 and .* not$/), ...text.slice(1), "Water them", "Buy seeds"]);
+  const last = await written(ada);
+  await expect.poll(() => stored(ada, project)).toBe(last.join("\n"));
+
+  first.process.kill("SIGKILL");
+  await first.ended;
+  const second = startApplication({ userDataFolder: first.userDataFolder });
+  const again = new Person(await second.mainPage());
+  await again.click("link", "Garden");
+  await again.find("textbox", "Document");
+  expect(await written(again)).toEqual(last);
+});
+
+async function createProject({ page }: Person, name: string) {
+  const active = await ask(page, VaultIpcChannel.GET_ACTIVE_VAULT, {});
+  const vaultId = (active as { data: { vault: { id: string } } }).data.vault.id;
+  const created = await ask(page, ProjectIpcChannel.CREATE, { vaultId, name });
+  const { project } = (created as { data: { project: { _id: number } } }).data;
+  return { vaultId, projectId: project._id };
+}
+
+const written = ({ page }: Person): Promise<string[]> =>
+  page.$$eval("[role=textbox] > div", (lines) => lines.map((line) => line.textContent ?? ""));
+
+async function stored({ page }: Person, project: object): Promise<string> {
+  const answer = await ask(page, ProjectIpcChannel.LIST_DOCUMENT_BLOCKS, project);
+  const { blocks } = (answer as { data: { blocks: { markdown: string; content: string }[] } }).data;
+  return blocks.map(({ markdown, content }) => markdown || content).join("\n");
+}
