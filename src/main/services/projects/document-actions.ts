@@ -10,12 +10,11 @@ import {
   UpdateDocumentBlockRequestSchema,
 } from "../../../../shared/projects/project-documents.ts";
 import type { OfProject } from "../../../../shared/projects/project-requests.ts";
-import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
-import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 import { summarizeInput } from "../action-registry/summarize-input.ts";
 import type { DocumentHandlers } from "./document-handlers.ts";
-import { mayEnter, OutcomeSchema, PROJECT_CHANGE, PROJECT_READ } from "./project-action-presets.ts";
+import { mayReach, OutcomeSchema, PROJECT_CHANGE, PROJECT_READ } from "./project-action-presets.ts";
 import type { ProjectService } from "./project-service.ts";
 
 const NOT_FOUND = { success: false, error: "Project datastore not found" } as const;
@@ -35,7 +34,7 @@ export function createDocumentActions(
       inputSchema: OfDocumentSchema,
       outputSchema: DocumentRootRefSchema,
       execute: async (input, invocation) =>
-        (await mayReach(input, invocation))
+        (await mayReach(service, input, invocation))
           ? handlers.handleGetDocumentRoot(input)
           : { rootUid: null, rootBlockId: null, datastoreId: null },
     }),
@@ -47,7 +46,9 @@ export function createDocumentActions(
       inputSchema: OfDocumentSchema,
       outputSchema: z.object({ blocks: z.array(DocumentBlockSchema) }),
       execute: async (input, invocation) =>
-        (await mayReach(input, invocation)) ? handlers.handleListDocumentBlocks(input) : { blocks: [] },
+        (await mayReach(service, input, invocation))
+          ? handlers.handleListDocumentBlocks(input)
+          : { blocks: [] },
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -58,7 +59,7 @@ export function createDocumentActions(
       outputSchema: BlockOutcomeSchema,
       buildApprovalPayload: (input) => describe("Add Paragraph", input),
       execute: async (input, invocation) =>
-        (await mayReach(input, invocation)) ? handlers.handleCreateDocumentBlock(input) : NOT_FOUND,
+        (await mayReach(service, input, invocation)) ? handlers.handleCreateDocumentBlock(input) : NOT_FOUND,
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -69,7 +70,7 @@ export function createDocumentActions(
       outputSchema: OutcomeSchema,
       buildApprovalPayload: (input) => describe("Change Paragraph", input),
       execute: async (input, invocation) =>
-        (await mayReach(input, invocation)) ? handlers.handleUpdateDocumentBlock(input) : NOT_FOUND,
+        (await mayReach(service, input, invocation)) ? handlers.handleUpdateDocumentBlock(input) : NOT_FOUND,
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -80,7 +81,7 @@ export function createDocumentActions(
       outputSchema: OutcomeSchema,
       buildApprovalPayload: (input) => describe("Delete Paragraph", input),
       execute: async (input, invocation) =>
-        (await mayReach(input, invocation)) ? handlers.handleDeleteDocumentBlock(input) : NOT_FOUND,
+        (await mayReach(service, input, invocation)) ? handlers.handleDeleteDocumentBlock(input) : NOT_FOUND,
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -91,16 +92,11 @@ export function createDocumentActions(
       outputSchema: OutcomeSchema,
       buildApprovalPayload: (input) => describe("Rewrite Document", input),
       execute: async (input, invocation) =>
-        (await mayReach(input, invocation)) ? handlers.handleReplaceDocumentContent(input) : NOT_FOUND,
+        (await mayReach(service, input, invocation))
+          ? handlers.handleReplaceDocumentContent(input)
+          : NOT_FOUND,
     }),
   ];
-
-  /** What the user keeps away from the AI looks to it as if it didn't exist. */
-  async function mayReach(input: OfProject, invocation: ActionInvocationContext): Promise<boolean> {
-    if (!mayEnter(input, invocation)) return false;
-    const { ctx, surface } = invocation;
-    return !actsForAnAgent(ctx.type, surface) || service.areDocumentsOpenToAi(input.vaultId, input.projectId);
-  }
 
   async function describe(
     action: string,

@@ -1,9 +1,12 @@
 import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import type { Refusal } from "../../../../shared/projects/project-record.ts";
+import type { OfProject } from "../../../../shared/projects/project-requests.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
+import { readingScopeOf } from "../vault-query/visible-datastores.ts";
+import type { ProjectService } from "./project-service.ts";
 
 // What the actions of projects have in common.
 
@@ -22,10 +25,21 @@ export const PROJECT_CHANGE = {
 export const OutcomeSchema = z.object({ success: z.boolean(), error: z.string().optional() });
 
 export const REFUSED: Refusal = { success: false, error: "The vault is closed to the caller" };
+export const NOT_FOUND: Refusal = { success: false, error: "Project not found" };
 
 export function mayEnter(
   { vaultId }: { readonly vaultId: string },
   invocation: ActionInvocationContext,
 ): boolean {
   return checkActionVaultAccess(toVaultId(vaultId), invocation).allowed;
+}
+
+/** What the user keeps away from the AI, or the caller from its work, looks as if it didn't exist. */
+export async function mayReach(
+  service: Pick<ProjectService, "isVisible">,
+  { vaultId, projectId }: OfProject,
+  invocation: ActionInvocationContext,
+): Promise<boolean> {
+  const reader = readingScopeOf(invocation, vaultId);
+  return mayEnter({ vaultId }, invocation) && service.isVisible(vaultId, projectId, reader);
 }

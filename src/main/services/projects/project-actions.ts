@@ -22,7 +22,15 @@ import type { ActionDefinition, ActionInvocationContext } from "../action-regist
 import { defineAction } from "../action-registry/define-action.ts";
 import { evaluateActorTypeGate } from "../action-registry/gates/evaluate-actor-type-gate.ts";
 import { readingScopeOf } from "../vault-query/visible-datastores.ts";
-import { mayEnter, OutcomeSchema, PROJECT_CHANGE, PROJECT_READ, REFUSED } from "./project-action-presets.ts";
+import {
+  mayEnter,
+  mayReach,
+  NOT_FOUND,
+  OutcomeSchema,
+  PROJECT_CHANGE,
+  PROJECT_READ,
+  REFUSED,
+} from "./project-action-presets.ts";
 import type { ProjectHandlers } from "./project-handlers.ts";
 import type { ProjectService } from "./project-service.ts";
 import { EMPTY_PREVIEW } from "./scope/project-scopes.ts";
@@ -52,7 +60,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       outputSchema: OutcomeSchema,
       buildApprovalPayload: (input) => describe("Archive Project", input),
       execute: async (input, invocation) =>
-        mayEnter(input, invocation) ? handlers.handleArchiveProject(input) : REFUSED,
+        (await mayReach(service, input, invocation)) ? handlers.handleArchiveProject(input) : NOT_FOUND,
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -64,7 +72,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       outputSchema: OutcomeSchema,
       buildApprovalPayload: (input) => describe("Delete Project", input),
       execute: async (input, invocation) =>
-        mayEnter(input, invocation) ? handlers.handleDeleteProject(input) : REFUSED,
+        (await mayReach(service, input, invocation)) ? handlers.handleDeleteProject(input) : NOT_FOUND,
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -75,9 +83,9 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       outputSchema: OutcomeSchema.extend({ rule: ScopeRuleResponseSchema.optional() }),
       buildApprovalPayload: describeRule,
       execute: async (input, invocation) =>
-        mayEnter(input, invocation)
+        (await mayReach(service, input, invocation))
           ? handlers.handleAddScopeRule({ ...input, ...consentOf(invocation) })
-          : REFUSED,
+          : NOT_FOUND,
     }),
     defineAction({
       ...PROJECT_READ,
@@ -87,7 +95,9 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       inputSchema: ListProjectsRequestSchema,
       outputSchema: z.object({ projects: z.array(ProjectResponseSchema) }),
       execute: async (input, invocation) =>
-        mayEnter(input, invocation) ? handlers.handleListProjects(input) : { projects: [] },
+        mayEnter(input, invocation)
+          ? handlers.handleListProjects(input, readingScopeOf(invocation, input.vaultId))
+          : { projects: [] },
     }),
     defineAction({
       ...PROJECT_READ,

@@ -26,6 +26,7 @@ import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { toProjectAgentId } from "../../database/context/project-agent-id.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentService } from "../agent/agent-service.ts";
+import type { ReadingScope } from "../vault-query/visible-datastores.ts";
 import type { AnnounceChange } from "./create-change-announcer.ts";
 import { ScopeWideningRequiresConfirmationError } from "./project-errors.ts";
 import type { ProjectService } from "./project-service.ts";
@@ -64,8 +65,8 @@ export class ProjectHandlers {
     return { ...created, agentId };
   }
 
-  handleListProjects({ vaultId, ...options }: ListProjectsRequest) {
-    return this.#parts.service.listProjects(vaultId, options);
+  handleListProjects({ vaultId, ...options }: ListProjectsRequest, reader?: ReadingScope) {
+    return this.#parts.service.listProjects(vaultId, options, reader);
   }
 
   async handleUpdateProject({ vaultId, projectId, ...updates }: UpdateProjectRequest) {

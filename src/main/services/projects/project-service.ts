@@ -19,6 +19,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { parseRecord } from "../../libs/parse-record.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
+import { READS_EVERYTHING, type ReadingScope } from "../vault-query/visible-datastores.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
 import { NO_DATABASE, type ProjectVaults } from "./project-vaults.ts";
 import { createProjectRows, type NewProject } from "./records/create-project-rows.ts";
@@ -27,10 +28,10 @@ import { nameProjectAgent, readAgentConfig, toAgentColumns } from "./records/pro
 import { deleteMember, insertMember, readMembers } from "./records/project-members.ts";
 import {
   hasProject,
-  isProjectOpenToAi,
   listProjectRows,
   readProject,
   readProjectWithMembers,
+  selectVisible,
 } from "./records/project-rows.ts";
 import { type HearOfSearches, ProjectScopes } from "./scope/project-scopes.ts";
 import { getProjectContentScopePreview } from "./scope/scope-previews.ts";
@@ -104,10 +105,12 @@ export class ProjectService extends ProjectScopes {
   async listProjects(
     vaultId: string,
     options: Omit<ListProjectsRequest, "vaultId"> = {},
+    reader: ReadingScope = READS_EVERYTHING,
   ): Promise<{ projects: ProjectResponse[] }> {
     const vault = await this.vaults.find(vaultId);
     if (!vault) return { projects: [] };
-    const projects = listProjectRows(vault.connect(), options.status ?? "active");
+    const rows = vault.connect();
+    const projects = selectVisible(rows, listProjectRows(rows, options.status ?? "active"), reader);
     if (!options.includeContentScopePreview) return { projects };
     const wanted = options.contentScopeSampleLimit ?? DEFAULT_CONTENT_SAMPLE;
     const sampleSize = Math.min(Math.max(wanted, 0), MAX_CONTENT_SAMPLE);
@@ -188,9 +191,11 @@ export class ProjectService extends ProjectScopes {
     }
   }
 
-  async areDocumentsOpenToAi(vaultId: string, projectId: number): Promise<boolean> {
+  /** Whether the project is there for whoever asks. */
+  async isVisible(vaultId: string, projectId: number, reader: ReadingScope): Promise<boolean> {
     const vault = await this.vaults.find(vaultId);
-    return vault !== undefined && isProjectOpenToAi(vault.connect(), projectId);
+    const project = vault && readProject(vault.connect(), projectId);
+    return project ? selectVisible(vault.connect(), [project], reader).length > 0 : false;
   }
 
   // Members

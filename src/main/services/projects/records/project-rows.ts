@@ -1,7 +1,7 @@
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import { countMembers } from "./project-members.ts";
 
 interface ProjectRow {
@@ -63,10 +63,14 @@ export function hasProject(vault: QueryConnection, projectId: number): boolean {
   return vault.get("SELECT 1 FROM project WHERE _id = ?", projectId) !== undefined;
 }
 
-/** Whether the user lets the AI know of what is written in a project. */
-export function isProjectOpenToAi(vault: QueryConnection, projectId: number): boolean {
-  const sql = `SELECT 1 FROM project WHERE _id = ? AND datastore_id IN (${DATASTORES_OPEN_TO_AI})`;
-  return vault.get(sql, projectId) !== undefined;
+/** A project is as visible as the datastore of its documents. */
+export function selectVisible(
+  vault: QueryConnection,
+  projects: readonly ProjectResponse[],
+  reader: ReadingScope,
+): ProjectResponse[] {
+  const hidden = findHiddenDatastores(vault.raw, reader);
+  return projects.filter(({ datastoreId }) => !hidden.has(datastoreId));
 }
 
 function toProjectResponse(row: ProjectRow): ProjectResponse;
