@@ -1,6 +1,7 @@
 import { createAugmentationJobs, createEntityGraph, indexEntityAliases } from "./steps/augmentation-steps.ts";
 import {
   indexBlockSourceUids,
+  indexMailConversations,
   indexNavigationFolders,
   indexNavigationTree,
   markEntryBlocks,
@@ -42,7 +43,7 @@ import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(37, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(38, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -81,6 +82,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   createRewindEvents,
   completeSchema,
   createContextPackages,
+  indexMailConversations,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

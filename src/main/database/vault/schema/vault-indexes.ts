@@ -15,6 +15,21 @@ export const NAVIGATION_CONDITION = `is_boundary = 1 AND (is_entry = 1 OR contai
 export const BOOKMARK_CONDITION = `metadata IS NOT NULL AND json_valid(metadata) AND (
   json_extract(metadata, '$.entity.type') = 'Bookmark' OR json_extract(metadata, '$.shape[2]') = 'bookmark')`;
 
+/** Mails, as a query for them must write it to use the index of their conversations. */
+export const MAIL_CONDITION = `is_entry = 1 AND metadata IS NOT NULL AND json_valid(metadata)
+  AND json_extract(metadata, '$.entity.type') = 'Email'`;
+
+/**
+ * What the mails of a conversation have in common: the name that their service gave it. Most archives give each mail one
+ * of its own, and then it is the mail with which the conversation began. Null where nothing tells.
+ */
+export const MAIL_CONVERSATION = `CASE json_extract(metadata, '$.entity.properties.thread_id')
+  WHEN 'thread_' || json_extract(metadata, '$.entity.properties.message_id') THEN nullif(trim(coalesce(
+    json_extract(metadata, '$.entity.properties.references[0]'),
+    json_extract(metadata, '$.entity.properties.in_reply_to'),
+    json_extract(metadata, '$.entity.properties.message_id')), '<>'), '')
+  ELSE json_extract(metadata, '$.entity.properties.thread_id') END`;
+
 /** Hardly any document goes deeper. */
 export const DEEP_BLOCK_LEVEL = 100;
 
@@ -78,6 +93,8 @@ export const VAULT_INDEXES = {
   idx_block_deep: `CREATE INDEX IF NOT EXISTS idx_block_deep ON block(root_id) WHERE ${DEEP_BLOCK_CONDITION}`,
   idx_block_bookmark: `CREATE INDEX IF NOT EXISTS idx_block_bookmark ON block(datastore)
     WHERE ${BOOKMARK_CONDITION}`,
+  idx_block_mail_conversation: `CREATE INDEX IF NOT EXISTS idx_block_mail_conversation ON block(${MAIL_CONVERSATION})
+    WHERE ${MAIL_CONDITION}`,
   idx_block_misread_text: `CREATE INDEX IF NOT EXISTS idx_block_misread_text ON block(_id)
     WHERE ${MISREAD_TEXT_CONDITION}`,
 } as const;

@@ -9,6 +9,7 @@ import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./
 import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
+import { listConversation } from "./mail-conversation.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { allOf, buildWhereClause, isAmong, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
 
@@ -90,6 +91,7 @@ export function blocksBy(index: BlockIndex | undefined): RawBuilder<unknown> {
 function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   const { field } = filter;
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
+  if (field === "conversationOf") return buildConversationParts(db, filter);
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
@@ -105,6 +107,11 @@ function buildBookmarkParts(db: QueryConnection, filter: UiFilter): FilterParts 
   if (!condition || !passesOnlyBookmarks(filter)) return { filter, condition };
   const passing = sql<{ _id: number }>`SELECT _id FROM ${blocksBy("idx_block_bookmark")} WHERE ${condition}`;
   return { filter, condition, search: { ids: listFewBlocks(db, passing) } };
+}
+
+function buildConversationParts(db: QueryConnection, filter: UiFilter): FilterParts {
+  const ids = listConversation(db, Number(filter.value));
+  return { filter, condition: isAmong("block._id", ids), search: { ids } };
 }
 
 function buildSearch({ condition, search }: FilterParts): MaybeCondition {

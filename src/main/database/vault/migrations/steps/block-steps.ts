@@ -57,6 +57,14 @@ export const indexBlockSourceUids = defineVaultMigration({
   },
 });
 
+export const indexMailConversations = defineVaultMigration({
+  version: 37,
+  description: "Index for the mails of a conversation",
+  up(connection) {
+    connection.run(VAULT_INDEXES.idx_block_mail_conversation);
+  },
+});
+
 function createNavigationIndexWithoutFolders(connection: QueryConnection): void {
   connection.run(`
     CREATE INDEX IF NOT EXISTS idx_block_nav_tree ON block(datastore, mtime DESC)
