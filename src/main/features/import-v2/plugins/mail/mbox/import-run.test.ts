@@ -128,6 +128,13 @@ it("reads headers that hold more than they may", async () => {
   expect(subjects).toEqual(["voilà €", "voilà"]);
 });
 
+it("keeps a mail whole that has a line like the beginning of the next one", async () => {
+  const text = "One\n\nFrom here on, all is text.\n\nTwo";
+  const { blocks } = await importArchive(mail("Subject: One", text) + mail("Subject: Two"));
+  expect(blocks.filter(({ container }) => container === null)).toHaveLength(2);
+  expect(blocks.map(({ content }) => content)).toContain("From here on, all is text.");
+});
+
 it("tells mails without an id apart, but not copies of one", async () => {
   const archive = [
     mail("Subject: One\nStatus: RO"),
@@ -218,4 +225,8 @@ it("changes only what changed in the archive, wherever it lies", async () => {
   writeFileSync(path, WITH_ATTACHMENTS + undated + mail("Message-ID: <new>"));
   const third = await importInThread(vault, "mbox", path, first.datastoreGuid);
   expect(third.statistics.activity).toMatchObject({ blocksAdded: 3, blocksModified: 0, blocksDeleted: 0 });
+
+  writeFileSync(path, WITH_ATTACHMENTS + undated + mail("Message-ID: <new>\nStatus: RO"));
+  const fourth = await importInThread(vault, "mbox", path, first.datastoreGuid);
+  expect(fourth.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 1, blocksDeleted: 0 });
 });

@@ -21,6 +21,45 @@ it.each([
   expect(text?.trim()).toBe(expected);
 });
 
+describe("a damaged message", () => {
+  const type = "Content-Type: multipart/mixed; boundary=b";
+  const parts = "--b\n\nText\n--b\nContent-Type: application/pdf; name=a.pdf\n\n%PDF\n--b--";
+
+  it.each([
+    ["a separator", `Subject: x\n>From ann@x.org Mon Jan 01 10:00:00 2018\n${type}`],
+    ["a line without its indentation", `Received: from a\nby b; Monday\n lost\n${type}`],
+  ])("keeps its parts behind %s in its header", async (_, header) => {
+    expect((await readMime(message(`${header}\n\n${parts}`))).text).toBe("Text");
+    expect(await filesOf(`${header}\n\n${parts}`)).toEqual([["a.pdf", "%PDF"]]);
+  });
+
+  it.each([
+    ["no header", "  Dear Bob,\nhello\n\nAnn\n"],
+    ["no blank line before its text", "Dear Bob,\nhello\n", "Subject: x\n"],
+    ["no part", "--c\n\nText\n", `${type}\n\n`],
+    ["half a type", "Text\n", "Content-Type: text\n\n"],
+  ])("keeps its text when it has %s", async (_, text, header = "") => {
+    expect((await readMime(message(header + text))).text).toBe(text);
+  });
+});
+
+it("keeps the lines of old computers", async () => {
+  const { text } = await readMime(message("Subject: x\n\nOne\rTwo\r\rThree\r\r\nFour"));
+  expect(text).toBe("One\nTwo\n\nThree\nFour\n");
+});
+
+it("keeps the files of texts that are shown within the mail", async () => {
+  const part = (headers: string, text: string) => `--b\n${headers}\n\n${text}\n`;
+  const versions =
+    part('Content-Type: text/plain; name="body.txt"', "Hello") +
+    part("Content-Type: text/html; name=b", "Hello");
+  const mail =
+    `Content-Type: multipart/mixed; boundary=a\n\n--a\nContent-Type: multipart/alternative; boundary=b\n\n${versions}--b--\n` +
+    "--a\nContent-Type: text/plain\nContent-Disposition: inline; filename=a.c\n\nmain()\n--a--";
+  expect(await filesOf(mail)).toEqual([["a.c", "main()"]]);
+  expect((await readMime(message(mail))).text).toBe("Hello\nmain()");
+});
+
 describe("uuencoded files", () => {
   it("are taken out of the text", async () => {
     const mail = `Subject: x\n\nLook\n\n${UUENCODED}\nWe begin 100 things`;

@@ -1,5 +1,7 @@
 import PostalMime, { type Attachment } from "postal-mime";
+import { findTextFiles, lacksParts } from "./mime-tree.ts";
 import { findCharsets, repairCharset } from "./repair-charset.ts";
+import { findBody, repairHeader } from "./repair-header.ts";
 import { extractUuencodedFiles } from "./uuencoded-files.ts";
 import { extractWinmailFiles } from "./winmail-files.ts";
 
@@ -16,15 +18,20 @@ export interface MimeContent {
   readonly files: readonly MimeFile[];
 }
 
+/** Text from old computers has carriage returns alone. */
+const LINE_END = /\r{1,2}\n|\r/g;
+
 /** The bodies and files of a message. Fails when it is too damaged, or made to exhaust whoever reads it. */
 export async function readMime(message: Buffer): Promise<MimeContent> {
-  const { text, html, attachments } = await PostalMime.parse(message);
+  const parser = new PostalMime();
+  const { text, html, attachments } = await parser.parse(repairHeader(message));
+  if (lacksParts(parser)) return readMime(message.subarray(findBody(message)));
   const charsets = findCharsets(message);
   const plain = extractUuencodedFiles(repairCharset(text, charsets) ?? "");
   return {
-    text: plain.text,
+    text: plain.text.replace(LINE_END, "\n"),
     html: repairCharset(html, charsets),
-    files: [...attachments.map(toFile).flatMap(unpack), ...plain.files],
+    files: [...attachments.map(toFile).flatMap(unpack), ...findTextFiles(parser), ...plain.files],
   };
 }
 

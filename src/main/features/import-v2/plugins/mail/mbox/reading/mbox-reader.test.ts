@@ -55,6 +55,20 @@ describe("a mail archive", () => {
     expect(end).toBe(bytes.length);
   });
 
+  it.each([1, 7, 1000])(
+    "may hold text that looks like a new message, in pieces of %i bytes",
+    async (size) => {
+      const text = "From here on:\n\nFrom page 5\nSee\nFrom http\nhttp://x.org\nFrom";
+      const archive = `From a\n\n${text}\n\nFrom b\nSubject: Two\n\nFrom c Mon Jan 01 10:00:00 2018\n\nThree\nFrom `;
+      const messages = await read(archive, { keepsUnescapedText: true }, size);
+      expect(messages.map(({ content }) => `${content}`)).toEqual([
+        `\n${text}`,
+        "Subject: Two",
+        "\nThree\nFrom ",
+      ]);
+    },
+  );
+
   it("may be compressed, but then no message can be found again", async () => {
     const messages = await read(gzipSync(ARCHIVE), { gz: true });
     const reason = expect.stringContaining("Gzipped");

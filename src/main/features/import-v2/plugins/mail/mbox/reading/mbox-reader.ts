@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import type { MboxMessage } from "./mbox-message.ts";
 import { MboxMessageTooLargeError } from "./mbox-message-too-large-error.ts";
+import { opensMessage } from "./opens-message.ts";
 import { readEnvelopeLine } from "./read-envelope-line.ts";
 import { readFlags, readHeaders, readLabels } from "./read-headers.ts";
 import {
@@ -13,6 +14,8 @@ export interface MboxReaderOptions {
   /** Whether messages can be found again in the archive by their place. */
   readonly sourceRangeStatus?: SourceRangeStatus;
   readonly maxMessageBytes?: number;
+  /** Not every program escapes the lines of a text that begin with "From ". With this, they begin no message. */
+  readonly keepsUnescapedText?: boolean;
 }
 
 interface OpenMessage {
@@ -30,6 +33,7 @@ const CARRIAGE_RETURN = 0x0d;
 export class MboxReader {
   readonly #status: SourceRangeStatus;
   readonly #maxMessageBytes: number;
+  readonly #keepsUnescapedText: boolean;
   /** The last bytes, when the next ones decide whether they begin a message. */
   #undecided: Buffer = Buffer.alloc(0);
   #startsLine = true;
@@ -40,35 +44,45 @@ export class MboxReader {
   constructor({
     sourceRangeStatus = "eligible",
     maxMessageBytes = Number.POSITIVE_INFINITY,
+    keepsUnescapedText = false,
   }: MboxReaderOptions = {}) {
     this.#status = sourceRangeStatus;
     this.#maxMessageBytes = maxMessageBytes;
+    this.#keepsUnescapedText = keepsUnescapedText;
   }
 
   /** Gives the messages that end in the next bytes of the archive. */
   *read(chunk: Buffer): Generator<MboxMessage> {
     const bytes = this.#undecided.length > 0 ? Buffer.concat([this.#undecided, chunk]) : chunk;
-    const offset = this.#readSize - this.#undecided.length;
     this.#readSize += chunk.length;
+    yield* this.#cut(bytes, false);
+  }
 
+  /** Gives the last message, which ends with the archive. */
+  *end(): Generator<MboxMessage> {
+    yield* this.#cut(this.#undecided, true);
+    yield* this.#finish();
+  }
+
+  *#cut(bytes: Buffer, isEnd: boolean): Generator<MboxMessage> {
+    const offset = this.#readSize - bytes.length;
     let start = 0;
+    let decided = isEnd ? bytes.length : bytes.length - this.#countUndecided(bytes);
     for (const separator of this.#findSeparators(bytes)) {
+      const isOne = this.#isSeparator(bytes.subarray(separator), isEnd);
+      if (isOne === undefined) {
+        decided = separator;
+        break;
+      }
+      if (!isOne) continue;
       this.#collect(bytes.subarray(start, separator));
       yield* this.#finish();
       this.#open(offset + separator);
       start = separator;
     }
-    const decided = bytes.length - this.#countUndecided(bytes, start);
     this.#collect(bytes.subarray(start, decided));
     if (decided > 0) this.#startsLine = bytes[decided - 1] === LINE_FEED;
     this.#undecided = Buffer.from(bytes.subarray(decided));
-  }
-
-  /** Gives the last message, which ends with the archive. */
-  *end(): Generator<MboxMessage> {
-    this.#collect(this.#undecided);
-    this.#undecided = Buffer.alloc(0);
-    yield* this.#finish();
   }
 
   *#findSeparators(bytes: Buffer): Generator<number> {
@@ -79,8 +93,13 @@ export class MboxReader {
     }
   }
 
-  #countUndecided(bytes: Buffer, start: number): number {
-    for (let length = Math.min(SEPARATOR.length - 1, bytes.length - start); length > 0; length -= 1) {
+  /** Nothing when the next bytes decide. Before the first message, there is no text to keep. */
+  #isSeparator(bytes: Buffer, isEnd: boolean): boolean | undefined {
+    return !(this.#keepsUnescapedText && this.#message) || opensMessage(bytes, isEnd);
+  }
+
+  #countUndecided(bytes: Buffer): number {
+    for (let length = Math.min(SEPARATOR.length - 1, bytes.length); length > 0; length -= 1) {
       const at = bytes.length - length;
       const startsLine = at === 0 ? this.#startsLine : bytes[at - 1] === LINE_FEED;
       if (startsLine && bytes.subarray(at).equals(SEPARATOR.subarray(0, length))) return length;

@@ -50,7 +50,9 @@ export class MessageStager {
     const staged = new StagedEmails(tempDb);
     await staged.initializeStagedEmailTable();
     const archive = fsApi.createReadStream(sourcePath, { highWaterMark: READ_CHUNK_BYTES });
-    const options = { sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES };
+    const options = {
+      ...{ sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true },
+    };
     let count = 0;
     for await (const message of mboxReaderGenerator(archive, options)) {
       if (count % MESSAGES_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();

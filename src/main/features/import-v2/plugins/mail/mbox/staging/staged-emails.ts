@@ -7,6 +7,9 @@ export const STAGED_EMAIL_TABLE = "mbox_staged_emails";
 /** Also of mails that are read back at once. */
 export const STAGED_EMAIL_BATCH_SIZE = 250;
 
+/** Some mails bring whole logs. */
+const MAX_PENDING_LENGTH = 20_000_000;
+
 export interface ThreadSummary {
   readonly threadId: string;
   readonly messageCount: number;
@@ -49,6 +52,7 @@ const TABLES = [
 export class StagedEmails {
   readonly #database: TempDatabase;
   #pending: PendingEmail[] = [];
+  #pendingLength = 0;
 
   constructor(database: TempDatabase) {
     this.#database = database;
@@ -60,12 +64,14 @@ export class StagedEmails {
 
   add(email: EmailMessage, contentHash: string): void {
     this.#pending.push({ email, contentHash });
-    if (this.#pending.length >= STAGED_EMAIL_BATCH_SIZE) this.flush();
+    this.#pendingLength += (email.textContent?.length ?? 0) + (email.htmlContent?.length ?? 0);
+    const isFull = this.#pending.length >= STAGED_EMAIL_BATCH_SIZE;
+    if (isFull || this.#pendingLength >= MAX_PENDING_LENGTH) this.flush();
   }
 
   flush(): void {
     const pending = this.#pending;
-    this.#pending = [];
+    [this.#pending, this.#pendingLength] = [[], 0];
     this.#database.transactionSync(() => {
       for (const { email, contentHash } of pending) this.#insert(email, contentHash);
     });
