@@ -8,7 +8,7 @@ import { useReadableDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
 import { projectMenu } from "./project-menu.ts";
-import { describeScope } from "./scope/describe-scope.ts";
+import { beginSentence, describeScope } from "./scope/describe-scope.ts";
 import { useScopeRules } from "./scope/use-scope.ts";
 
 /** Those that are worked on, and below them those that were put away. */
@@ -41,7 +41,7 @@ function ProjectRow({ project }: { readonly project: ProjectResponse }) {
   const { data: sources = [] } = useReadableDatastores();
   const { data: rules } = useScopeRules(project._id);
   const { _id, name, description, editedTime } = project;
-  const scope = rules && (describeScope(rules, sources) || "Its own documents");
+  const scope = rules && beginSentence(describeScope(rules, sources) || "its own documents");
   return (
     <li className="relative flex items-start gap-3 rounded-lg px-3 py-2.5 transition-colors hover:bg-surface-1 dark:hover:bg-surface-2">
       <FolderKanban aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />

@@ -1,27 +1,35 @@
-import { useRef, useState } from "react";
-import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { useState } from "react";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { notify } from "../notifications/notify.ts";
 import { TextField } from "../primitives/field.tsx";
 import { FormDialog } from "../primitives/form-dialog.tsx";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { createProject } from "./change-project.ts";
 import { changeScope } from "./scope/change-scope.ts";
 import { ScopeChooser } from "./scope/scope-chooser.tsx";
+import { chooseSource } from "./scope/scope-draft.ts";
 import { useScopeChoice } from "./scope/use-scope-choice.ts";
 
+interface NewProjectDialogProps {
+  /** Chosen already. */
+  readonly source: UiDatastore | undefined;
+  readonly onClose: () => void;
+}
+
 /** A name is enough. What the project covers can be chosen at once or later. */
-export function NewProjectDialog({ onClose }: { readonly onClose: () => void }) {
+export function NewProjectDialog({ source, onClose }: NewProjectDialogProps) {
   const { id: vaultId } = useVault();
   const [name, setName] = useState("");
-  const choice = useScopeChoice([]);
-  // Who tries again, since not all could be chosen, wants no second project.
-  const created = useRef<ProjectResponse>(undefined);
+  const choice = useScopeChoice(source ? chooseSource([], source, true) : []);
   const create = async () => {
-    created.current ??= await createProject(vaultId, name.trim());
-    const { _id: projectId } = created.current;
-    await changeScope({ vaultId, projectId }, { added: choice.wanted, removed: [] });
+    const { _id: projectId } = await createProject(vaultId, name.trim());
     onClose();
     goTo(`/projects/${projectId}`);
+    await changeScope({ vaultId, projectId }, { added: choice.wanted, removed: [] }).catch((error: unknown) =>
+      notify("error", `Not all of its sources could be chosen. ${explainBriefly(error)}`),
+    );
   };
   return (
     <FormDialog

@@ -18,7 +18,7 @@ import { ScopeLine } from "./scope/scope-line.tsx";
 
 const VIEWS = [
   { value: "documents", label: "Documents" },
-  { value: "scope", label: "What it covers" },
+  { value: "scope", label: "Sources" },
   { value: "assistant", label: "Assistant" },
 ] as const;
 

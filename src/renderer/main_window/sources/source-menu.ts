@@ -1,8 +1,9 @@
-import { BookOpen, Info, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
+import { BookOpen, FolderKanban, Info, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Store } from "../bridge/store.ts";
 import { findImporter } from "../imports/importers.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
+import { askAboutProject } from "../projects/project-question.ts";
 import { goTo } from "../routing/route.ts";
 
 /** What the user is asked about sources, wherever they chose it. */
@@ -41,6 +42,10 @@ export function sourceMenu(datastore: UiDatastore): MenuGroups {
     [
       { label: "Read", icon: BookOpen, disabled: isGoing, onSelect: () => goTo(`/browse/${_id}`) },
       { label: "Details", icon: Info, onSelect: () => goTo(`/sources/${_id}`) },
+      {
+        ...{ label: "New project about this", icon: FolderKanban, disabled: isGoing },
+        onSelect: () => askAboutProject({ kind: "create", source: datastore }),
+      },
     ],
     [
       {

@@ -11,7 +11,7 @@ import { useReadableDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
 import { useEntryCounts } from "../../sources/entry-counts.ts";
 import { CoverageRow } from "./coverage-row.tsx";
-import { describeScope, nameSearch } from "./describe-scope.ts";
+import { beginSentence, describeScope, nameSearch } from "./describe-scope.ts";
 import { listExamples } from "./list-examples.ts";
 import { ScopeDialog } from "./scope-dialog.tsx";
 import { coversSource } from "./scope-draft.ts";
@@ -33,8 +33,9 @@ export function Coverage({ project }: { readonly project: ProjectResponse }) {
     <>
       <div className="flex flex-wrap items-start gap-x-6 gap-y-3">
         <div className="min-w-0 flex-[1_1_20rem]">
-          <p className="text-lg font-medium text-pretty break-words">
-            {words ? `${words}.` : "Nothing but its own documents yet."}
+          <h2 className="text-text-tertiary">What this project covers</h2>
+          <p className="mt-0.5 text-lg font-medium text-pretty break-words">
+            {words ? `${beginSentence(words)}.` : "Nothing but its own documents yet."}
           </p>
           <p className="mt-1.5 max-w-xl text-text-secondary">
             The assistant of this project reads {words ? "this" : "what you choose here"} and the project’s

@@ -7,7 +7,7 @@ type NamedSource = Pick<UiDatastore, "_id" | "name" | "datasourceId" | "datasour
 
 const MOST_NAMES = 4;
 
-/** "“Letters”, all ChatGPT conversations except “Work”, and whatever mentions “harbour”". Empty where nothing is covered. */
+/** "all ChatGPT conversations except “Work”, and whatever mentions “harbour”". Empty where nothing is covered. */
 export function describeScope(rules: readonly ProposedScopeRule[], sources: readonly NamedSource[]): string {
   const isMeant = (action: string, id: number, ruleType = "datastore") =>
     rules.some(
@@ -22,13 +22,15 @@ export function describeScope(rules: readonly ProposedScopeRule[], sources: read
       isMeant("include", _id) &&
       !["include", "exclude"].some((action) => isMeant(action, datasourceId, "datasource")),
   );
-  const parts = [
+  return join([
     ...quoteNames(single),
     ...kinds.map(([, members]) => describeKind(members, excluded)),
     ...describeSearches(rules),
-  ];
-  return join(parts).replace(/^\p{Ll}/u, (letter) => letter.toUpperCase());
+  ]);
 }
+
+export const beginSentence = (text: string): string =>
+  text.replace(/^\p{Ll}/u, (letter) => letter.toUpperCase());
 
 function describeKind(members: readonly NamedSource[], excluded: readonly NamedSource[]): string {
   const all = nameAllOf(members[0]!.datasourceName);

@@ -20,7 +20,8 @@ export function KindChoice({ sources, shown, choice: { rules, choose } }: KindCh
   const id = useId();
   const [first] = sources;
   const covered = sources.filter((source) => coversSource(rules, source));
-  const isWhole = coversKind(rules, first!) && covered.length === sources.length;
+  const isOpen = coversKind(rules, first!);
+  const isWhole = isOpen && covered.length === sources.length;
   return (
     <li className="px-3 py-2">
       <div className="flex items-start gap-2.5 py-1">
@@ -35,7 +36,7 @@ export function KindChoice({ sources, shown, choice: { rules, choose } }: KindCh
           {nameAllOf(first!.datasourceName)}
         </label>
         <span id={`${id}-hint`} className="text-text-tertiary">
-          and what comes later
+          {covered.length > 0 && !isOpen ? "only some" : "and what comes later"}
         </span>
       </div>
       <ul className="pl-6.5">

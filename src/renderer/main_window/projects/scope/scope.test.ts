@@ -30,7 +30,7 @@ const toRules = (draft: ScopeDraft): ScopeRuleResponse[] =>
 it("says in plain words what is chosen", () => {
   expect(describeScope([], sources)).toBe("");
   const allChats = chooseKind([], chats, true);
-  expect(describeScope(allChats, sources)).toBe("All ChatGPT conversations");
+  expect(describeScope(allChats, sources)).toBe("all ChatGPT conversations");
   const others = chooseSource(chooseSource(allChats, work, false), letters, true);
   const searches = ["harbour", '"old port"'].map((text) => toSavedSearch(text)!);
   expect(describeScope(searches.reduce(addSearch, others), sources)).toBe(

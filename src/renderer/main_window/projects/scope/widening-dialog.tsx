@@ -20,14 +20,16 @@ export function WideningDialog({ conversations, widenings, onAgree, onBack }: Wi
   const { data: sources = [] } = useReadableDatastores();
   const named = conversations.filter(({ title }) => title).slice(0, MOST_SHOWN);
   const others = conversations.length - named.length;
-  const count = countOf(conversations.length, "conversation");
+  const [first] = conversations;
+  const single = conversations.length === 1 && first?.title ? `“${first.title}”` : undefined;
   return (
     <FormDialog
-      title={`Let ${count} see more?`}
+      title={`Let ${single ?? countOf(conversations.length, "conversation")} see more?`}
       description={
         <>
-          From their next answer on, the assistant could also read:{" "}
-          <strong className="font-medium text-text-primary">{describeScope(widenings, sources)}</strong>.
+          The assistant could then also read{" "}
+          <strong className="font-medium text-text-primary">{describeScope(widenings, sources)}</strong> in{" "}
+          {conversations.length === 1 ? "this conversation" : "these conversations"}.
         </>
       }
       submitLabel={`Let ${conversations.length === 1 ? "it" : "them"} see more`}
@@ -36,19 +38,21 @@ export function WideningDialog({ conversations, widenings, onAgree, onBack }: Wi
       onSubmit={onAgree}
       onClose={onBack}
     >
-      <ul aria-label="Conversations" className="flex flex-col gap-2">
-        {named.map(({ id, title }) => (
-          <li key={id} className="flex items-center gap-2.5">
-            <MessagesSquare aria-hidden className="size-4 shrink-0 text-text-tertiary" />
-            <span className="min-w-0 truncate">{title}</span>
-          </li>
-        ))}
-        {others > 0 && (
-          <li className="text-text-tertiary">
-            {named.length > 0 ? `and ${countOf(others, "other")}` : "None of them has a title yet."}
-          </li>
-        )}
-      </ul>
+      {!single && (
+        <ul aria-label="Conversations" className="flex flex-col gap-2">
+          {named.map(({ id, title }) => (
+            <li key={id} className="flex items-center gap-2.5">
+              <MessagesSquare aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+              <span className="min-w-0 truncate">{title}</span>
+            </li>
+          ))}
+          {others > 0 && (
+            <li className="text-text-tertiary">
+              {named.length > 0 ? `and ${countOf(others, "other")}` : "None of them has a title yet."}
+            </li>
+          )}
+        </ul>
+      )}
     </FormDialog>
   );
 }
