@@ -3,11 +3,11 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { isDamagedFileError } from "../../../database/connection/file-fault.ts";
 import { announceReplacedDatabase } from "../../../database/replaceable-database.ts";
 import { setAsideDatabase } from "../../../database/set-aside-database.ts";
-import { SQLiteJobStore } from "./sqlite-job-store.ts";
+import { NewerJobsError, SQLiteJobStore } from "./sqlite-job-store.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.jobs");
 
-/** Opens the store of this file. A damaged file is set aside, of which the user is told, and a new one begun. */
+/** Opens the store of this file. One that can't be used is set aside, of which the user is told, and a new one begun. */
 export async function openJobStore(
   path: string,
   eventBus: Pick<CentralEventBus, "publish">,
@@ -15,15 +15,20 @@ export async function openJobStore(
   try {
     return await open(path);
   } catch (error) {
-    if (!isDamagedFileError(error)) throw error;
+    const fault = findFault(error);
+    if (!fault) throw error;
     const keptPath = setAsideDatabase(path);
-    logger.error("The database of the assistant's jobs was damaged and was set aside", { keptPath, error });
+    logger.error("The database of the assistant's jobs was set aside", { keptPath, error });
     const store = await open(path);
-    const summary =
-      "The list of the assistant’s jobs was damaged. Kestrune has begun a new one and kept the old file.";
+    const summary = `The list of the assistant’s jobs ${fault}. Kestrune has begun a new one and kept the old file.`;
     announceReplacedDatabase(eventBus, { database: "jobs.db", keptPath, summary });
     return store;
   }
+}
+
+function findFault(error: unknown): string | undefined {
+  if (error instanceof NewerJobsError) return "came from a newer version of Kestrune";
+  return isDamagedFileError(error) ? "was damaged" : undefined;
 }
 
 async function open(path: string): Promise<SQLiteJobStore> {

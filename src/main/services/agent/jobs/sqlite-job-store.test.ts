@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { tempFolder } from "../../../database/testing/temp-infrastructure.ts";
 import type { NewAgentJob } from "./agent-job.ts";
@@ -179,9 +180,12 @@ it("keeps no secrets that somebody wrote into a record", async () => {
   expect((await store.getJob(jobId))?.input.prompt).toBe(key);
 });
 
-it("sets a damaged file aside and tells the user", async () => {
+it.each([
+  ["damaged", (path: string) => writeFileSync(path, "Dear diary, this was never a database. ".repeat(50))],
+  ["newer", (path: string) => new Database(path).exec("PRAGMA user_version = 2").close()],
+])("sets a %s file aside and tells the user", async (_, writeFile) => {
   const path = join(tempFolder(), "jobs.db");
-  writeFileSync(path, "Dear diary, this was never a database. ".repeat(50));
+  writeFile(path);
   const publish = vi.fn();
   const opened = await openJobStore(path, { publish });
   await opened.createJob(CHAT);

@@ -27,6 +27,11 @@ const CHILDREN_FIRST = [
   ...["hitl_responses", "hitl_requests", "assistant_jobs"],
 ];
 
+/** To be raised when older versions of the application could no longer use the file. */
+const FILE_VERSION = 0;
+
+export class NewerJobsError extends Error {}
+
 /** Keeps the assistant's jobs, what it asks people during them and what they leave behind. */
 export class SQLiteJobStore extends HITLStore {
   /** A file's path, or ":memory:". */
@@ -42,6 +47,8 @@ export class SQLiteJobStore extends HITLStore {
   }
 
   async initialize(): Promise<void> {
+    const version = this.connection.raw.pragma("user_version", { simple: true });
+    if (Number(version) > FILE_VERSION) throw new NewerJobsError(`The file has version ${version}`);
     createJobTables(this.connection);
   }
 
