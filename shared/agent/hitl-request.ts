@@ -33,7 +33,7 @@ export interface HITLRequest {
   readonly createdAt: number;
   readonly expiresAt?: number;
   readonly respondedAt?: number;
-  /** For an action, `actionId` and, where it belongs to a run, `runExecutionId`. */
+  /** For an action, `actionId`, the `vaultId` where it would work and, where it belongs to a run, `runExecutionId`. */
   readonly metadata?: Details;
 }
 

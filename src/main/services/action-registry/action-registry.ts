@@ -134,7 +134,7 @@ export class ActionRegistry extends RegisteredActions {
   async requestHITLApproval(
     { id, name, description }: PreparedActionDefinition,
     input: unknown,
-    { actorId, type: actorType }: ExecutionContext,
+    { actorId, type: actorType, environment }: ExecutionContext,
     invocationId: string,
     { kind = "approval", ...extras }: ApprovalExtras = {},
   ): Promise<HITLApprovalResult> {
@@ -156,6 +156,7 @@ export class ActionRegistry extends RegisteredActions {
         input,
         actorId,
         actorType,
+        ...(environment.activeVaultId && { vaultId: environment.activeVaultId }),
         executionId: invocationId,
         ...extras,
       },

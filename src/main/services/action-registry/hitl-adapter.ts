@@ -9,6 +9,8 @@ export interface HITLApprovalRequest {
   readonly input: unknown;
   readonly actorId: string;
   readonly actorType: string;
+  /** Where the action would work. */
+  readonly vaultId?: string;
   /** Names the invocation that waits. */
   readonly executionId: string;
   readonly planPreviewData?: PlanPreviewPayload;

@@ -45,7 +45,7 @@ export function Select<Value extends string>({ label, options, onChange, ...sele
         <Base.Content
           position="popper"
           sideOffset={4}
-          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-border-default bg-surface-0 p-1 shadow-floating dark:bg-surface-2"
+          className="z-50 max-h-(--radix-select-content-available-height) max-w-(--radix-select-content-available-width) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-border-default bg-surface-0 p-1 wrap-anywhere shadow-floating dark:bg-surface-2"
         >
           <Base.Viewport>
             {options.map(({ value, label, hint }) => (

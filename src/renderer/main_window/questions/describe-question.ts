@@ -7,6 +7,7 @@ import { inPeoplesWords, nameTool, type Tool, tellPurpose } from "../agents/desc
 import { countOf } from "../formats/numbers.ts";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import { findMissingKey } from "./find-missing-key.ts";
+import { showHidden } from "./show-hidden.ts";
 
 export interface QuestionText {
   /** What would be done: "Open a web page". */
@@ -120,7 +121,7 @@ export function nameAsker(
   { actorId, actorType, actorName }: SerializedContext,
   agents: readonly AgentSettings[] = [],
 ): string {
-  return agents.find(({ id }) => id === actorId)?.name ?? actorName ?? OTHERS[actorType];
+  return showHidden(agents.find(({ id }) => id === actorId)?.name ?? actorName ?? OTHERS[actorType]);
 }
 
 /** Whether "always" would spare the user this question. It holds for one action of one project's agent. */

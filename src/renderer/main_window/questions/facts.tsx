@@ -6,14 +6,14 @@ import { useNames } from "./use-names.ts";
 export function Facts({ facts }: { readonly facts: readonly ApprovalFact[] }) {
   const names = useNames();
   return (
-    <dl className="mt-3 grid max-h-80 grid-cols-[minmax(0,auto)_minmax(0,1fr)] gap-x-4 gap-y-1.5 overflow-y-auto rounded-lg bg-surface-1 px-3 py-2.5 dark:bg-surface-2">
+    <dl className="mt-3 grid max-h-80 grid-cols-[fit-content(40%)_minmax(0,1fr)] gap-x-4 gap-y-1.5 overflow-y-auto rounded-lg bg-surface-1 px-3 py-2.5 dark:bg-surface-2">
       {facts.map(({ label, value }, index) => {
         const name = names.get(value);
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may be alike
           <div key={index} className="contents">
             <dt className="text-text-tertiary">{showHidden(name ? label.replace(/ id$/, "") : label)}</dt>
-            <dd dir="auto" title={name && value} className="break-words whitespace-pre-wrap">
+            <dd dir="auto" title={name && value} className="whitespace-pre-wrap">
               {showHidden(name ?? value)}
             </dd>
           </div>

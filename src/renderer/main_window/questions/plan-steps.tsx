@@ -21,7 +21,7 @@ export function PlanSteps({ steps }: { readonly steps: readonly PlanStep[] }) {
               <span className="text-text-tertiary"> · {countOf(affectsBlockCount, "entry", "entries")}</span>
             )}
             {inputs !== undefined && (
-              <pre className="mt-1 rounded-md bg-surface-2 px-2.5 py-2 text-xs break-words whitespace-pre-wrap">
+              <pre className="mt-1 rounded-md bg-surface-2 px-2.5 py-2 text-xs whitespace-pre-wrap">
                 {showHidden(JSON.stringify(inputs, null, 2))}
               </pre>
             )}

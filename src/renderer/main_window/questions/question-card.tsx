@@ -13,6 +13,7 @@ import { KeyAnswer } from "./key-answer.tsx";
 import { PlanSteps } from "./plan-steps.tsx";
 import { showHidden } from "./show-hidden.ts";
 import { TextAnswer } from "./text-answer.tsx";
+import { useOtherVault } from "./use-other-vault.ts";
 
 const ONE_DAY_MS = 86_400_000;
 
@@ -22,27 +23,29 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
   useMoves();
   const { data: agents } = useAgents();
   const { requestedBy, createdAt, expiresAt, planPreviewData } = question;
+  const otherVault = useOtherVault(question);
   const { title, explanation, facts, isVague } = describeQuestion(question);
   const isShort = expiresAt !== undefined && expiresAt - createdAt < ONE_DAY_MS;
   return (
     <article
       aria-labelledby={id}
-      className="rounded-xl border border-border-default bg-surface-0 p-4 shadow-raised dark:bg-surface-1"
+      className="rounded-xl border border-border-default bg-surface-0 p-4 wrap-anywhere shadow-raised dark:bg-surface-1"
     >
       <header className="flex flex-wrap justify-between gap-x-4 text-text-tertiary">
         <span>
           <span className="font-medium text-text-secondary">{nameAsker(requestedBy, agents)}</span> asks
+          {otherVault && ` in ${otherVault}`}
         </span>
         <span>
           <Moment at={createdAt} />
           {isShort && `, waits until ${formatClock(expiresAt)}`}
         </span>
       </header>
-      <h3 id={id} dir="auto" className="mt-2 text-base font-semibold break-words">
+      <h3 id={id} dir="auto" className="mt-2 text-base font-semibold">
         {showHidden(title)}
       </h3>
       {explanation && (
-        <p dir="auto" className="mt-0.5 break-words text-text-secondary">
+        <p dir="auto" className="mt-0.5 text-text-secondary">
           {showHidden(explanation)}
         </p>
       )}

@@ -1,4 +1,5 @@
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { showHidden } from "./show-hidden.ts";
 
 export interface Choice {
   readonly id: string;
@@ -28,14 +29,14 @@ export function readChoices(selection: HITLRequest["selectionData"] = {}): Choic
 
 function readChoice(option: unknown, index: number): Choice {
   if (typeof option !== "object" || option === null) {
-    return { id: String(option), label: String(option), value: option };
+    return { id: String(option), label: showHidden(String(option)), value: option };
   }
   const { id, label, value, description } = option as Record<string, unknown>;
   const name = [label, value, id].find((text) => typeof text === "string" && text !== "");
   return {
     id: typeof id === "string" && id ? id : `option-${index}`,
-    label: typeof name === "string" ? name : `Option ${index + 1}`,
+    label: typeof name === "string" ? showHidden(name) : `Option ${index + 1}`,
     value: value ?? label ?? id,
-    ...(typeof description === "string" && { description }),
+    ...(typeof description === "string" && { description: showHidden(description) }),
   };
 }

@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { TextField } from "../primitives/field.tsx";
 import { AnswerForm } from "./answer-form.tsx";
+import { showHidden } from "./show-hidden.ts";
 import { useTyped } from "./use-typed.ts";
 
 /** Takes a line of text. */
@@ -20,7 +21,7 @@ export function TextAnswer({ question }: { readonly question: HITLRequest }) {
       accept={async () => ({ data: { inputValue: isSecret ? text : text.trim() } })}
     >
       <TextField
-        label={typeof label === "string" && label ? label : "Your answer"}
+        label={typeof label === "string" && label ? showHidden(label) : "Your answer"}
         placeholder={typeof placeholder === "string" ? placeholder : undefined}
         type={isSecret ? "password" : "text"}
         autoComplete="off"

@@ -3,6 +3,7 @@ import { useAgents } from "../agents/use-agents.ts";
 import { countOf } from "../formats/numbers.ts";
 import { hrefTo } from "../routing/route.ts";
 import { describeQuestion, nameAsker } from "./describe-question.ts";
+import { showHidden } from "./show-hidden.ts";
 import { useQuestions } from "./use-questions.ts";
 
 /** Leads to what waits for the user, and names the first of it. Nothing while nothing does. */
@@ -22,7 +23,7 @@ export function WaitingNote() {
           {countOf(open.total, "question waits", "questions wait")} for your answer
         </span>
         <span className="block truncate text-text-secondary">
-          {nameAsker(first.requestedBy, agents)}: {describeQuestion(first).title}
+          {nameAsker(first.requestedBy, agents)}: {showHidden(describeQuestion(first).title)}
         </span>
       </span>
       <ArrowRight aria-hidden className="size-4 shrink-0 text-text-tertiary" />

@@ -50,6 +50,17 @@ describe("an action that waits for the user", () => {
     expect(execute).not.toHaveBeenCalled();
   });
 
+  it("asks no more once the vault was deleted in which it would work", async () => {
+    const { registry, manager, pending } = await openWithAction();
+    const invocations = ["vault-1", "vault-2"].map((vaultId) =>
+      registry.invoke("note.echo", {}, agentContext("sandboxed", vaultId), { surface: "in-app" }),
+    );
+    await vi.waitFor(async () => expect(await pending()).toHaveLength(2));
+    await manager.cancelRequestsOfVault("vault-1");
+    expect(await invocations[0]).toMatchObject({ error: { type: "hitl-rejected", reason: "cancelled" } });
+    expect(await pending()).toMatchObject([{ metadata: { vaultId: "vault-2" } }]);
+  });
+
   it.each(["while the question is put", "afterwards"])(
     "ends when its execution's questions are withdrawn %s",
     async (when) => {

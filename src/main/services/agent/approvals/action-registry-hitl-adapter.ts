@@ -103,7 +103,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
   }
 
   async #ask(approval: HITLApprovalRequest, type: HITLRequestType, expiresInMs: number): Promise<string> {
-    const { actionId, actorId, actorType, executionId, runExecutionId } = approval;
+    const { actionId, actorId, actorType, vaultId, executionId, runExecutionId } = approval;
     const { costPreviewData, planPreviewData, approvalData } = approval;
     const requestedBy = { contextId: executionId, actorId, actorType } as SerializedContext;
     try {
@@ -114,7 +114,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
         ...(costPreviewData && { costPreviewData }),
         ...(planPreviewData && { planPreviewData }),
         ...(approvalData && { approvalData }),
-        metadata: { actionId, ...(runExecutionId && { runExecutionId }) },
+        metadata: { actionId, ...(runExecutionId && { runExecutionId }), ...(vaultId && { vaultId }) },
         expiresInMs,
       });
       return request.id;

@@ -149,6 +149,13 @@ export class HITLManager {
     return isCancelled;
   }
 
+  /** Withdraws what actions in a vault wait for. */
+  async cancelRequestsOfVault(vaultId: string): Promise<void> {
+    for (const { id, metadata } of await this.#store.findPendingActionRequests()) {
+      if (metadata?.vaultId === vaultId) await this.cancelRequest(id);
+    }
+  }
+
   /** For whoever has waited long enough: the request ends at once, not with the next sweep. */
   async expireRequest(requestId: string): Promise<boolean> {
     const isExpired = await this.#store.closeRequest(requestId, "expired");

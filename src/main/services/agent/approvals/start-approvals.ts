@@ -1,6 +1,8 @@
+import { VaultEventType } from "../../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { openJobStore } from "../jobs/open-job-store.ts";
@@ -26,6 +28,8 @@ export interface Approvals {
   stop(): Promise<void>;
 }
 
+const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.hitl");
+
 export async function startApprovals({
   eventBus,
   dbInfra,
@@ -40,6 +44,14 @@ export async function startApprovals({
     onApprovalRemembered: (approval) => standing.remember(approval),
   });
   await manager.initialize();
+  const stopListening = eventBus.subscribe(VaultEventType.VAULT_DELETED, async ({ data }) => {
+    const { vaultId } = data as { readonly vaultId: string };
+    await manager
+      .cancelRequestsOfVault(vaultId)
+      .catch((error: unknown) =>
+        logger.warn("Questions about a deleted vault stay open", { vaultId, error }),
+      );
+  });
   return {
     jobStore,
     manager,
@@ -50,6 +62,9 @@ export async function startApprovals({
       contextService,
       getSecretStore: () => DIContainer.getInstance().resolve(ServiceTokens.SecretStore),
     }),
-    stop: () => manager.cleanup().finally(() => jobStore.close()),
+    stop: () => {
+      stopListening();
+      return manager.cleanup().finally(() => jobStore.close());
+    },
   };
 }
