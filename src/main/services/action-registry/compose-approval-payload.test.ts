@@ -45,8 +45,9 @@ describe("composeApprovalPayload", () => {
 
   it("tells what an action is asked to do that doesn't word its card, but no secret", async () => {
     const config = { folderPath: "/notes", apiKey: "hunter2", readHTML: false, kinds: ["md", "txt"] };
+    const rows = [{ text: "a" }, { text: "b".repeat(800) }];
     const ids = Array.from({ length: 60 }, () => 7);
-    const input = { vaultId: "vault-1", name: "Diary", config, note: "", ids };
+    const input = { vaultId: "vault-1", name: "Diary", config, note: "", ids, rows };
     const { inputSummary } = await compose({}, input);
     expect(inputSummary).toEqual([
       { label: "Vault", value: "Home" },
@@ -57,6 +58,8 @@ describe("composeApprovalPayload", () => {
       { label: "Config: kinds", value: "md, txt" },
       { label: "Note", value: "none" },
       { label: "Ids", value: expect.stringMatching(/^7, 7, .* \(60 in all\)$/) },
+      { label: "Rows 1: text", value: "a" },
+      { label: "Rows 2: text", value: expect.stringMatching(/^b+… \(800 characters in all\)$/) },
     ]);
     const long = Object.fromEntries(Array.from({ length: 99 }, (_, index) => [`f${index}`, "ü".repeat(999)]));
     const card = await compose({}, long);

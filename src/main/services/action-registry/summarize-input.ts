@@ -45,24 +45,30 @@ function describe(name: string, value: unknown): string {
   if (typeof value === "boolean") return value ? "yes" : "no";
   // What is emptied is a change too.
   if (value === null || value === "" || (Array.isArray(value) && value.length === 0)) return "none";
-  if (!Array.isArray(value)) return shorten(String(mask(name, String(value).slice(0, MASKED_CHARS))));
+  if (!Array.isArray(value)) {
+    const text = String(value);
+    return shorten(String(mask(name, text.slice(0, MASKED_CHARS))), `${text.length} characters`);
+  }
   const listed = mask(name, value.slice(0, MAX_LISTED));
-  const text = shorten(Array.isArray(listed) ? listed.join(", ") : String(listed));
-  return value.length > MAX_LISTED || text.endsWith("…") ? `${text} (${value.length} in all)` : text;
+  const text = Array.isArray(listed) ? listed.join(", ") : String(listed);
+  return shorten(text, String(value.length), value.length > MAX_LISTED);
 }
 
 function mask(name: string, value: unknown): unknown {
   return JSON.parse(maskSecrets(JSON.stringify({ [name]: value })))[name];
 }
 
-function shorten(text: string): string {
-  return text.length > MAX_VALUE_CHARS ? `${text.slice(0, MAX_VALUE_CHARS - 1)}…` : text;
+/** Who reads only the beginning is told how much there is. */
+function shorten(text: string, extent: string, isPart = false): string {
+  if (text.length <= MAX_VALUE_CHARS) return isPart ? `${text} (${extent} in all)` : text;
+  return `${text.slice(0, MAX_VALUE_CHARS - 1)}… (${extent} in all)`;
 }
 
-/** "Config: folder path" for `config.folderPath`. */
+/** "Config: folder path" for `config.folderPath`, and "Rows 2: text" for `rows[1].text`. */
 function toLabel(path: readonly string[]): string {
   const words = path
     .join(": ")
+    .replace(/: (?=\d+(?::|$))/g, " ")
     .replace(/([a-z\d])([A-Z])/g, "$1 $2")
     .replace(/\b[A-Z](?=[a-z])/g, (letter) => letter.toLowerCase());
   return words.charAt(0).toUpperCase() + words.slice(1);

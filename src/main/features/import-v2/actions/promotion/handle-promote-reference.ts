@@ -42,7 +42,7 @@ export async function describePromotion(
   const reference = block ? readPromotableReference(blockId, block.metadata) : undefined;
   return {
     action: "Import a file",
-    summary: "Make a datastore of its own from this file.",
+    summary: "Make a source of its own from this file.",
     affects: reference?.filename,
     inputSummary: reference ? [{ label: "File", value: reference.path }] : [],
   };
