@@ -19,13 +19,14 @@ const ITEM =
 export function VaultSwitcher() {
   useVaultCommands();
   const vault = useVault();
-  const { data: vaults = [vault] } = useVaults(useAccount().user.id);
+  const { data: vaults = [vault], refetch } = useVaults(useAccount().user.id);
   const change = useStore(vaultSwitch);
   const opening = change && !change.problem ? change.to : null;
   const { name } = opening ?? vault;
   return (
     <>
-      <DropdownMenu.Root>
+      {/* Agents and programs outside make vaults too. */}
+      <DropdownMenu.Root onOpenChange={(isOpen) => isOpen && void refetch()}>
         <DropdownMenu.Trigger
           aria-label={`Vault: ${name}`}
           aria-busy={opening !== null}

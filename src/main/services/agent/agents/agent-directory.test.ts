@@ -68,3 +68,8 @@ it("Nobody sees or touches another user's agents", async () => {
   expect(await agents.list()).toHaveLength(1);
   await expect(agents.update("connection:v2", { name: "Mine" })).rejects.toThrow("Agent not found");
 });
+
+it("Agents of a vault that is gone aren't listed", async () => {
+  await storage.insertProjectAgent({ id: "project:gone:1", name: "Moving", vaultId: "gone", projectId: 1 });
+  expect((await agents.list()).map(({ id }) => id)).toEqual([DEFAULT_AGENT_ID]);
+});

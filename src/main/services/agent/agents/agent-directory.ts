@@ -29,7 +29,7 @@ export class AgentDirectory {
     const { storage, getActiveUserId } = this.#parts;
     const defaultAgent = await storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT);
     const userId = await getActiveUserId();
-    const others = (await storage.listAgents()).filter(
+    const others = (await storage.listAgentsInReach()).filter(
       (row) => row.id !== DEFAULT_AGENT_ID && belongsTo(row, userId),
     );
     return [defaultAgent, ...others].map(toSettings);

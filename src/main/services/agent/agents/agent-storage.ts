@@ -73,6 +73,13 @@ export class AgentStorage {
     );
   }
 
+  /** Leaves out those of vaults that aren't there. A vault that comes back brings its agents. */
+  async listAgentsInReach(): Promise<AgentRow[]> {
+    return this.#list(
+      "WHERE vault_id IS NULL OR vault_id IN (SELECT id FROM vaults) ORDER BY created_at DESC",
+    );
+  }
+
   /** Some older rows tell their project in the id alone. */
   async listAgentsWithProjectBinding(): Promise<AgentRow[]> {
     return this.#list("WHERE project_id IS NOT NULL OR id GLOB 'project:*' ORDER BY created_at DESC");
