@@ -43,6 +43,12 @@ it("reads a newsletter without what is hidden or only counts its readers", () =>
   expect(metadata.imageStatistics?.trackingPixelsRemoved).toBe(1);
 });
 
+it("reads mails that are forms", () => {
+  const mail =
+    "<form action=x><p>How was it?</p><select><option>Good<option>Bad</select><button>Send</button></form>";
+  expect(read(mail).markdown).toBe("How was it?\n\nGood\nBad\nSend");
+});
+
 it("keeps the lines of preformatted mails", () => {
   expect(read("<pre>Hi,\n\n<b>two</b>  spaces\n<span>x</span>\n<span>y</span></pre>").markdown).toBe(
     "```\nHi,\n\ntwo  spaces\nx\ny\n```",
@@ -77,6 +83,7 @@ it.each([
   ["nested tables", "<table><tr><td>x", 5000],
   ["nested blocks", "<div>x", 5000],
   ["elements that are closed in the wrong order", "<b><div></b>x", 5000],
+  ["formats that nobody closed", "<p><b>x", 5000],
 ])("reads a mail of endless %s to its end", (_, markup, times) => {
   const { markdown } = read(`${markup.repeat(times)}end`);
   expect(markdown).toMatch(/end$/);

@@ -63,15 +63,18 @@ function analyzing(options: GenerateMarkdownOptions): EmailParser {
 
 /** For the mails of an archive. Links and images are catalogued, and the markdown holds only what there is to read. */
 export function mboxArchive(): EmailParser {
-  return createEmailParser()
-    .use(securityHardening)
-    .use(removeNonContentElements)
-    .use(removePreviewText)
-    .use(manageLinkUrls)
-    .use(identifyEmailPatterns)
-    .use(handleExternalMedia)
-    .use(cleanTextEncoding)
-    .use(normalizeWhitespace, { trimText: false })
-    .use(generateMarkdown, { includeImages: false, includeLinks: false })
-    .use(sanitizeOutput);
+  return (
+    createEmailParser()
+      // Some mails are forms from top to bottom. Their text stays, and the sanitizer takes the rest.
+      .use(securityHardening, { removeForms: false })
+      .use(removeNonContentElements)
+      .use(removePreviewText)
+      .use(manageLinkUrls)
+      .use(identifyEmailPatterns)
+      .use(handleExternalMedia)
+      .use(cleanTextEncoding)
+      .use(normalizeWhitespace, { trimText: false })
+      .use(generateMarkdown, { includeImages: false, includeLinks: false })
+      .use(sanitizeOutput)
+  );
 }

@@ -1,6 +1,7 @@
 import type { Element, Nodes, Properties, Root } from "hast";
+import { quoteLines, tidyLines } from "./markdown-lines.ts";
 import { MarkdownOutput } from "./markdown-output.ts";
-import { renderTable, type TableOptions } from "./tables.ts";
+import { renderTable, type TableCell, type TableOptions } from "./tables.ts";
 
 export interface MarkdownOptions extends TableOptions {
   readonly includeImages: boolean;
@@ -19,17 +20,25 @@ export interface RenderState {
   /** The marks around the text, none of which is written twice. */
   readonly marks: readonly string[];
   readonly isPreformatted: boolean;
+  /** How many quotes the text stands in. */
+  readonly quoteDepth: number;
   /** Of the open table. */
-  readonly rows?: string[][];
-  readonly row?: string[];
+  readonly rows?: TableCell[][];
+  readonly row?: TableCell[];
 }
 
 type Renderer = (element: Element, state: RenderState) => void;
 
+/** Quotes that lie deeper add no marks, which would soon outweigh the text. */
+const MAX_QUOTE_DEPTH = 32;
+
+/** Signs of the text that a reader of markdown would take away: backslashes, and those of "10*20*30". */
+const LOST_SIGNS = /\\(?=[!-/:-@[-`{-~]|$)|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])/gu;
+
 /** They stand on lines of their own. */
 const LINES = (
   "address article aside caption center dd details div dl dt fieldset figcaption figure footer form header legend " +
-  "main nav section summary"
+  "main nav option section summary textarea"
 ).split(" ");
 
 const RENDERERS: ReadonlyMap<string, Renderer> = new Map<string, Renderer>([
@@ -55,15 +64,9 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map<string, Renderer>([
 
 export function astToMarkdown(tree: Root, options: MarkdownOptions): string {
   const output = new MarkdownOutput();
-  const state: RenderState = { options, output, openLists: [], marks: [], isPreformatted: false };
+  const state = { options, output, openLists: [], marks: [], isPreformatted: false, quoteDepth: 0 };
   for (const child of tree.children) processNode(child, state);
-  return output
-    .toString()
-    .replace(/\n{3,}/g, "\n\n")
-    .split("\n")
-    .map((line) => line.replace(/^[ \t]+/, "").trimEnd())
-    .join("\n")
-    .trim();
+  return tidyLines(output.toString());
 }
 
 export function processNode(node: Nodes, state: RenderState, parentTag?: string): void {
@@ -77,7 +80,7 @@ export function processNode(node: Nodes, state: RenderState, parentTag?: string)
 
 function renderText(text: string, { output, isPreformatted }: RenderState, parentTag?: string): void {
   if (isPreformatted || parentTag === "code") output.add(text);
-  else output.addText(text.replace(/\s+/g, " "));
+  else output.addText(text.replace(/\s+/g, " ").replace(LOST_SIGNS, "\\$&"));
 }
 
 function renderContent(element: Element, state: RenderState): void {
@@ -86,9 +89,13 @@ function renderContent(element: Element, state: RenderState): void {
 }
 
 function renderApart(element: Element, state: RenderState): string {
+  return renderNew(element, state).toString().trim();
+}
+
+function renderNew(element: Element, state: RenderState): MarkdownOutput {
   const output = new MarkdownOutput();
   renderContent(element, { ...state, output });
-  return output.toString().trim();
+  return output;
 }
 
 function renderLines(element: Element, state: RenderState): void {
@@ -104,9 +111,13 @@ function renderParagraph(element: Element, state: RenderState): void {
 }
 
 function renderHeading(element: Element, state: RenderState): void {
-  const text = renderApart(element, state);
+  const output = renderNew(element, state);
+  const text = output.toString().trim();
+  // One that nobody closed may hold the rest of the mail.
+  const isTitle = !output.hasBlocks && !text.includes("\n\n");
+  const title = isTitle ? text.replace(/\s*\n\s*/g, " ") : text;
   const level = Number(element.tagName.slice(1));
-  if (text) state.output.addBlock(`\n\n${"#".repeat(level)} ${text}\n\n`);
+  if (title) state.output.addBlock(`\n\n${"#".repeat(level)} ${title}\n\n`);
 }
 
 function renderMarked(element: Element, state: RenderState, mark: string): void {
@@ -155,15 +166,23 @@ function looksLikeTrackingPixel({ src, alt, width, height }: Properties): boolea
 }
 
 function renderPreformatted(element: Element, state: RenderState): void {
-  const text = renderApart(element, { ...state, isPreformatted: true });
+  const content = renderNew(element, { ...state, isPreformatted: true });
+  // The first line may be indented like the others.
+  const text = content
+    .toString()
+    .replace(/^\s*\n/, "")
+    .trimEnd();
   if (text) state.output.addBlock(`\n\n\`\`\`\n${text}\n\`\`\`\n\n`);
 }
 
 function renderQuote(element: Element, state: RenderState): void {
-  state.output.add("\n\n");
-  state.output.addMarker("> ");
-  renderContent(element, state);
-  state.output.add("\n\n");
+  const quoteDepth = state.quoteDepth + 1;
+  if (quoteDepth > MAX_QUOTE_DEPTH) {
+    renderParagraph(element, state);
+    return;
+  }
+  const text = tidyLines(renderApart(element, { ...state, quoteDepth }));
+  if (text) state.output.addBlock(`\n\n${quoteLines(text)}\n\n`);
 }
 
 function renderList(element: Element, state: RenderState): void {
@@ -175,7 +194,8 @@ function renderList(element: Element, state: RenderState): void {
 function renderItem(element: Element, state: RenderState): void {
   const text = renderApart(element, state);
   const marker = state.openLists.at(-1) === "ol" ? "1." : "-";
-  if (text) state.output.addBlock(`${marker} ${text}\n`);
+  // Code has to begin on a line of its own.
+  if (text) state.output.addBlock(`${marker}${text.startsWith("```") ? "\n" : " "}${text}\n`);
 }
 
 function renderWholeTable(table: Element, state: RenderState): void {
@@ -183,13 +203,13 @@ function renderWholeTable(table: Element, state: RenderState): void {
     renderContent(table, state);
     return;
   }
-  const rows: string[][] = [];
+  const rows: TableCell[][] = [];
   renderContent(table, { ...state, rows, row: undefined });
   if (rows.length > 0) state.output.addBlock(`\n\n${renderTable(table, rows, state.options)}\n\n`);
 }
 
 function renderRow(element: Element, state: RenderState): void {
-  const row: string[] = [];
+  const row: TableCell[] = [];
   renderContent(element, state.rows ? { ...state, row } : state);
   if (row.length > 0) state.rows?.push(row);
 }
@@ -200,7 +220,9 @@ function renderCell(element: Element, state: RenderState): void {
     renderContent(element, state);
     return;
   }
-  state.row.push(renderApart(element, { ...state, rows: undefined, row: undefined }));
+  const { colSpan, rowSpan } = element.properties;
+  const text = renderApart(element, { ...state, rows: undefined, row: undefined });
+  state.row.push({ text, columns: Number(colSpan) || 1, rows: Number(rowSpan) || 1 });
 }
 
 function each(tagNames: readonly string[], renderer: Renderer): [string, Renderer][] {

@@ -34,12 +34,6 @@ export class MarkdownOutput {
     this.add(this.#endsWithSpace ? text.replace(/^ /, "") : text);
   }
 
-  /** What stands at the start of a line and belongs to no text. */
-  addMarker(marker: string): void {
-    this.addBlock(marker);
-    this.#isAtLineStart = true;
-  }
-
   startLine(): void {
     if (!this.#isAtLineStart) this.add("\n");
   }

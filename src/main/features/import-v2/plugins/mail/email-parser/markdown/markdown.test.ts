@@ -14,8 +14,14 @@ it.each([
   ["<b><p>a</p><p>b</p></b><i></i><strong><ul><li>c</ul></strong>", "a\n\nb\n\n- c"],
   ["x<div>a</div><div>b<div>c</div></div>d<center>e</center>f", "x\na\nb\nc\nd\ne\nf"],
   ["<ul><li>a<ul><li>b</ul><li></ul><ol><li>c<li>d</ol>", "- a\n- b\n\n1. c\n1. d"],
-  ["<h2>a <i>b</i></h2>c<hr>d<h3><img></h3>", "## a *b*\n\nc\n\n---\n\nd"],
-  ["<blockquote>a<br>b</blockquote><code>c  d</code>", "> a\nb\n\n`c  d`"],
+  ["<h2>a<br><i>b</i></h2>c<hr>d<h3><img></h3><h1>e<ul><li>f", "## a *b*\n\nc\n\n---\n\nd\n\n# e\n- f"],
+  ["<blockquote>a<br>b<blockquote><p>c<p>d</blockquote></blockquote>e", "> a\n> b\n\n> > c\n\n> > d\n\ne"],
+  [
+    "<pre>\n  a\n\n\n    b\n</pre><blockquote><pre>c\n\n d</pre></blockquote>",
+    "```\n  a\n\n\n    b\n```\n\n> ```\n> c\n>\n>  d\n> ```",
+  ],
+  ["<ul><li><pre>a</pre></ul><code>c  d</code>", "-\n```\na\n```\n\n`c  d`"],
+  ["\\\\nas\\_a is 2*3*4 * <code>\\_</code> C:\\", "\\\\\\nas\\\\_a is 2\\*3\\*4 * `\\_` C:\\\\"],
   ["<a href=u> a </a>b <a href=''>c</a> <a href=v><img src=i alt=d></a>", "[a](u) b c [![d](i)](v)"],
   ["a<img src=i width=1 height=1><img src=/track><noscript>b</noscript><!--c-->", "a"],
 ])("writes %s as markdown", (html, markdown) => {
@@ -77,6 +83,7 @@ it.each([
   ["# A\n\n[b](u) ![c](i) **d** *e* `f` g_h_i", "A\n\nb c d e f ghi"],
   ["a\n\n- b\n- c\n1. d\n>\n\ne\n---\nf", "a\nb\nc\nd\ne\n\nf"],
   ["[![a](b)](c) [open](", "a [open]("],
+  ["> > **2\\*3** \\\\nas\\\\_a", "2*3 \\nas\\_a"],
 ])("reduces %j to plain text", (markdown, text) => {
   expect(markdownToPlainText(markdown)).toBe(text);
 });

@@ -1,5 +1,12 @@
 import type { Element, Properties } from "hast";
 
+/** A cell, and how many columns and rows it reaches over. */
+export interface TableCell {
+  readonly text: string;
+  readonly columns: number;
+  readonly rows: number;
+}
+
 /** The cells' texts, row by row. A row may be shorter than others. */
 export type TableRows = readonly (readonly string[])[];
 
@@ -16,12 +23,36 @@ const MAX_TITLE_LENGTH = 40;
 const MAX_LINE_LENGTH = 80;
 const VALUE = /^[\p{Sc}+-]?\s*\d|@|:\/\//u;
 
-export function renderTable(table: Element, rows: TableRows, options: TableOptions): string {
+export function renderTable(
+  table: Element,
+  cells: readonly (readonly TableCell[])[],
+  options: TableOptions,
+): string {
   const { tableStrategy, detectLayoutTables } = options;
+  const rows = cells.map((row) => row.map(({ text }) => text));
   const isLayout =
     tableStrategy === "flatten" ||
     (tableStrategy === "detect" && detectLayoutTables && isLayoutTable(table, rows));
-  return isLayout ? flattenTableToText(rows) : convertTableToMarkdown(rows, options);
+  return isLayout ? flattenTableToText(rows) : convertTableToMarkdown(alignCells(cells), options);
+}
+
+/** The texts below those of the same column: where a cell reaches over others, there is none. */
+function alignCells(cells: readonly (readonly TableCell[])[]): TableRows {
+  const width = widthOf(cells);
+  /** For each column, the first row that no cell from above reaches into. */
+  const freeFrom: number[] = [];
+  return cells.map((row, rowIndex) => {
+    const texts: string[] = [];
+    // What cells claim to reach over may be anything. No row gets longer than the longest one is.
+    let room = width - row.length;
+    for (const { text, columns, rows } of row) {
+      for (; room > 0 && (freeFrom[texts.length] ?? 0) > rowIndex; room -= 1) texts.push("");
+      const start = texts.push(text) - 1;
+      for (let column = 1; column < columns && room > 0; column += 1, room -= 1) texts.push("");
+      for (let column = start; column < texts.length; column += 1) freeFrom[column] = rowIndex + rows;
+    }
+    return texts;
+  });
 }
 
 /** Whether a table only places things side by side or below each other. */
@@ -81,7 +112,7 @@ export function flattenTableToText(rows: TableRows): string {
   return text;
 }
 
-function widthOf(rows: TableRows): number {
+function widthOf(rows: readonly (readonly unknown[])[]): number {
   return rows.reduce((width, { length }) => Math.max(width, length), 0);
 }
 

@@ -5,9 +5,11 @@ import { normalizeWhitespace } from "../../email-parser/plugins/normalize-whites
 import { removeNonContentElements } from "../../email-parser/plugins/remove-non-content-elements.ts";
 import { removePreviewText } from "../../email-parser/plugins/remove-preview-text.ts";
 import { securityHardening } from "../../email-parser/plugins/security-hardening.ts";
+import { writeText } from "../../email-parser/write-text.ts";
 
 const parser = createEmailParser()
-  .use(securityHardening)
+  // The text of forms is to be read, too.
+  .use(securityHardening, { removeForms: false })
   .use(removeNonContentElements)
   .use(removePreviewText)
   .use(cleanTextEncoding)
@@ -17,6 +19,5 @@ const parser = createEmailParser()
 
 /** What a reader of the mail sees. Nothing for one of nothing but pictures. */
 export function htmlToMarkdown(html: string): string | undefined {
-  const { data } = parser.processSync(html);
-  return data?.metadata.contentVersions?.markdown.trim() || undefined;
+  return writeText(parser, html).versions?.markdown.trim() || undefined;
 }

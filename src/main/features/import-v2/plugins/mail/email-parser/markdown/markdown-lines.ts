@@ -1,0 +1,35 @@
+/** Text and blocks of code in turn. */
+const CODE_BLOCK = /^(```\n.*?\n```)$/ms;
+
+/** Takes out white space that means nothing. In code it does. */
+export function tidyLines(markdown: string): string {
+  return mapParts(markdown, tidyText, (code) => code).trim();
+}
+
+/** Marks every line. Between paragraphs the quote breaks off, so that each can stand by itself. */
+export function quoteLines(markdown: string): string {
+  return mapParts(
+    markdown,
+    (text) => text.replace(/(^|\n)(?=[^\n])/g, "$1> "),
+    (code) => `> ${code.replaceAll("\n", "\n> ")}`,
+  );
+}
+
+function tidyText(text: string): string {
+  return text
+    .replace(/\n{3,}/g, "\n\n")
+    .split("\n")
+    .map((line) => line.replace(/^[ \t]+/, "").trimEnd())
+    .join("\n");
+}
+
+function mapParts(
+  markdown: string,
+  mapText: (text: string) => string,
+  mapCode: (code: string) => string,
+): string {
+  return markdown
+    .split(CODE_BLOCK)
+    .map((part, index) => (index % 2 === 0 ? mapText(part) : mapCode(part)))
+    .join("");
+}
