@@ -43,6 +43,11 @@ const NAMES: Readonly<Record<string, string>> = {
   "datastore.rewind": "Take a source back to an earlier state",
   "datastore.setAiAccess": "Decide whether AI may read a source",
   "filesystem.promoteReference": "Import a file that an entry refers to",
+  "import.createAppleNotesSchedule": "Schedule imports of Apple Notes",
+  "import.createIMessageSchedule": "Schedule imports of Messages",
+  "import.createReadwiseSchedule": "Schedule imports of Readwise",
+  "import.createRoamSchedule": "Schedule imports of Roam graphs",
+  "import.discoverRoamGraphs": "Find Roam graphs on this computer",
   "navigation.blockDetails": "See an entry’s details",
   "navigation.blockHierarchy": "See what surrounds an entry",
   "navigation.getBlockContext": "Follow a link to an entry",
@@ -66,8 +71,28 @@ const NAMES: Readonly<Record<string, string>> = {
 };
 
 const PURPOSES: Readonly<Record<string, string>> = {
+  "action.list": "List what it can do in Kestrune",
+  "action.work.cancel": "Stop work that it has begun and that still goes on",
+  "action.work.get": "See how far long work has come",
+  "action.work.list": "See which long work goes on, and how it has ended",
+  "augmentation.listJobs": "See what is being prepared in the background, such as the search by meaning",
+  "filesystem.promoteReference": "Make a source of its own from a file that an entry refers to",
+  "import.discoverRoamGraphs": "Find the backups of Roam graphs, and which of them have been imported",
   "import.start": "Bring in a new source, or what is new in one that is there",
+  "scheduler.getTask": "See what a scheduled task does, and when",
+  "scheduler.listTasks": "List what runs by itself at set times",
   "scheduler.triggerNow": "Do now what would be done at a set time",
+  "shell.openFile": "Open it in the program that you use for such files",
+  "shell.openUrl": "Open it in your browser",
+  "system.clearUserData": "Delete the chosen kinds of your data for good",
+  "system.tempdb.cleanupExpired": "Remove what searches have kept for more than a day",
+  "vault.create": "Make a new, empty vault",
+  "vault.delete": "Delete a vault for good, and its files with it if that is wanted",
+  "vault.get.byUri": "Find the entry that a link inside Kestrune leads to",
+  "vault.getActive": "See which vault is open",
+  "vault.list": "List your vaults",
+  "vault.setActive": "Open another vault instead of this one",
+  "vault.updateDataPath": "Keep the files of a vault in another folder from now on",
 };
 
 /** By how the ids begin. The first that fits counts, and what fits none is listed last. */
@@ -86,6 +111,11 @@ const GROUPS = [
     title: "Files and web pages",
     purpose: "Opens them on this computer, in the programs that you use.",
     ids: /^(?:shell|archive)/,
+  },
+  {
+    title: "Projects and collections",
+    purpose: "Reads and writes in your projects, and reads your collections.",
+    ids: /^(?:project|collection)/,
   },
   { title: "Schedules", purpose: "Sees what runs by itself, and starts it.", ids: /^scheduler/ },
   {
@@ -135,5 +165,6 @@ export const inPeoplesWords = (text: string): string =>
     .replace(/\bdatastore(s?)\b/gi, "source$1")
     .replace(/\bdatasource(s?)\b/gi, "kind$1 of source")
     .replace(/\bblocks\b/gi, "entries")
+    .replace(/\ba block\b/gi, "an entry")
     .replace(/\bblock\b/gi, "entry")
     .replace(/^./u, (first) => first.toUpperCase());
