@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { DEFAULT_AGENT_ID } from "../agent/agents/agent-configuration.ts";
 import { DEFAULT_SYSTEM_AGENT } from "../agent/agents/default-system-agent.ts";
+import { findOwedDatastore } from "../embeddings/operation/read-datastore-coverage.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
 import { PATIENCE, startProjects, VAULT } from "./testing/start-projects.ts";
 
@@ -91,6 +92,15 @@ it("Deleting a project takes all that is its own and nothing else", async () => 
   }
   expect(vault.all("SELECT DISTINCT _id AS id FROM project")).toEqual([{ id: kitchen }]);
   expect(await service.deleteProject(VAULT, 99)).toEqual({ success: true });
+});
+
+it("What is written in a project goes to no embedding model", async () => {
+  const { addDatastore, addProject, vault } = await startProjects();
+  await addProject();
+  const search = { modelKey: "any", vectorsSince: 0, isCloud: true, excludedGuids: [] };
+  expect(await findOwedDatastore(vault, search)).toBeUndefined();
+  const datastoreId = addDatastore("Letters", ["roses"]);
+  expect(await findOwedDatastore(vault, search)).toMatchObject({ datastoreId });
 });
 
 it("A deletion that was cut off can be repeated", async () => {

@@ -18,7 +18,8 @@ export interface DatastoreCoverage {
 /** With the model's key, and the time since when the vault has kept its vectors. */
 export type CoverageParameters = readonly [modelKey: string, vectorsSince: number];
 
-// A job covers the import that it was made for, or all that came before it if it has embedded the whole datastore.
+// A job covers the import that it was made for, or all that came before it if it has embedded the whole datastore. The
+// documents of projects are not embedded: no search finds them.
 const COVERAGE = `
   WITH job AS MATERIALIZED (
     SELECT datastore_guid, source_id, created_at,
@@ -65,7 +66,7 @@ const COVERAGE = `
     datastore.guid IN (SELECT datastore_guid FROM waiting) AS isWaiting,
     (${OPEN_TO_AI}) AS isOpenToAi
   FROM datastore JOIN datasource ON datasource._id = datastore.datasource
-  WHERE datastore.status = 'active'`;
+  WHERE datastore.status = 'active' AND datastore.source_domain IS NOT 'project'`;
 
 export interface OwedDatastoreQuery {
   readonly modelKey: string;

@@ -82,7 +82,7 @@ export async function startProjects() {
     /** A datastore with blocks of these texts, in a datasource of its own unless one is named. */
     addDatastore(name: string, texts: readonly string[] = [], datasource?: number) {
       const source = datasource ?? addRow(vault, "datasource", { name: `${name} source` });
-      const datastore = addRow(vault, "datastore", { name, datasource: source });
+      const datastore = addRow(vault, "datastore", { name, status: "active", datasource: source });
       for (const content of texts) addRow(vault, "block", { source_uid: content, content, datastore });
       return datastore;
     },
