@@ -1,6 +1,9 @@
-import { expect, it } from "vitest";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { expect, it, onTestFinished } from "vitest";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
+import { wait } from "../src/main/libs/wait.ts";
 import { ask } from "./support/ask.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -53,6 +56,14 @@ it("A person writes in a project while others do, and nothing is lost", { timeou
   const last = await written(ada);
   await expect.poll(() => stored(ada, project)).toBe(last.join("\n"));
 
+  await ada.click("button", "New document");
+  await ada.type("Plans");
+  await ada.press("Enter");
+  await expect.poll(() => ada.examine("textbox", "Plans")).toMatchObject({ focused: true });
+  await ada.type("> next year");
+  await ada.click("button", "Document");
+  await expect.poll(() => written(ada)).toEqual(last);
+
   first.process.kill("SIGKILL");
   await first.ended;
   const second = startApplication({ userDataFolder: first.userDataFolder });
@@ -60,6 +71,37 @@ it("A person writes in a project while others do, and nothing is lost", { timeou
   await again.click("link", "Garden");
   await again.find("textbox", "Document");
   expect(await written(again)).toEqual(last);
+  await again.click("button", "Plans");
+  await again.find("textbox", "Plans");
+  expect(await written(again)).toEqual(["> next year"]);
+});
+
+it("What could not be saved before a crash is there again", { timeout: 120_000 }, async () => {
+  const first = startApplication();
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  const { vaultId } = await createProject(ada, "Garden");
+  const vault = new Database(join(first.userDataFolder, "config/vaults", vaultId, `${vaultId}.db`));
+  onTestFinished(() => void vault.close());
+  await ada.click("link", "Garden");
+  await ada.click("textbox", "Document");
+  await ada.type("Saved");
+  await expect.poll(() => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved'").get()).toBeTruthy();
+  vault.exec("BEGIN IMMEDIATE");
+  await ada.type(" and kept");
+  await wait(4_000);
+  first.process.kill("SIGKILL");
+  await first.ended;
+  vault.exec("COMMIT");
+
+  const second = startApplication({ userDataFolder: first.userDataFolder });
+  const again = new Person(await second.mainPage());
+  await again.click("link", "Garden");
+  await again.find("textbox", "Document");
+  await expect.poll(() => written(again)).toEqual(["Saved and kept"]);
+  await expect
+    .poll(() => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved and kept'").get())
+    .toBeTruthy();
 });
 
 async function createProject({ page }: Person, name: string) {

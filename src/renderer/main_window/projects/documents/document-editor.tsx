@@ -8,15 +8,16 @@ import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { Problem } from "../../problems/problem.tsx";
 import type { DocumentSession } from "./document-session.ts";
-import { WritingSurface } from "./writing-surface.tsx";
+import { WritingSurface } from "./surface/writing-surface.tsx";
 
 interface DocumentEditorProps {
   readonly session: DocumentSession;
   /** The document's name. */
   readonly name: string;
+  readonly isNew: boolean;
 }
 
-export function DocumentEditor({ session, name }: DocumentEditorProps) {
+export function DocumentEditor({ session, name, isNew }: DocumentEditorProps) {
   const { isLoaded, problem } = useStore(session.state);
   useEffect(() => session.open(), [session]);
   usePushed<PushedEvent<Partial<CacheInvalidation>>>(DataGridRendererChannel.INVALIDATE, ({ data }) => {
@@ -40,7 +41,7 @@ export function DocumentEditor({ session, name }: DocumentEditorProps) {
           works.
         </p>
       )}
-      <WritingSurface session={session} label={name} />
+      <WritingSurface session={session} label={name} isNew={isNew} />
     </>
   );
 }

@@ -51,8 +51,8 @@ export class DocumentSession {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
   #isBehind = false;
-  /** Of how many of our own changes the window will still hear. */
-  #expectedNews = 0;
+  #lastSave = 0;
+  #news: ReturnType<typeof setTimeout> | undefined;
   #viewers = 0;
 
   constructor(document: OfDocument) {
@@ -94,10 +94,11 @@ export class DocumentSession {
     this.#write(this.#history.redo(this.#present()));
   }
 
-  /** Some document was changed, be it by us. */
+  /** Some document was changed. Most often it was this one, by us: then there is no hurry. */
   readonly hearOfChange = (): void => {
-    if (this.#expectedNews > 0) this.#expectedNews -= 1;
-    else void this.refresh();
+    const isOwn = Date.now() - this.#lastSave < LATEST_SAVE_MS;
+    clearTimeout(this.#news);
+    this.#news = setTimeout(() => void this.refresh(), isOwn ? LATEST_SAVE_MS : 0);
   };
 
   /** Reads what has been changed elsewhere. */
@@ -164,12 +165,11 @@ export class DocumentSession {
       rows: rows.map((row) => (stored.has(row) ? { sourceUid: row.sourceUid } : row)),
       basis: revisionOf(this.#stored),
     };
-    this.#expectedNews += 1;
     try {
       await askToDo(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request);
       this.#stored = rows;
+      this.#lastSave = Date.now();
     } catch (error) {
-      this.#expectedNews -= 1;
       if (!(error instanceof Error) || error.message !== DOCUMENT_HAS_CHANGED) throw error;
       await this.#read();
       await this.#store();

@@ -24,6 +24,7 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
   const place = `${vaultId} ${projectId}`;
   const { data: documents, error, refetch } = useDocuments(project);
   const wanted = useStore(openDocuments)[place];
+  const [createdId, setCreatedId] = useState<string>();
   const [question, setQuestion] = useState<DocumentQuestion | null>(null);
   if (!documents) {
     return error ? (
@@ -64,11 +65,19 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
         <DocumentEditor
           key={shown.id}
           name={shown.name}
+          isNew={shown.id === createdId}
           session={sessionOf(shown.isDefault ? project : { ...project, viewId: shown.id })}
         />
       )}
       {question && (
-        <DocumentDialog {...{ project, question }} onCreated={show} onClose={() => setQuestion(null)} />
+        <DocumentDialog
+          {...{ project, question }}
+          onCreated={(document) => {
+            setCreatedId(document.id);
+            show(document);
+          }}
+          onClose={() => setQuestion(null)}
+        />
       )}
     </>
   );

@@ -1,4 +1,4 @@
-import { type Position, type Range, rangeOf, type Selection } from "./text/lines.ts";
+import { type Position, type Range, rangeOf, type Selection } from "../text/lines.ts";
 
 // The surface holds one element for each line, and these hold all of the line's text.
 

@@ -1,23 +1,29 @@
 import { memo, useEffect, useLayoutEffect, useRef } from "react";
-import { useStore } from "../../bridge/store.ts";
-import type { DocumentSession } from "./document-session.ts";
+import { useStore } from "../../../bridge/store.ts";
+import { onceFocusReturned } from "../../../primitives/once-focus-returned.ts";
+import type { DocumentSession } from "../document-session.ts";
+import { type CodePart, describeLine, findCode } from "../text/line-look.ts";
+import type { Line } from "../text/lines.ts";
 import { followTyping } from "./follow-typing.ts";
 import { placeSelection } from "./surface-selection.ts";
-import { type CodePart, describeLine, findCode } from "./text/line-look.ts";
-import type { Line } from "./text/lines.ts";
-import "./documents.css";
+import "../documents.css";
 
 interface WritingSurfaceProps {
   readonly session: DocumentSession;
   /** What is written here: "Document". */
   readonly label: string;
+  /** Whether somebody has just made it, to write in it. */
+  readonly isNew: boolean;
 }
 
 /** A text that looks as its markdown says while it is written. */
-export function WritingSurface({ session, label }: WritingSurfaceProps) {
+export function WritingSurface({ session, label, isNew }: WritingSurfaceProps) {
   const writing = useStore(session.writing);
   const surface = useRef<HTMLDivElement>(null);
   useEffect(() => followTyping(surface.current!, session), [session]);
+  useEffect(() => {
+    if (isNew) onceFocusReturned(() => surface.current?.focus());
+  }, [isNew]);
   useLayoutEffect(() => {
     if (document.activeElement === surface.current) placeSelection(surface.current!, writing.selection);
   }, [writing]);
@@ -84,7 +90,7 @@ const WrittenLine = memo(function WrittenLine({ text, code }: { text: string; co
           data-mark={isMark}
           data-look={look}
           data-url={url}
-          title={url && `${url}\nCtrl+click opens it`}
+          title={url && `${url}\nCtrl+click or Ctrl+Enter opens it`}
         >
           {shown}
         </span>
