@@ -62,7 +62,8 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
 /** The first field, or else the first of the dialog's own buttons, which is the harmless one. */
 function focusFirst(dialog: HTMLElement): void {
   if (dialog.contains(document.activeElement)) return;
-  const fields = "input:not([type=hidden]), textarea, [role=combobox]";
+  // Each checkbox has a hidden input beside it.
+  const fields = "input:not([type=hidden], [aria-hidden]), textarea, [role=combobox], [role=checkbox]";
   const first =
     dialog.querySelector<HTMLElement>(fields) ?? dialog.querySelector<HTMLElement>("footer button");
   (first ?? dialog).focus({ preventScroll: true });

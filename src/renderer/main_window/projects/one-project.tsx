@@ -18,7 +18,7 @@ import { ScopeLine } from "./scope/scope-line.tsx";
 
 const VIEWS = [
   { value: "documents", label: "Documents" },
-  { value: "scope", label: "Sources" },
+  { value: "sources", label: "Sources" },
   { value: "assistant", label: "Assistant" },
 ] as const;
 
@@ -32,7 +32,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   const menu = projectMenu(vault.id, project);
   useCommands([
     ...VIEWS.map(({ value, label }) => ({
-      ...{ id: `project-${value}`, title: label, group: "This project" },
+      ...{ id: `project-${value}`, title: `${label} of this project`, group: "This project" },
       run: () => show(value),
     })),
     ...menu.flat().map(({ label, icon, onSelect }) => ({
@@ -44,7 +44,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   return (
     <Screen
       title={name}
-      width={view === "documents" ? "text" : "wide"}
+      width="text"
       heading={
         <EditableText
           key={guid}
@@ -70,7 +70,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
             This project is archived. Everything in it is still here.
           </p>
           <Button size="small" onClick={() => void unarchiveProject(vault.id, project)}>
-            Take it up again
+            Restore
           </Button>
         </div>
       )}
@@ -80,8 +80,8 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
           <ProjectDocuments projectId={_id} />
         </>
       )}
-      {view === "scope" && (
-        <div className="max-w-3xl">
+      {view === "sources" && (
+        <>
           <div className="mb-6 text-text-secondary">
             <EditableText
               key={guid}
@@ -94,7 +94,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
             />
           </div>
           <Coverage project={project} />
-        </div>
+        </>
       )}
       {view === "assistant" && <ProjectAssistant project={project} />}
     </Screen>

@@ -12,7 +12,7 @@ export const projectMenu = (vaultId: string, project: ProjectResponse): MenuGrou
     project.status === "active"
       ? { label: "Archive", icon: Archive, onSelect: () => void archiveProject(vaultId, project) }
       : {
-          ...{ label: "Take up again", icon: ArchiveRestore },
+          ...{ label: "Restore", icon: ArchiveRestore },
           onSelect: () => void unarchiveProject(vaultId, project),
         },
     packProject(vaultId, project),

@@ -31,7 +31,7 @@ export function ProjectAssistant({ project }: { readonly project: ProjectRespons
     return <p className="text-text-secondary">This project has no assistant. A new project gets one.</p>;
   }
   return (
-    <div className="flex max-w-2xl flex-col gap-9">
+    <div className="flex flex-col gap-9">
       {catalog && listUsableModels(catalog.models).length === 0 && <NoModel />}
       <AgentChoices agent={agent} heir={agents[0]?.name} />
       <section aria-label="What it may do">

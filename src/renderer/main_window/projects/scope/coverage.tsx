@@ -1,5 +1,6 @@
 import { Pencil, Search } from "lucide-react";
 import { useState } from "react";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
 import type { ScopeRuleResponse } from "../../../../../shared/projects/scope-rule.ts";
 import { countOf } from "../../formats/numbers.ts";
@@ -39,7 +40,7 @@ export function Coverage({ project }: { readonly project: ProjectResponse }) {
           </p>
           <p className="mt-1.5 max-w-xl text-text-secondary">
             The assistant of this project reads {words ? "this" : "what you choose here"} and the project’s
-            own documents, and nothing else. What you import later counts at once.
+            own documents, and nothing else. New entries count at once.
           </p>
         </div>
         <Button icon={Pencil} kind={words ? "normal" : "primary"} onClick={() => setChoosing(true)}>
@@ -64,14 +65,17 @@ function RightNow({ project, rules }: RightNowProps) {
   const [isShowingAll, setShowingAll] = useState(false);
   if (error) return <Problem what="This could not be counted." error={error} onRetry={refetch} />;
   if (!summary) return <Skeleton className="mt-8 h-40" />;
-  const covered = sources.filter(({ _id }) => summary.datastoreIds.includes(_id));
+  const sizeOf = ({ _id }: UiDatastore) => counts?.get(_id) ?? 0;
+  const covered = sources
+    .filter(({ _id }) => summary.datastoreIds.includes(_id))
+    .toSorted((one, other) => sizeOf(other) - sizeOf(one));
   const keptOut = sources.filter((source) => coversSource(rules, source) && !covered.includes(source));
   const searches = rules.filter(
     ({ ruleType, action }) => ruleType === "saved_search" && action === "include",
   );
   const foundBy = ({ _id }: ScopeRuleResponse) =>
     summary.ruleContributions.find(({ ruleId }) => ruleId === _id)?.blockCount ?? 0;
-  const entryCount = covered.reduce((sum, { _id }) => sum + (counts?.get(_id) ?? 0), 0);
+  const entryCount = covered.reduce((sum, source) => sum + sizeOf(source), 0);
   const note =
     covered.length > 0 &&
     `${countOf(entryCount, "entry", "entries")} in ${countOf(covered.length, "source")}`;

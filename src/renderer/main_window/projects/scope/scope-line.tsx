@@ -13,7 +13,7 @@ export function ScopeLine({ projectId }: { readonly projectId: number }) {
   const words = describeScope(rules, sources);
   return (
     <a
-      href={hrefTo(`/projects/${projectId}/scope`)}
+      href={hrefTo(`/projects/${projectId}/sources`)}
       className="mb-4 line-clamp-2 rounded break-words text-text-tertiary underline-offset-2 hover:text-text-link hover:underline"
     >
       {words

@@ -1,4 +1,4 @@
-import { Search, X } from "lucide-react";
+import { History, X } from "lucide-react";
 import type { ProposedScopeRule } from "../../../../../shared/projects/scope-rule.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -68,26 +68,35 @@ export function SearchChoice({ choice }: ScopeChooserProps) {
       <div role="status" className="mt-1.5 min-h-5 text-text-tertiary">
         {search && <Matches text={typed.trim()} />}
         {!search && typed.trim() && "Words need three letters or more."}
+        {!typed && offered.length > 0 && <Offered searches={offered.slice(0, OFFERED)} onChoose={add} />}
       </div>
-      {!typed && offered.length > 0 && (
-        <div className="-ml-2.5 flex flex-wrap items-center">
-          {offered.slice(0, OFFERED).map((rule) => (
-            <Button
-              key={rule.targetId}
-              kind="quiet"
-              size="small"
-              icon={Search}
-              className="max-w-full"
-              onClick={() => add(rule)}
-            >
-              <span className="truncate">{nameSearch(rule)}</span>
-            </Button>
-          ))}
-        </div>
-      )}
     </section>
   );
 }
+
+interface OfferedProps {
+  readonly searches: readonly ProposedScopeRule[];
+  readonly onChoose: (search: ProposedScopeRule) => void;
+}
+
+/** What somebody has searched for lately. */
+const Offered = ({ searches, onChoose }: OfferedProps) => (
+  <div className="-ml-2.5 flex flex-wrap items-center">
+    {searches.map((search) => (
+      <Button
+        key={search.targetId}
+        kind="quiet"
+        size="small"
+        icon={History}
+        className="max-w-full"
+        aria-label={`Add “${nameSearch(search)}”`}
+        onClick={() => onChoose(search)}
+      >
+        <span className="truncate">{nameSearch(search)}</span>
+      </Button>
+    ))}
+  </div>
+);
 
 function Matches({ text }: { readonly text: string }) {
   const { data } = useMatches(text);

@@ -33,8 +33,12 @@ export function SourceCoverage({ source, isKeptOut = false }: SourceCoverageProp
       icon={<DatastoreIcon datastore={source} className="text-text-tertiary" />}
       href={hrefTo(isKeptOut ? `/sources/${_id}` : `/browse/${_id}`)}
       name={name}
-      count={isKeptOut ? "Left out" : describeEntries(source, count)}
-      examples={isKeptOut ? "You keep this source from the assistant." : titles && listExamples(titles)}
+      count={isKeptOut ? "Left out" : count > 0 ? describeEntries(source, count) : "Empty"}
+      examples={
+        isKeptOut
+          ? "You keep this source from the assistant."
+          : titles && titles.length > 0 && listExamples(titles)
+      }
     />
   );
 }

@@ -1,25 +1,31 @@
 import { useQuery } from "@tanstack/react-query";
+import { useReadableDatastores } from "../../queries/datastores.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { textOf } from "../../search/hits.ts";
 import { searchVault } from "../../search/search-vault.ts";
+import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
 
 const READ = 12;
 const EXAMPLES = 3;
 
-/** How much a search finds, and in which documents, the best first. */
+/** How much a search finds that an assistant may read, and in which documents, the best first. */
 export function useMatches(text: string, isEnabled = true) {
   const { id: database } = useVault();
+  const { data: sources } = useReadableDatastores();
+  const closed = useClosedToAssistant();
+  const open = closed && sources?.filter((source) => mayAssistantRead(source, closed));
+  // All of them are searched fastest without their names.
+  const datastoreIds = open && open.length < sources!.length ? open.map(({ _id }) => _id) : [];
   return useQuery({
-    queryKey: [QueryFamily.CONTENT, database, "matches", text],
+    queryKey: [QueryFamily.CONTENT, database, "matches", text, datastoreIds],
     queryFn: async ({ signal }) => {
       const page = { view: `matches ${text}`, limit: READ, offset: 0, signal };
-      const { hits, totalCount, isAnyWord } = await searchVault(database, { text }, page);
+      const { hits, totalCount, isAnyWord } = await searchVault(database, { text, datastoreIds }, page);
+      if (isAnyWord) return { count: 0, titles: [] };
       const titles = new Set(hits.map(({ document }) => textOf(document.title)));
-      return isAnyWord
-        ? { count: 0, titles: [] }
-        : { count: totalCount, titles: [...titles].slice(0, EXAMPLES) };
+      return { count: totalCount, titles: [...titles].slice(0, EXAMPLES) };
     },
-    enabled: isEnabled,
+    enabled: isEnabled && open !== undefined && open.length > 0,
   });
 }
