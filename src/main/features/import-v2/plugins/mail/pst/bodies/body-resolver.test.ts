@@ -5,11 +5,13 @@ const NONE = { bodyHtml: " ", bodyText: "", bodyRtf: "" };
 const HTML_IN_RTF =
   String.raw`{\rtf1\ansi\ansicpg1251\fromhtml1 \deff0{\fonttbl{\f0\fcharset204 Arial;}}` +
   String.raw`{\*\htmltag64 <p title="a">}\htmlrtf {\htmlrtf0 \'cf\'f0\u8364?\htmlrtf }\htmlrtf0 {\*\htmltag72 </p>}}`;
+const TEXT_IN_RTF = String.raw`{\rtf1\ansi\fromtext \deff0{\fonttbl{\f0\fswiss;}}One\par Two}`;
 const LATE_MARKER = String.raw`{\rtf1\ansi Hello \fromhtml1 }`;
 
 it.each([
   ["HTML", { bodyHtml: "<p>", bodyText: "text" }, "<p>", "html", [0, 0]],
   ["HTML inside RTF", { bodyText: "text", bodyRtf: HTML_IN_RTF }, '<p title="a">Пр€</p>', "html", [1, 0]],
+  ["text inside RTF", { bodyRtf: TEXT_IN_RTF }, "One\nTwo", "text", [1, 0]],
   ["text when the RTF can't be read", { bodyText: "text", bodyRtf: LATE_MARKER }, "text", "text", [0, 1]],
   [
     "RTF when there is nothing else",

@@ -22,7 +22,7 @@ export function deEncapsulateRtf(rtf: string): DeEncapsulated | undefined {
       ...{ warn: NO_OP_WARN, mode: "either", outputMode: "string" },
       ...{ htmlFixContentType: true, outlookQuirksMode: true },
     });
-    const content = String(text);
+    const content = String(text).replaceAll("\r\n", "\n");
     return content.trim() ? { content, format: mode } : undefined;
   } catch {
     return undefined;

@@ -36,14 +36,27 @@ it("knows a subject by what stands behind its prefixes", () => {
 it("makes a file of a mail that mail programs open", async () => {
   const item = fakeItem(
     {
-      ...{ senderName: "Änn", senderEmail: "ann@x.org", to: "Bob", subject: "Grüße" },
-      ...{ submission: new Date("2020-01-02T03:04:05Z"), html: "<p>Später</p>" },
+      ...{ senderName: "Änn", senderEmail: "ann@x.org", to: "Lee, Bob; 'cid@x.org'; Dan (dan@x.org)" },
+      ...{
+        subject: "Grüße\r\n\r\nan alle",
+        submission: new Date("2020-01-02T03:04:05Z"),
+        html: "<p>Später</p>",
+      },
     },
     [{ name: "ä.txt", mimeType: "text/plain", read: () => Buffer.from("file") }],
   );
   const mail = await new PostalMime({ attachmentEncoding: "utf8" }).parse(writeMailFile(item));
   expect(mail).toMatchObject({
-    ...{ subject: "Grüße", from: { name: "Änn", address: "ann@x.org" }, date: "2020-01-02T03:04:05.000Z" },
+    ...{
+      subject: "Grüße an alle",
+      from: { name: "Änn", address: "ann@x.org" },
+      date: "2020-01-02T03:04:05.000Z",
+    },
+    to: [
+      { name: "Lee, Bob", address: "" },
+      { name: "", address: "cid@x.org" },
+      { name: "Dan", address: "dan@x.org" },
+    ],
     html: "<p>Später</p>",
     attachments: [{ filename: "ä.txt", content: "file" }],
   });
