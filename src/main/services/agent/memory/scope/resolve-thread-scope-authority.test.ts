@@ -51,7 +51,7 @@ it("keeps a project's conversation to what the project covers now and covered wh
   );
 });
 
-it("lets a run read nothing where its project has nothing left for the conversation", async () => {
+it("lets a run read nothing where nothing is left for the conversation", async () => {
   const { ask, lock } = await openThread({ 7: ["4"] });
   await lock({ projectId: 7, datastoreIds: ["1"] });
   const run = await ask({}, false);
@@ -60,6 +60,8 @@ it("lets a run read nothing where its project has nothing left for the conversat
   await expect(ask({})).rejects.toThrow("no datastores inside the requested thread authority");
   const other = await openThread();
   await expect(other.ask({ projectId: 7 })).rejects.toThrow("no datastores resolved");
+  await other.lock({ datastoreIds: [0] });
+  expect(await other.ask({})).toMatchObject({ datastoreScope: { datastoreIds: [] } });
 });
 
 it("locks a conversation without a project once a request names datastores", async () => {

@@ -123,8 +123,9 @@ async function resolveSelection(
   }
   const candidate = { ...requestedScopeParams, ...(!existingLock && { datastoreIds: requestedIds }) };
   const locked = await applyThreadScopeLock({ threadId, existingLock, candidate, options, deps });
-  const datastoreIds = normalizeScopeIdList(locked.scopeParams.datastoreIds);
-  if (datastoreIds.length === 0) return locked;
+  const { datastoreIds: allowed = [] } = locked.scopeParams;
+  if (allowed.length === 0) return locked;
+  const datastoreIds = normalizeScopeIdList(allowed);
   const lockSource = existingLock ? "thread-lock" : "request";
   return {
     ...locked,

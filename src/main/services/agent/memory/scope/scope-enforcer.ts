@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { intersectIdLists, normalizeScopeIdList, type ScopeParams } from "./scope-params.ts";
+import { intersectIdLists, type ScopeParams } from "./scope-params.ts";
 import type { ThreadScopeLock } from "./thread-scope-lock.ts";
 
 type Boundaries = Omit<ThreadScopeLock, "createdAt" | "updatedAt">;
@@ -74,9 +74,9 @@ function toBoundaries({
   };
 }
 
-function toLockedIds(ids: ScopeParams["datastoreIds"]): string[] | null {
-  const normalized = normalizeScopeIdList(ids);
-  return normalized.length > 0 ? normalized : null;
+/** Also what names nothing limits a conversation: to nothing. */
+function toLockedIds(ids: ScopeParams["datastoreIds"] = []): string[] | null {
+  return ids.length > 0 ? [...new Set(ids.map(String))].sort() : null;
 }
 
 function toLockedRange({ start, end }: TimeRange = {}): TimeRange | null {
