@@ -50,6 +50,9 @@ it("reads mails that are forms", () => {
 });
 
 it("keeps the lines of preformatted mails", () => {
+  expect(read("<div style='white-space: pre-wrap'>Hi,\n\none\n  <b>two\n</b>three</div>a\nb").markdown).toBe(
+    "Hi,\n\none\n**two**\nthree\na b",
+  );
   expect(read("<pre>Hi,\n\n<b>two</b>  spaces\n<span>x</span>\n<span>y</span></pre>").markdown).toBe(
     "```\nHi,\n\ntwo  spaces\nx\ny\n```",
   );

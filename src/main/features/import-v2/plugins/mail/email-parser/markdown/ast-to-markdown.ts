@@ -1,4 +1,5 @@
 import type { Element, Nodes, Properties, Root } from "hast";
+import { keepsLines } from "../tree/keeps-lines.ts";
 import { quoteLines, tidyLines } from "./markdown-lines.ts";
 import { MarkdownOutput } from "./markdown-output.ts";
 import { renderTable, type TableCell, type TableOptions } from "./tables.ts";
@@ -20,6 +21,8 @@ export interface RenderState {
   /** The marks around the text, none of which is written twice. */
   readonly marks: readonly string[];
   readonly isPreformatted: boolean;
+  /** Of the source, also outside of code. */
+  readonly keepsLines: boolean;
   /** How many quotes the text stands in. */
   readonly quoteDepth: number;
   /** Of the open table. */
@@ -64,7 +67,8 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map<string, Renderer>([
 
 export function astToMarkdown(tree: Root, options: MarkdownOptions): string {
   const output = new MarkdownOutput();
-  const state = { options, output, openLists: [], marks: [], isPreformatted: false, quoteDepth: 0 };
+  const place = { openLists: [], marks: [], isPreformatted: false, keepsLines: false, quoteDepth: 0 };
+  const state: RenderState = { options, output, ...place };
   for (const child of tree.children) processNode(child, state);
   return tidyLines(output.toString());
 }
@@ -78,14 +82,20 @@ export function processNode(node: Nodes, state: RenderState, parentTag?: string)
   }
 }
 
-function renderText(text: string, { output, isPreformatted }: RenderState, parentTag?: string): void {
-  if (isPreformatted || parentTag === "code") output.add(text);
-  else output.addText(text.replace(/\s+/g, " ").replace(LOST_SIGNS, "\\$&"));
+function renderText(text: string, state: RenderState, parentTag?: string): void {
+  if (state.isPreformatted || parentTag === "code") {
+    state.output.add(text);
+    return;
+  }
+  const spaces = state.keepsLines ? /[^\S\n]+/g : /\s+/g;
+  state.output.addText(text.replace(spaces, " ").replace(LOST_SIGNS, "\\$&"));
 }
 
 function renderContent(element: Element, state: RenderState): void {
   const tag = element.tagName.toLowerCase();
-  for (const child of element.children) processNode(child, state, tag);
+  const areLinesKept = keepsLines(element) ?? state.keepsLines;
+  const inner = areLinesKept === state.keepsLines ? state : { ...state, keepsLines: areLinesKept };
+  for (const child of element.children) processNode(child, inner, tag);
 }
 
 function renderApart(element: Element, state: RenderState): string {
