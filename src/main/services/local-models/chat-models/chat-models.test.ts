@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeChatModel } from "../../../../../tests/support/tiny-models/write-chat-model.ts";
@@ -23,12 +24,17 @@ function startModels(beforeLoad: (name: string) => void | Promise<void> = () => 
     close: async () => void steps.push("close"),
   };
   const models = new ChatModels({ errorPrefix: "TEST", title: "test", engine: engine as never });
-  const use = (name: string, signal = new AbortController().signal, work: () => unknown = () => {}) => {
+  const write = (name: string) => {
     const modelPath = join(folder, `${name}.gguf`);
     writeChatModel(modelPath, { family: "qwen3", replies: [{ text: "Yes." }] });
+    return modelPath;
+  };
+  const use = (name: string, signal = new AbortController().signal, work: () => unknown = () => {}) => {
+    const known = join(folder, `${name}.gguf`);
+    const modelPath = existsSync(known) ? known : write(name);
     return models.withModel({ modelPath }, signal, logger, async () => work());
   };
-  return { models, steps, use };
+  return { models, steps, write, use };
 }
 
 it("A cancelled task ends at once, and the model that it was loading serves the next", async () => {
@@ -77,17 +83,17 @@ it("The engine finishes its step before another task gets at the model", async (
   expect(steps).toEqual(["load a", "work", "dispose a", "load b"]);
 });
 
-it("A file that failed is tried again only after another one, or after all was disposed", async () => {
-  const { models, steps, use } = startModels((name) => {
+it("A file that failed is tried again only once it has changed, after another one, or after all was disposed", async () => {
+  const { models, steps, write, use } = startModels((name) => {
     if (name === "bad") throw new Error("Out of memory");
   });
-  for (const between of [undefined, () => use("good"), () => models.dispose(logger)]) {
+  for (const between of [undefined, () => write("bad"), () => use("good"), () => models.dispose(logger)]) {
     await between?.();
     for (let attempt = 0; attempt < 2; attempt += 1) {
       await expect(use("bad")).rejects.toThrow("TEST_LOAD_ERROR: Out of memory");
     }
   }
-  expect(steps.filter((step) => step === "load bad")).toHaveLength(3);
+  expect(steps.filter((step) => step === "load bad")).toHaveLength(4);
   // An open engine would end the application together with its thread.
-  expect(steps.filter((step) => step === "close")).toHaveLength(3);
+  expect(steps.filter((step) => step === "close")).toHaveLength(4);
 });

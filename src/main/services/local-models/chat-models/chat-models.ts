@@ -1,4 +1,4 @@
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Llama, LlamaContext, LlamaContextOptions, LlamaModel } from "node-llama-cpp";
 import type { LogAttributes, NamedLogger } from "../../../core/logging/named-logger.ts";
@@ -62,8 +62,8 @@ export class ChatModels {
   readonly #engine: NonNullable<ChatModelsOptions["engine"]>;
   #loaded: LoadedChatModel | undefined;
   #load: Load | undefined;
-  /** A file that failed is not tried again until another one was, as each attempt can take minutes. */
-  #lastFailure: { readonly modelPath: string; readonly error: unknown } | undefined;
+  /** A file that failed is not tried again until it has changed or another one was, as each attempt can take minutes. */
+  #lastFailure: { readonly modelPath: string; readonly edition: string; readonly error: unknown } | undefined;
   /** What the engine is still busy with, which must not be cut off. */
   readonly #engineWork = new Set<Promise<unknown>>();
 
@@ -108,7 +108,10 @@ export class ChatModels {
     const modelPath = await realpath(request.modelPath).catch(() => request.modelPath);
     for (;;) {
       signal.throwIfAborted();
-      if (this.#lastFailure?.modelPath === modelPath) throw this.#lastFailure.error;
+      const failure = this.#lastFailure;
+      if (failure?.modelPath === modelPath && failure.edition === (await readEdition(modelPath))) {
+        throw failure.error;
+      }
       if (this.#load?.modelPath === modelPath) return this.#waitFor(this.#load.completion);
       if (this.#load) {
         // A cancelled task began it, and there is no room for two.
@@ -133,6 +136,7 @@ export class ChatModels {
     const { modelPath } = request;
     this.#lastFailure = undefined;
     const controller = new AbortController();
+    const edition = readEdition(modelPath);
     const completion = this.#loadModel(request, controller.signal, logger).then(
       async (model) => {
         if (this.#load !== load) {
@@ -143,10 +147,11 @@ export class ChatModels {
         this.#loaded = model;
         return model;
       },
-      (error) => {
+      async (error) => {
+        const failure = { modelPath, edition: await edition, error };
         if (this.#load === load) {
           this.#load = undefined;
-          this.#lastFailure = { modelPath, error };
+          this.#lastFailure = failure;
         }
         throw error;
       },
@@ -257,4 +262,10 @@ export class ChatModels {
   #createLoadError(reason: string, cause?: unknown): Error {
     return new Error(`${this.#options.errorPrefix}_LOAD_ERROR: ${reason}`, { cause });
   }
+}
+
+/** Differs once a download was repeated or finished. */
+async function readEdition(path: string): Promise<string> {
+  const { size, mtimeMs } = await stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
+  return `${size} ${mtimeMs}`;
 }

@@ -18,6 +18,12 @@ const UNFIT_MODEL: Refusal = {
   remedy: "Choose a small Qwen or Mistral that can chat.",
   isUpToModel: true,
 };
+const BROKEN_MODEL: Refusal = {
+  what: "The chosen model can’t be started",
+  remedy: "Its file may be incomplete, or too large for this computer’s memory. Choose another one.",
+  isUpToModel: true,
+  canRetry: true,
+};
 const ODD_ANSWER: Refusal = {
   what: "The model gave no usable answer",
   remedy: "Try again. If that doesn’t help, a larger model may.",
@@ -53,5 +59,7 @@ const REFUSALS: Readonly<Record<string, Refusal>> = {
 };
 
 /** Why there is no suggestion, for the refusals that a person can do something about. */
-export const explainRefusal = (error: unknown): Refusal | undefined =>
-  error instanceof RequestError ? REFUSALS[error.code] : undefined;
+export function explainRefusal(error: unknown): Refusal | undefined {
+  if (!(error instanceof RequestError)) return undefined;
+  return error.message.includes("LOCAL_UTILITY_LOAD_ERROR") ? BROKEN_MODEL : REFUSALS[error.code];
+}
