@@ -5,7 +5,7 @@ export class DatastoreWriteLockTimeoutError extends Error {
   readonly timeoutMs: number;
 
   constructor(key: string, timeoutMs: number) {
-    super(`The datastore is still being written to after ${timeoutMs} ms (${key})`);
+    super("An import is still writing there. Try again when it is done.");
     this.name = "DatastoreWriteLockTimeoutError";
     this.key = key;
     this.timeoutMs = timeoutMs;

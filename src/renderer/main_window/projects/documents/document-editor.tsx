@@ -5,7 +5,7 @@ import type { CacheInvalidation } from "../../../../../shared/data-grid/data-gri
 import { useStore } from "../../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../../bridge/use-pushed.ts";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
-import { explainBriefly } from "../../problems/explain-problem.ts";
+import { explainProblem } from "../../problems/explain-problem.ts";
 import { Problem } from "../../problems/problem.tsx";
 import type { DocumentSession } from "./document-session.ts";
 import { WritingSurface } from "./surface/writing-surface.tsx";
@@ -37,8 +37,8 @@ export function DocumentEditor({ session, name, isNew }: DocumentEditorProps) {
           role="status"
           className="sticky top-0 z-10 mb-3 rounded-md bg-warning px-3 py-1.5 text-warning-foreground"
         >
-          Not in your vault yet: {explainBriefly(problem)} What you write is kept, and saved as soon as that
-          works.
+          Not in your vault yet: {explainProblem(problem).reason} What you write is kept, and saved as soon as
+          that works.
         </p>
       )}
       <WritingSurface session={session} label={name} isNew={isNew} />
