@@ -16,7 +16,7 @@ import { walkRows } from "../reading/browse/walk-rows.ts";
 import { entryMenu } from "../reading/entry-menu.ts";
 import type { MemberChanges } from "./member-changes.ts";
 import { MemberRow } from "./member-row.tsx";
-import { type Member, useMembers } from "./members.ts";
+import { useMembers } from "./members.ts";
 import type { FilledCollection } from "./use-collections.ts";
 import { useDraggedRow } from "./use-dragged-row.ts";
 import { VanishedRow } from "./vanished-row.tsx";
@@ -31,7 +31,7 @@ interface MemberListProps {
   readonly items: Pick<FilledCollection, "liveItems" | "tombstonedItems">;
   readonly changes: MemberChanges;
   readonly openUid: string | undefined;
-  readonly onOpen: (member: Member) => void;
+  readonly onOpen: (uid: string) => void;
 }
 
 const activeUids = new Map<string, string>();
@@ -70,12 +70,12 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     setActiveUid(all[index]?.blockSourceUid);
     rows.scrollToIndex(index, { align: "auto" });
   };
-  const open = (index: number) => {
-    setActiveUid(all[index]?.blockSourceUid);
-    const member = memberAt(index);
-    if (member) onOpen(member);
-  };
   const isLive = (index: number) => index >= 0 && index < liveItems.length;
+  const open = (index: number) => {
+    const uid = all[index]?.blockSourceUid;
+    setActiveUid(uid);
+    if (uid && (isLive(index) || memberAt(index))) onOpen(uid);
+  };
   const move = (from: number, to: number) => {
     if (!isLive(from) || !isLive(to) || from === to) return;
     changes.move(from, to);

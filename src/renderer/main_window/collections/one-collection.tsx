@@ -219,7 +219,7 @@ function Entries({ collection: { _id, guid }, openUid }: EntriesProps) {
           items={data}
           changes={changes}
           openUid={openUid}
-          onOpen={({ sourceUid }) => goTo(`/collections/${_id}`, { read: sourceUid })}
+          onOpen={(uid) => goTo(`/collections/${_id}`, { read: uid })}
         />
       </div>
     </div>

@@ -18,6 +18,8 @@ export interface Passages {
   readonly selectors: readonly SourceSelector[];
   /** Of the entries from which they come. */
   readonly titles: readonly string[];
+  /** How many of them have no text at all. */
+  readonly emptyCount: number;
   readonly words: number;
   /** Where only the beginning of each passage is taken. */
   readonly wordsOfBeginnings: number;
@@ -33,7 +35,7 @@ export async function gatherPassages(
 ): Promise<Passages> {
   const ids: number[] = [];
   const titles = new Set<string>();
-  let [words, wordsOfBeginnings] = [0, 0];
+  let [words, wordsOfBeginnings, emptyCount] = [0, 0, 0];
   /** What is gone or has no room is named all the same, so that the package tells of it. */
   const others: string[] = [];
   for (let first = 0; first < uids.length; first += PAGE) {
@@ -48,8 +50,10 @@ export async function gatherPassages(
     for (const [index, uid] of page.entries()) {
       const block = blocks.get(uid);
       if (block && ids.length < MOST_PASSAGES) {
-        titles.add(titleOf(block));
-        for (const { id, source } of await listPassages(database, block._id, reading)) {
+        const passages = await listPassages(database, block._id, reading);
+        if (passages[0]) titles.add(titleOf({ content: block.content || passages[0].source }));
+        else emptyCount += 1;
+        for (const { id, source } of passages) {
           ids.push(id);
           words += countWords(source);
           wordsOfBeginnings += countWords(source.slice(0, BEGINNING_CHARS));
@@ -63,7 +67,7 @@ export async function gatherPassages(
       ...toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots" as const, blockIds })),
       ...(others.length > 0 ? [{ type: "source-uid-roots" as const, sourceUids: others }] : []),
     ],
-    ...{ titles: [...titles], words, wordsOfBeginnings },
+    ...{ titles: [...titles], emptyCount, words, wordsOfBeginnings },
   };
 }
 
@@ -74,8 +78,7 @@ async function listPassages(database: string, id: number, { signal }: Reading): 
   const tree = new BranchTree(rows.filter(({ depth }) => depth === 1));
   const hidden = tree.hasForks ? tree.findPath(new Map()).hidden : undefined;
   const places = shownPlaces(rows.filter(({ line }) => !hidden?.has(line[1]!)));
-  const shown = places.filter(showsText).map(({ row }) => row);
-  return shown.length > 0 ? shown : rows.slice(0, 1);
+  return places.filter(showsText).map(({ row }) => row);
 }
 
 /** Each sign of Chinese and Japanese counts as a word. */

@@ -5,6 +5,7 @@ import type {
   DataGridQueryResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { ScopeSummary } from "../../../../shared/projects/scope-preview.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
@@ -14,25 +15,36 @@ import { packThese } from "./package-request.ts";
 /** More never fit, since each has a passage at least. */
 const MOST_ENTRIES = 1001;
 
-/** What the project covers, with its own documents: the latest comes first. */
-export const packProject = (vaultId: string, { _id, name }: ProjectResponse): MenuItem =>
-  packThese({ what: `“${name}”`, readUids: () => readCovered(vaultId, _id) }, name);
+/** Its own documents, then what it covers of the sources: the latest comes first. */
+export const packProject = (vaultId: string, project: ProjectResponse): MenuItem =>
+  packThese({ what: `“${project.name}”`, readUids: () => readCovered(vaultId, project) }, project.name);
 
-async function readCovered(vaultId: string, projectId: number): Promise<readonly string[]> {
+async function readCovered(
+  vaultId: string,
+  { _id: projectId, embeddedDatastoreId }: ProjectResponse,
+): Promise<readonly string[]> {
   const request = { vaultId, projectId };
   const { summary } = await askToDo<{ success: true; summary: ScopeSummary }>(
     ProjectIpcChannel.GET_SCOPE_SUMMARY,
     request,
   );
-  const query: DataGridQueryRequest = {
-    ...{ database: vaultId, entity: "blocks" },
-    filters: [
-      { field: "datastoreId", operator: "in", value: summary.datastoreIds },
-      { field: "isEntry", operator: "eq", value: true },
-    ],
+  const documents = await readLatest(vaultId, [
+    { field: "datastoreId", operator: "eq", value: embeddedDatastoreId },
+    { field: "container", operator: "isNull" },
+  ]);
+  const entries = await readLatest(vaultId, [
+    { field: "datastoreId", operator: "in", value: summary.datastoreIds },
+    { field: "isEntry", operator: "eq", value: true },
+  ]);
+  return [...documents, ...entries];
+}
+
+async function readLatest(database: string, filters: UiFilter[]): Promise<readonly string[]> {
+  const request: DataGridQueryRequest = {
+    ...{ database, entity: "blocks", filters },
     sorts: [{ field: "editedTime", direction: "desc" }],
     pagination: { limit: MOST_ENTRIES, offset: 0 },
   };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, query);
+  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
   return data.map(({ sourceUid }) => sourceUid);
 }

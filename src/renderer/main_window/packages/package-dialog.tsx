@@ -12,6 +12,7 @@ import type {
 } from "../../../../shared/context-packages/package-results.ts";
 import { useStore } from "../bridge/store.ts";
 import { listNames } from "../formats/list-names.ts";
+import { countOf } from "../formats/numbers.ts";
 import { useModelCatalog } from "../models/use-model-catalog.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
@@ -155,7 +156,11 @@ function Contents({ preview, passages }: ContentsProps) {
   const { tokenEstimate } = preview.estimates;
   const words = preview.profile === "excerpt.v1" ? passages.wordsOfBeginnings : passages.words;
   const models = catalog?.models.filter(({ enabled, authenticated }) => enabled && authenticated) ?? [];
-  const leftOut = describeLeftOut(preview, datastores);
+  const { emptyCount } = passages;
+  const leftOut = [
+    ...describeLeftOut(preview, datastores),
+    ...(emptyCount > 0 ? [`${countOf(emptyCount, "entry", "entries")} without text`] : []),
+  ];
   if (preview.sourceAccounting.included === 0) {
     return (
       <div role="status" className="rounded-lg bg-surface-1 p-4 dark:bg-surface-2">

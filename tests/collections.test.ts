@@ -1,0 +1,110 @@
+import { join } from "node:path";
+import { expect } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginChatGptImport } from "./support/begin-import.ts";
+import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import type { Person } from "./support/person.ts";
+import { itForAda } from "./support/settled-in.ts";
+import { until } from "./support/until.ts";
+
+/** With their parts, more than ten thousand rows. */
+const FURTHER_CONVERSATIONS = 2000;
+const PATIENCE = { timeout: 180_000 };
+
+const goTo = ({ page }: Person, place: string) =>
+  page.evaluate((hash) => {
+    window.location.hash = hash;
+  }, place);
+
+const listEntries = ({ page }: Person) =>
+  page.$$eval("[role=listbox] [role=option] .truncate:first-child", (titles) =>
+    titles.map(({ textContent }) => textContent),
+  );
+
+async function untilListed(ada: Person, ...expected: string[]): Promise<void> {
+  await until(async () => (await listEntries(ada)).join() === expected.join()).catch(() => undefined);
+  expect(await listEntries(ada)).toEqual(expected);
+}
+
+/** For what takes longer than people wait without doing something else. */
+const untilRead = ({ page }: Person, text: string) =>
+  until(() => page.evaluate((wanted) => document.body.textContent!.includes(wanted), text), 90_000);
+
+async function addTo(ada: Person, collection: string): Promise<void> {
+  await ada.click("menuitem", "Add to a collection");
+  await ada.find("combobox", "Find or name a collection");
+  await ada.type(collection);
+  await ada.press("Enter");
+}
+
+itForAda("A person gathers entries, orders them, and prepares them for an AI", PATIENCE, async ({ ada }) => {
+  const folder = join(tempFolder(), "export");
+  writeChatGptExport(folder, FURTHER_CONVERSATIONS);
+  await beginChatGptImport(ada);
+  await ada.drop(folder);
+  await ada.click("button", "Import");
+  await untilRead(ada, "Added");
+
+  await goTo(ada, "#/browse?filter=Better");
+  await ada.click("treeitem", /Better sleep/, "right");
+  await addTo(ada, "Reading");
+  await ada.read("Added 1 entry to “Reading”");
+  await goTo(ada, "#/browse?filter=Lisbon");
+  await ada.click("treeitem", /Four days in Lisbon/, "right");
+  await addTo(ada, "read");
+  await goTo(ada, "#/search?q=ships");
+  await ada.click("button", "With all that was found");
+  await addTo(ada, "read");
+  await ada.click("link", /^Reading/);
+  const [sleep, lisbon, ships] = [
+    "Better sleep",
+    "Four days in Lisbon",
+    "The keeper counted ships the way others count sheep.",
+  ];
+  await untilListed(ada, sleep, lisbon, ships);
+
+  await (await ada.find("listbox", "Entries")).focus();
+  await ada.press("Home", "Alt+End");
+  await untilListed(ada, lisbon, ships, sleep);
+  await ada.press("Delete");
+  await untilListed(ada, lisbon, ships);
+  await ada.click("button", "Undo");
+  await untilListed(ada, lisbon, ships, sleep);
+  await ada.page.reload();
+  await untilListed(ada, lisbon, ships, sleep);
+  await ada.click("option", /counted ships/);
+  await ada.see("What happens in night 26?");
+
+  await ada.click("button", "Prepare for an AI");
+  await ada.read("Fits every model");
+  await ada.click("button", "Prepare");
+  await ada.click("button", "Open");
+  await ada.read("Tell me about this: Four days in Lisbon");
+  await ada.click("button", "More");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Delete package");
+  await ada.read("Deleted “Reading”");
+});
+
+itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ ada }) => {
+  await goTo(ada, "#/browse?view=table&rows=all");
+  await ada.read("What happens in night 40?");
+  await (await ada.find("grid", "Entries")).focus();
+  await ada.press("Control+A", "Shift+F10");
+  await addTo(ada, "Everything");
+  await untilRead(ada, "entries to “Everything”");
+  await ada.click("button", "Show");
+  await (await ada.find("listbox", "Entries")).focus();
+  await ada.press("End", "Enter");
+  await ada.find("button", "Find in this document");
+  await ada.press("Escape");
+  await ada.click("button", "Prepare for an AI");
+  await untilRead(ada, "a package holds 1,000 passages");
+  await ada.click("button", "Cancel");
+
+  await ada.click("link", /^Everything/, "right");
+  await ada.click("menuitem", "Delete");
+  await ada.read("entries stay in your vault");
+  await ada.click("button", "Delete collection");
+  await ada.read("Deleted “Everything”");
+});
