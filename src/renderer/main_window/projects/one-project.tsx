@@ -32,11 +32,11 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   const menu = projectMenu(vault.id, project);
   useCommands([
     ...VIEWS.map(({ value, label }) => ({
-      ...{ id: `project-${value}`, title: `${label} of this project`, group: "This project" },
+      ...{ id: `project-${value}`, title: `${label}: ${name}`, group: "This project" },
       run: () => show(value),
     })),
     ...menu.flat().map(({ label, icon, onSelect }) => ({
-      ...{ id: `project-${label}`, title: `${label} this project`, group: "This project" },
+      ...{ id: `project-${label}`, title: `${label}: ${name}`, group: "This project" },
       ...(icon && { icon }),
       run: onSelect,
     })),

@@ -9,11 +9,14 @@ import { useVault } from "../queries/vault-context.ts";
 /** The projects of the vault, the archived ones too, the most recently edited first. */
 export const useProjects = () => useList(selectAll);
 
+/** Those that are worked on, by name. */
 export const useActiveProjects = () => useList(selectActive);
 
 const selectAll = (projects: readonly ProjectResponse[]) => projects;
 const selectActive = (projects: readonly ProjectResponse[]) =>
-  projects.filter(({ status }) => status === "active");
+  projects
+    .filter(({ status }) => status === "active")
+    .toSorted((one, other) => one.name.localeCompare(other.name));
 
 function useList(select: typeof selectAll) {
   const { id: vaultId } = useVault();
