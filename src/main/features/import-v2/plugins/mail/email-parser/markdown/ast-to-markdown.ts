@@ -36,7 +36,7 @@ type Renderer = (element: Element, state: RenderState) => void;
 const MAX_QUOTE_DEPTH = 32;
 
 /** Signs of the text that a reader of markdown would take away: backslashes, and those of "10*20*30". */
-const LOST_SIGNS = /\\(?=[!-/:-@[-`{-~]|$)|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])/gu;
+const LOST_SIGNS = /\\(?=[!-/:-@[-`{-~]|$)|\*(?<=[\p{L}\p{N}]\*)(?=[\p{L}\p{N}])/gu;
 
 /** They stand on lines of their own. */
 const LINES = (

@@ -1,6 +1,11 @@
 /** Text and blocks of code in turn. */
 const CODE_BLOCK = /^(```\n.*?\n```)$/ms;
 
+/** A line of these makes a heading of the lines before it, such as that above a signature. */
+const UNDERLINE = /([^\n])\n(?=(?:-+|=+)(?:\n|$))/g;
+/** Markdown keeps the addresses of links in such lines, and shows none of them. */
+const LINK_DEFINITION = /^\[(?=[^\]\n]+\]:)/gm;
+
 /** Takes out white space that means nothing. In code it does. */
 export function tidyLines(markdown: string): string {
   return mapParts(markdown, tidyText, (code) => code).trim();
@@ -20,7 +25,9 @@ function tidyText(text: string): string {
     .replace(/\n{3,}/g, "\n\n")
     .split("\n")
     .map((line) => line.replace(/^[ \t]+/, "").trimEnd())
-    .join("\n");
+    .join("\n")
+    .replace(UNDERLINE, "$1\n\n")
+    .replace(LINK_DEFINITION, "\\[");
 }
 
 function mapParts(

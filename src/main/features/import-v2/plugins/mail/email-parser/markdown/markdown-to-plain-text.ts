@@ -16,7 +16,7 @@ export function markdownToPlainText(markdown: string): string {
     .replace(LIST_MARKER, "")
     .replace(/^-{3,}$/gm, "")
     .replace(/\n{3,}/g, "\n\n")
-    .replace(/\\([\\*|])/g, "$1")
+    .replace(/\\([\\*|[])/g, "$1")
     .trim();
 }
 

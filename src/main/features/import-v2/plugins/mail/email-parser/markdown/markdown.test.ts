@@ -12,6 +12,7 @@ it.each([
   ["<p>a</p> <p>b</p>\n<p>c<br>d</p>", "a\n\nb\n\nc\nd"],
   ["a <b>b </b>c<i> <b><strong>d</strong></b></i> <u>e</u> <u>f</u>", "a **b** c ***d*** e f"],
   ["<b><p>a</p><p>b</p></b><i></i><strong><ul><li>c</ul></strong>", "a\n\nb\n\n- c"],
+  ["Thanks<br>--<br>Bob<br>[1]: https://e.com<br>[a]", "Thanks\n\n--\nBob\n\\[1]: https://e.com\n[a]"],
   ["x<div>a</div><div>b<div>c</div></div>d<center>e</center>f", "x\na\nb\nc\nd\ne\nf"],
   ["<ul><li>a<ul><li>b</ul><li></ul><ol><li>c<li>d</ol>", "- a\n- b\n\n1. c\n1. d"],
   ["<h2>a<br><i>b</i></h2>c<hr>d<h3><img></h3><h1>e<ul><li>f", "## a *b*\n\nc\n\n---\n\nd\n\n# e\n- f"],
