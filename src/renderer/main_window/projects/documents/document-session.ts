@@ -191,15 +191,18 @@ export class DocumentSession {
     const base = this.#stored;
     this.#stored = stored;
     this.#history.revise((writing) => this.#merge(writing, base).writing);
-    const { writing, isContested } = this.#merge(this.#present(), base);
+    // What others have written may be cut into paragraphs in another way, which is no change of ours.
+    const isUntouched = this.#unsavedSince === undefined;
+    const { writing, isContested } = this.#merge(this.#present(), base, isUntouched);
     this.#show(writing);
     if (isContested) {
       notify("info", "A paragraph was changed here and elsewhere. Both texts are in the document now.");
     }
   }
 
-  #merge({ lines, selection }: Writing, base: readonly Paragraph[]) {
-    const merged = mergeParagraphs(base, toParagraphs(lines, base), this.#stored);
+  #merge({ lines, selection }: Writing, base: readonly Paragraph[], isUntouched = false) {
+    const here = isUntouched ? base : toParagraphs(lines, base);
+    const merged = mergeParagraphs(base, here, this.#stored);
     const next = toLines(merged.paragraphs, lines);
     const moved = (position: Position) => movePosition(position, lines, next);
     const writing = {
@@ -239,7 +242,7 @@ export class DocumentSession {
 
   /** Reading and saving wait for each other, or an older text would come after a newer one. */
   #inTurn(work: () => Promise<void>): Promise<void> {
-    this.#turn = this.#turn.then(work);
+    this.#turn = this.#turn.then(work, work);
     return this.#turn;
   }
 }

@@ -25,8 +25,10 @@ export function breakLine({ lines, selection }: Writing): Writing {
   const { line, column } = range.start;
   const { text } = lines[line]!;
   const code = findCode(lines)[line];
-  if (code && code !== "code-end")
-    return replaceRange(lines, range, `\n${/^\s*/.exec(text)![0].slice(0, column)}`);
+  if (code && code !== "code-end") {
+    const [indent] = /^\s*/.exec(text)!;
+    return replaceRange(lines, range, `\n${indent.slice(0, column)}`);
+  }
   const marks = LEADING_MARKS.exec(text);
   if (!marks || column < marks[0].length) return replaceRange(lines, range, "\n");
   if (isCaret(selection) && !text.slice(marks[0].length).trim()) {
@@ -85,6 +87,7 @@ export function indentItems(writing: Writing, direction: 1 | -1): Writing | unde
 
 /** Checks the box of an item or clears it. Other lines get a box. */
 export function toggleBox({ lines, selection }: Writing, line = selection.focus.line): Writing {
+  if (findCode(lines)[line]) return { lines, selection };
   const each = lines[line]!;
   const text = BOX.test(each.text)
     ? each.text.replace(BOX, (_, before, sign, after) => before + (sign === " " ? "x" : " ") + after)
