@@ -13,12 +13,12 @@ function read(html: string, name: PresetName = "mbox-archive") {
 it("reads a reply as it is shown", () => {
   const { markdown, metadata } = read(
     "<div dir=ltr>Hello <b>world</b> again,<div><br></div><div>see <a href='https://example.com/x'>this page</a>.</div>\n" +
-      "<div>Next line<br></div><ul>\n<li><p>one</p></li> <li>two<ul><li>three</li></ul></li></ul>" +
+      "<div>Next line<br></div><div>&nbsp;</div><div>End<span>&nbsp;</span>of it</div><ul>\n<li><p>one</p></li> <li>two<ul><li>three</li></ul></li></ul>" +
       "<div class=gmail_signature>Jane</div></div><br>" +
       "<div class=gmail_quote><div>On Tue, 2 May 2023, Bob wrote:<br></div><blockquote><div>Hi</div></blockquote></div>",
   );
   expect(markdown).toBe(
-    "Hello **world** again,\n\nsee this page.\nNext line\n\n- one\n- two\n- three\n\nJane\n\n" +
+    "Hello **world** again,\n\nsee this page.\nNext line\n\nEnd of it\n\n- one\n- two\n- three\n\nJane\n\n" +
       "On Tue, 2 May 2023, Bob wrote:\n\n> Hi",
   );
   expect(metadata.context).toMatchObject({ isReply: true, isForward: false });

@@ -87,6 +87,10 @@ function renderText(text: string, state: RenderState, parentTag?: string): void 
     state.output.add(text);
     return;
   }
+  if (text.includes("\u00A0") && text.trim() === "") {
+    state.output.addHardSpace();
+    return;
+  }
   const spaces = state.keepsLines ? /[^\S\n]+/g : /\s+/g;
   state.output.addText(text.replace(spaces, " ").replace(LOST_SIGNS, "\\$&"));
 }
@@ -141,7 +145,16 @@ function renderMarked(element: Element, state: RenderState, mark: string): void 
 function renderLink(element: Element, state: RenderState): void {
   const { href } = element.properties;
   if (!state.options.includeLinks || !href || state.isPreformatted) renderContent(element, state);
-  else renderEnclosed(element, state, "[", `](${href})`);
+  else renderEnclosed(element, state, "[", `](${toTarget(String(href))})`);
+}
+
+/** An address in which nothing ends the link too early. */
+function toTarget(address: string): string {
+  return address
+    .trim()
+    .replace(/[\s<>]/g, encodeURIComponent)
+    .replaceAll("(", "%28")
+    .replaceAll(")", "%29");
 }
 
 /** Markdown knows marks only close to a text, and only within a paragraph. */
@@ -167,7 +180,7 @@ function renderImage({ properties }: Element, { options, output }: RenderState):
   const { src, alt } = properties;
   if (!options.includeImages || !src) return;
   if (options.includeTrackingPixels || !looksLikeTrackingPixel(properties)) {
-    output.add(`![${alt ?? ""}](${src})`);
+    output.add(`![${alt ?? ""}](${toTarget(String(src))})`);
   }
 }
 

@@ -23,6 +23,11 @@ export class MarkdownOutput {
     this.#endsWithSpace = /\s$/.test(markdown);
   }
 
+  /** Mail programs write one into each empty line, which would not be seen without it. */
+  addHardSpace(): void {
+    if (this.#isAtLineStart || !this.#endsWithSpace) this.add(" ");
+  }
+
   /** For lists, headings and the like, around which no marks can stand. */
   addBlock(markdown: string): void {
     this.add(markdown);

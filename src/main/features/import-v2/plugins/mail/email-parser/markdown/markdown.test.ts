@@ -24,6 +24,7 @@ it.each([
   ["<ul><li><pre>a</pre></ul><code>c  d</code>", "-\n```\na\n```\n\n`c  d`"],
   ["\\\\nas\\_a is 2*3*4 * <code>\\_</code> C:\\", "\\\\\\nas\\\\_a is 2\\*3\\*4 * `\\_` C:\\\\"],
   ["<a href=u> a </a>b <a href=''>c</a> <a href=v><img src=i alt=d></a>", "[a](u) b c [![d](i)](v)"],
+  ["<a href='mailto:a@e.com?subject=Hi (you) '>a</a>", "[a](mailto:a@e.com?subject=Hi%20%28you%29)"],
   ["a<img src=i width=1 height=1><img src=/track><noscript>b</noscript><!--c-->", "a"],
 ])("writes %s as markdown", (html, markdown) => {
   expect(convert(html).markdown).toBe(markdown);

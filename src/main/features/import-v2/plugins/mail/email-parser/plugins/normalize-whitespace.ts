@@ -9,7 +9,7 @@ export interface NormalizeWhitespaceOptions {
   readonly preserveLineBreaks?: boolean;
 }
 
-/** Preformatted text keeps its lines. */
+/** Preformatted text keeps its lines, and what holds only a hard space keeps that. */
 export function normalizeWhitespace({
   collapseWhitespace = true,
   trimText = true,
@@ -19,7 +19,8 @@ export function normalizeWhitespace({
   const collapsible = preserveLineBreaks ? /[^\S\n]+/g : /\s+/g;
   const normalize = (text: string): string => {
     let normalized = text;
-    if (collapseWhitespace) normalized = normalized.replace(collapsible, " ");
+    const isHardSpace = text.includes("\u00A0") && text.trim() === "";
+    if (collapseWhitespace) normalized = normalized.replace(collapsible, isHardSpace ? "\u00A0" : " ");
     if (removeEmptyLines) normalized = normalized.replace(/\n\s*\n/g, "\n");
     return trimText ? normalized.trim() : normalized;
   };
