@@ -16,9 +16,14 @@ export function ScopeLine({ projectId }: { readonly projectId: number }) {
       href={hrefTo(`/projects/${projectId}/sources`)}
       className="mb-4 line-clamp-2 rounded break-words text-text-tertiary underline-offset-2 hover:text-text-link hover:underline"
     >
-      {words
-        ? `Covers: ${words}`
-        : "The assistant of this project reads only what you write here. Choose what else"}
+      {words ? (
+        `Covers: ${words}`
+      ) : (
+        <>
+          The assistant of this project reads only what you write here.{" "}
+          <span className="text-text-link">Choose what else</span>
+        </>
+      )}
     </a>
   );
 }

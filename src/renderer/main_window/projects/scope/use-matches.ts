@@ -9,6 +9,13 @@ import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.
 const READ = 12;
 const EXAMPLES = 3;
 
+interface Matches {
+  readonly count: number;
+  readonly titles: readonly string[];
+}
+
+const NO_MATCHES: Matches = { count: 0, titles: [] };
+
 /** How much a search finds that an assistant may read, and in which documents, the best first. */
 export function useMatches(text: string, isEnabled = true) {
   const { id: database } = useVault();
@@ -16,16 +23,18 @@ export function useMatches(text: string, isEnabled = true) {
   const closed = useClosedToAssistant();
   const open = closed && sources?.filter((source) => mayAssistantRead(source, closed));
   // All of them are searched fastest without their names.
+  const isNothingOpen = open?.length === 0;
   const datastoreIds = open && open.length < sources!.length ? open.map(({ _id }) => _id) : [];
   return useQuery({
-    queryKey: [QueryFamily.CONTENT, database, "matches", text, datastoreIds],
-    queryFn: async ({ signal }) => {
+    queryKey: [QueryFamily.CONTENT, database, "matches", text, isNothingOpen, datastoreIds],
+    queryFn: async ({ signal }): Promise<Matches> => {
+      if (isNothingOpen) return NO_MATCHES;
       const page = { view: `matches ${text}`, limit: READ, offset: 0, signal };
       const { hits, totalCount, isAnyWord } = await searchVault(database, { text, datastoreIds }, page);
-      if (isAnyWord) return { count: 0, titles: [] };
+      if (isAnyWord) return NO_MATCHES;
       const titles = new Set(hits.map(({ document }) => textOf(document.title)));
       return { count: totalCount, titles: [...titles].slice(0, EXAMPLES) };
     },
-    enabled: isEnabled && open !== undefined && open.length > 0,
+    enabled: isEnabled && open !== undefined,
   });
 }
