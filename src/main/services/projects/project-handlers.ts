@@ -24,6 +24,7 @@ import type {
 } from "../../../../shared/projects/scope-rule.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { toProjectAgentId } from "../../database/context/project-agent-id.ts";
+import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentService } from "../agent/agent-service.ts";
 import type { ReadingScope } from "../vault-query/visible-datastores.ts";
@@ -174,7 +175,7 @@ export class ProjectHandlers {
     // Exclusions let nobody read more.
     const threads =
       rule.action === "include"
-        ? ((await findAgents()?.listThreadsByAgentForVault?.(vaultId, agentId, "active")) ?? [])
+        ? ((await findAgents()?.listThreadsByAgentForVault?.(toVaultId(vaultId), agentId, "active")) ?? [])
         : [];
     const impact = await service.detectScopeWideningImpact(vaultId, projectId, rule, threads);
     const titles = threads.flatMap(({ id, title }) => (title ? [[id, title]] : []));

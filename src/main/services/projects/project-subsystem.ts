@@ -119,6 +119,8 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
   async #scanVault(vaultId: string): Promise<void> {
     if (this.#scannedVaults.has(vaultId)) return;
     this.#scannedVaults.add(vaultId);
+    // The end of the application may have cut off a search.
+    this.#savedSearches.request(vaultId);
     const parts = { agentStorage: this.#agentStorage, service: this.#service, logger: this.#logger };
     await reconcileProjectAgents(vaultId, parts);
     await this.#service.restoreMissingAgents(vaultId).catch((error: unknown) => {
