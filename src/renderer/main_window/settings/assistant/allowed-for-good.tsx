@@ -22,7 +22,7 @@ export function AllowedForGood({ agents }: { readonly agents: readonly AgentSett
   return (
     <SettingGroup
       title="Always allowed"
-      description="You have told these agents that they need not ask again before they do this."
+      description="You have said that this needs no question any more."
     >
       {approvals.map((approval) => (
         <StandingApproval key={`${approval.agent.id} ${approval.actionId}`} {...approval} />
