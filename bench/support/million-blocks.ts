@@ -40,8 +40,16 @@ interface DatastorePlan {
   readonly addItem: AddItem;
 }
 
+const BLOCKS_PER_CONVERSATION = 20;
+
 const addMail: AddItem = (store, top) => {
-  const properties = { from: store.text.words(2), subject: store.text.words(5) };
+  const { blockCount } = store;
+  const answered = `<${blockCount - (blockCount % BLOCKS_PER_CONVERSATION)}@example.org>`;
+  const ids = { message_id: `${blockCount}@example.org`, thread_id: `thread_${blockCount}@example.org` };
+  const properties = {
+    ...{ from: store.text.words(2), subject: store.text.words(5) },
+    ...{ ...ids, in_reply_to: answered },
+  };
   const mail = store.add({ type: "Email", words: 8, properties, isBoundary: true, isEntry: true }, top);
   store.add({ words: 20 }, mail);
   for (const longest of [30, 80, 200]) store.add({ words: store.upTo(longest) }, mail);

@@ -79,6 +79,13 @@ export function describeWindowRequests(path: string): WindowRequests {
       "navigation with a common word": listWith(commonWord, NAVIGATION),
       "bookmarks by address": list([{ field: "bookmarkUrl", operator: "contains", value: wordOf(100) }], []),
       "dead bookmarks": list([{ field: "deadBookmarkPreview", operator: "eq", value: true }], []),
+      "conversation of a mail": [
+        "blocks",
+        () => {
+          const filter = { field: "conversationOf", operator: "eq", value: mails.any() };
+          return { filters: [filter], sorts: NEWLY_CREATED_FIRST, pagination: pageFrom(0) };
+        },
+      ],
       "place in the list": [
         "blockPosition",
         () => ({ ...ofBlocks([]), blockId: `${1 + upTo(blockCount)}`, sorts: [] }),

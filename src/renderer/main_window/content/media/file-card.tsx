@@ -1,5 +1,14 @@
-import { Ellipsis, File, FileImage, FileMusic, FileText, FileVideo, type LucideIcon } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import {
+  Ellipsis,
+  File,
+  FileImage,
+  FileMusic,
+  FileText,
+  FileVideo,
+  type LucideIcon,
+  Mail,
+} from "lucide-react";
+import { type ComponentType, lazy, Suspense, useState } from "react";
 import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
@@ -7,18 +16,23 @@ import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 import { Lightbox } from "./lightbox.tsx";
 import { describeKind, type MediaFile, type MediaKind } from "./media-file.ts";
 
-const PdfViewer = lazy(() => import("../../pdf/pdf-viewer.tsx"));
+/** They show in a window of their own what lies at an address. */
+export const READERS: Partial<Record<MediaKind, ComponentType<{ address: string }>>> = {
+  pdf: lazy(() => import("../../pdf/pdf-viewer.tsx")),
+  mail: lazy(() => import("../../reading/mail/mail-file.tsx")),
+};
 
 const ICONS: Readonly<Record<MediaKind, LucideIcon>> = {
   picture: FileImage,
   video: FileVideo,
   sound: FileMusic,
   pdf: FileText,
+  mail: Mail,
   file: File,
 };
 
 const SHOW_LABELS: Partial<Record<MediaKind, string>> = {
-  ...{ picture: "Show", video: "Show", sound: "Listen", pdf: "Read" },
+  ...{ picture: "Show", video: "Show", sound: "Listen", pdf: "Read", mail: "Read" },
 };
 
 interface FileCardProps {
@@ -36,6 +50,7 @@ interface FileCardProps {
 export function FileCard({ file, address, actions = [], isMissing, onShow, onShowAlways }: FileCardProps) {
   const [isReading, setReading] = useState(false);
   const Icon = ICONS[file.kind];
+  const Reader = READERS[file.kind];
   const [open] = actions[0] ?? [];
   const facts = [
     describeKind(file),
@@ -53,7 +68,7 @@ export function FileCard({ file, address, actions = [], isMissing, onShow, onSho
       </div>
       {!isMissing && (
         <>
-          {file.kind === "pdf" && !onShow ? (
+          {Reader && !onShow ? (
             <Button size="small" disabled={!address} onClick={() => setReading(true)}>
               Read
             </Button>
@@ -74,10 +89,10 @@ export function FileCard({ file, address, actions = [], isMissing, onShow, onSho
           )}
         </>
       )}
-      {isReading && address && (
+      {Reader && isReading && address && (
         <Lightbox name={file.name} actions={actions} onClose={() => setReading(false)}>
           <Suspense>
-            <PdfViewer address={address} />
+            <Reader address={address} />
           </Suspense>
         </Lightbox>
       )}

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { ExternalLink, FolderOpen } from "lucide-react";
-import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
 import { askToDo } from "../../bridge/ask.ts";
@@ -11,17 +11,20 @@ import { useAccount } from "../../queries/account.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useContentScope } from "../content-scope.ts";
 import { attempt } from "./file-actions.ts";
-import { FileCard } from "./file-card.tsx";
+import { FileCard, READERS } from "./file-card.tsx";
 import { Lightbox } from "./lightbox.tsx";
-import { type MediaFile, readMediaFile } from "./media-file.ts";
+import { type MediaFile, type MediaKind, readMediaFile } from "./media-file.ts";
+import type { ShownMediaProps } from "./media-frame.ts";
 import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
 import { Picture } from "./picture.tsx";
 import { Sound, Video } from "./players.tsx";
 import "../content.css";
 
-const PdfViewer = lazy(() => import("../../pdf/pdf-viewer.tsx"));
-
-const SHOWN = { picture: Picture, video: Video, sound: Sound };
+const SHOWN: Partial<Record<MediaKind, ComponentType<ShownMediaProps>>> = {
+  picture: Picture,
+  video: Video,
+  sound: Sound,
+};
 
 /** So much of a text is shown; its own program shows the rest. */
 const MOST_TEXT_BYTES = 1_000_000;
@@ -46,7 +49,7 @@ export function FileInPlace({ blockId, properties, isText }: FileInPlaceProps) {
   const canShow =
     (file.kind !== "file" || isShort) && sizeBytes <= MOST_BYTES && properties.readable !== false;
   const [isWanted, setWanted] = useState(
-    canShow && (isShort || (file.kind !== "pdf" && isShownAtOnce(rendering, "filesystem", file))),
+    canShow && (isShort || (!READERS[file.kind] && isShownAtOnce(rendering, "filesystem", file))),
   );
   const actions = fileActionsInPlace(vaultId, blockId);
   const card = (
@@ -114,20 +117,21 @@ function Content({ blockId, vaultId, file, isText, actions, onClose, children }:
       </>
     );
   }
-  if (file.kind === "pdf") {
+  const Reader = READERS[file.kind];
+  if (Reader) {
     return (
       <>
         {children}
         <Lightbox name={file.name} actions={[actions]} onClose={onClose}>
           <Suspense>
-            <PdfViewer address={address} />
+            <Reader address={address} />
           </Suspense>
         </Lightbox>
       </>
     );
   }
-  if (file.kind === "file") return children;
   const Shown = SHOWN[file.kind];
+  if (!Shown) return children;
   return <Shown file={file} address={address} actions={[actions]} onUnreadable={onClose} />;
 }
 

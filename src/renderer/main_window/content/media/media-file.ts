@@ -1,7 +1,7 @@
 import { withoutOverrides } from "../content-tree.ts";
 
 /** What the window can show in place; other files are only named. */
-export type MediaKind = "picture" | "video" | "sound" | "pdf" | "file";
+export type MediaKind = "picture" | "video" | "sound" | "pdf" | "mail" | "file";
 
 /** A file that a block refers to. */
 export interface MediaFile {
@@ -25,6 +25,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   ...{ mp4: "video/mp4", m4v: "video/mp4", mov: "video/quicktime", webm: "video/webm", ogv: "video/ogg" },
   ...{ mp3: "audio/mpeg", m4a: "audio/mp4", aac: "audio/aac", wav: "audio/wav", ogg: "audio/ogg" },
   ...{ opus: "audio/ogg", flac: "audio/flac", caf: "audio/x-caf", amr: "audio/amr", pdf: "application/pdf" },
+  eml: "message/rfc822",
 };
 const KINDS: Readonly<Record<string, MediaKind>> = { image: "picture", video: "video", audio: "sound" };
 const KIND_NAMES: Readonly<Record<MediaKind, string>> = {
@@ -32,6 +33,7 @@ const KIND_NAMES: Readonly<Record<MediaKind, string>> = {
   video: "Video",
   sound: "Sound",
   pdf: "PDF",
+  mail: "Mail",
   file: "File",
 };
 /** The browser can't draw them. */
@@ -78,6 +80,7 @@ export function describeKind({ kind, name, storedUri = "" }: MediaFile): string 
 
 function kindOf(mimeType: string): MediaKind {
   if (mimeType === "application/pdf") return "pdf";
+  if (mimeType === "message/rfc822") return "mail";
   return UNSHOWN_TYPES.has(mimeType) ? "file" : (KINDS[mimeType.split("/", 1)[0]!] ?? "file");
 }
 

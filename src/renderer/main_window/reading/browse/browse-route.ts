@@ -1,6 +1,7 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
+import type { TimeField } from "./month-marks.ts";
 
 /** What the fragment says about browsing. */
 export interface BrowseRoute {
@@ -71,9 +72,11 @@ export const ENTRY_ORDERS: Readonly<Record<EntryOrder, { label: string; sorts: r
 
 export const entryOrder = remembered<EntryOrder>("browse-order", "edited");
 
-/** Narrows a list to what holds the text and was edited within these days. */
-export function toFilters({ filter, from, to }: Pick<BrowseRoute, "filter" | "from" | "to">): UiFilter[] {
-  const field = "editedTime";
+/** Narrows a list to what holds the text and was edited within these days, or whatever else the time tells. */
+export function toFilters(
+  { filter, from, to }: Pick<BrowseRoute, "filter" | "from" | "to">,
+  field: TimeField = "editedTime",
+): UiFilter[] {
   const since = from ? startOfDay(from) : undefined;
   const until = to ? startOfDay(to, 1) : undefined;
   return [

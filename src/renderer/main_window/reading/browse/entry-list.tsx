@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
@@ -60,16 +61,20 @@ interface EntryListProps {
   readonly order: EntryOrder;
   /** The way from the top to the entry that is open. */
   readonly openPath: readonly RowId[] | undefined;
-  /** Whether its rows say more than a title. */
-  readonly hasNotes: boolean;
+  /** All that it lists comes from a source of mails. */
+  readonly isOfMails: boolean;
 }
 
 /** Conversations, notes, files: what a source, or all of them, consist of. */
-export function EntryList({ route, order, openPath, hasNotes }: EntryListProps) {
+export function EntryList({ route, order, openPath, isOfMails }: EntryListProps) {
   const { id: database } = useVault();
-  const { sorts } = ENTRY_ORDERS[order];
+  // Mail programs note that a mail was changed when it was only read or moved.
+  const ownTime = isOfMails ? "createdTime" : "editedTime";
+  const sorts = ENTRY_ORDERS[order].sorts.map(({ field, direction }) => ({
+    ...{ field: field === "editedTime" ? ownTime : field, direction },
+  }));
   const scope = route.isAll ? [] : [{ field: "datastoreId", operator: "eq", value: route.datastoreId }];
-  const conditions = toFilters(route);
+  const conditions = toFilters(route, ownTime);
   // The time of a folder says nothing about what lies in it.
   const isFlat = conditions.length > 0 && !route.filter;
   const filters = [NAVIGATION, ...(isFlat ? [ENTRIES] : []), ...scope, ...conditions];
@@ -89,25 +94,29 @@ export function EntryList({ route, order, openPath, hasNotes }: EntryListProps) 
   return (
     <Entries
       key={list.key}
-      {...{ list, route, hasNotes }}
+      {...{ list, route, ownTime }}
+      hasNotes={route.isAll || isOfMails}
       openPath={isFlat ? openPath?.slice(-1) : openPath}
-      timeField={timeFieldOf(order)}
+      timeField={timeFieldOf(sorts)}
     />
   );
 }
 
-interface EntriesProps extends Pick<EntryListProps, "route" | "openPath" | "hasNotes"> {
+interface EntriesProps extends Pick<EntryListProps, "route" | "openPath"> {
+  /** Whether its rows say more than a title. */
+  readonly hasNotes: boolean;
+  readonly ownTime: TimeField;
   readonly list: ShownList<Entry>;
   /** By which the list is ordered, if by any. */
   readonly timeField: TimeField | undefined;
 }
 
-function Entries({ list, route, openPath, hasNotes, timeField }: EntriesProps) {
+function Entries({ list, route, openPath, hasNotes, ownTime, timeField }: EntriesProps) {
   const { tree, isStale } = list;
   const id = useId();
   // The rows tell where months begin.
   useRowChanges(tree, versionOf);
-  const shownTime = timeField ?? "editedTime";
+  const shownTime = timeField ?? ownTime;
   const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
   const marks = useMemo(() => new MonthMarks(), [tree]);
@@ -318,8 +327,7 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
   );
 }
 
-const timeFieldOf = (order: EntryOrder): TimeField | undefined => {
-  const [sort] = ENTRY_ORDERS[order].sorts;
+const timeFieldOf = ([sort]: readonly UiSort[]): TimeField | undefined => {
   return sort?.field === "editedTime" || sort?.field === "createdTime" ? sort.field : undefined;
 };
 

@@ -83,7 +83,7 @@ export function Reader({ route, datastore }: ReaderProps) {
             route={route}
             order={order}
             openPath={openPath}
-            hasNotes={route.isAll || MAILS.includes(datastore?.datasourceName ?? "")}
+            isOfMails={!route.isAll && MAILS.includes(datastore?.datasourceName ?? "")}
           />
         </div>
       </section>

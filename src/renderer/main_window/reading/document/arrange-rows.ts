@@ -184,7 +184,8 @@ class Arranger implements Arrangement {
     const asides = this.#asides.get(group) ?? { head: place, names: new Set(), count: 0 };
     this.#asides.set(group, asides);
     asides.names.add(row.aside);
-    asides.count += 1;
+    // What a mail quotes is one thing, however many paragraphs it has.
+    if (asides.head === place || !this.#rows[0]?.mail) asides.count += 1;
     place.asides = asides;
     place.isOpen = asides.head.isOpen;
     if (place !== asides.head && !place.isOpen) place.hiddenBy = asides.head;
@@ -253,8 +254,9 @@ function isAround({ row: { id, depth } }: PlacedRow, row: DocumentRow): boolean 
 function indentOf({ textType, level, depth }: DocumentRow, parent: PlacedRow | null): number {
   const own = textType === "listItem" ? level : 0;
   if (!parent || depth < 2) return own;
-  const { row, indent } = parent;
-  const isFlat = row.textType === "heading" || row.speaker !== null || row.aside !== null || row.isEntry;
+  const { row, indent, repeatsTitle } = parent;
+  const isFlat =
+    repeatsTitle || row.textType === "heading" || row.speaker !== null || row.aside !== null || row.isEntry;
   return Math.max(own, indent + (isFlat ? 0 : 1));
 }
 

@@ -5,6 +5,7 @@ import { FileInPlace } from "../../content/media/file-in-place.tsx";
 import { formatCount } from "../../formats/numbers.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
+import { MailHeader } from "../mail/mail-header.tsx";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { BranchStepper } from "./branch-stepper.tsx";
 import { indentationOf } from "./indentation.ts";
@@ -23,6 +24,7 @@ interface DocumentBlockProps {
 export function DocumentBlock(props: DocumentBlockProps) {
   const { place, highlight, isMarked, onToggle, onChangeBranch } = props;
   const { row, asides, turn, isOpen } = place;
+  if (row.mail) return <MailHeader row={row} mail={row.mail} />;
   if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;

@@ -56,7 +56,7 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
         />
       )}
       <PagesBeside pages={pages} document={document} rows={state.rows}>
-        <DocumentRows document={document} highlight={highlight} datastoreId={datastoreId} />
+        <DocumentRows {...{ document, highlight, datastoreId }} isMail={root?.mail != null} />
       </PagesBeside>
       {state.error !== null && (
         <div className="absolute inset-x-6 bottom-4 mx-auto max-w-xl rounded-lg bg-surface-0 shadow-floating">

@@ -1,6 +1,7 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
+import { type Mail, readMail } from "../mail/mail.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { showProperties } from "./note-properties.ts";
@@ -48,6 +49,8 @@ export interface DocumentRow {
   readonly isEntry: boolean;
   /** What its source tells of a turn with an assistant. */
   readonly message: Message | null;
+  /** It begins a mail. */
+  readonly mail: Mail | null;
 }
 
 interface Message {
@@ -149,6 +152,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
     message: isTurn ? readMessage(original, shape) : null,
+    mail: entity.type === "Email" ? readMail(properties) : null,
   };
 }
 

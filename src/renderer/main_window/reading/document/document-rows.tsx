@@ -4,6 +4,7 @@ import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { nearThis } from "../../search/near-this.ts";
+import { OtherMails } from "../mail/conversation.tsx";
 import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
 import type { OpenDocument } from "./open-document.ts";
@@ -13,12 +14,13 @@ interface DocumentRowsProps {
   readonly document: OpenDocument;
   readonly datastoreId: number;
   readonly highlight: string;
+  readonly isMail: boolean;
 }
 
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, j: 1, ArrowUp: -1, k: -1 };
 
 /** The text itself: as much of it as is near the visible part. */
-export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsProps) {
+export function DocumentRows({ document, datastoreId, highlight, isMail }: DocumentRowsProps) {
   const { window: view, rootId } = document;
   const { rows, above, below } = useStore(view.drawn);
   const marked = useStore(document.marked);
@@ -103,6 +105,11 @@ export function DocumentRows({ document, datastoreId, highlight }: DocumentRowsP
           </div>
         ))}
         <TextToCome height={below} />
+        {isMail && (
+          <div className="mx-auto max-w-[44rem] px-8">
+            <OtherMails of={rootId} side="later" />
+          </div>
+        )}
         <div className="h-16" />
       </section>
     </RightClickMenu>

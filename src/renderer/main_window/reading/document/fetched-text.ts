@@ -22,6 +22,13 @@ export function toFetchedRow(block: TreeRow): DocumentRow {
   return row;
 }
 
+/** The same row with something about it changed. */
+export function changeRow(row: DocumentRow, change: Partial<DocumentRow>): DocumentRow {
+  const changed = { ...row, ...change };
+  if (lengths.has(row)) lengths.set(changed, lengths.get(row)!);
+  return changed;
+}
+
 export const lengthOf = (row: DocumentRow): number => lengths.get(row) ?? row.content.text.length;
 
 /** At least so much of a text, if it is that long. */

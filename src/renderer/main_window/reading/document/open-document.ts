@@ -2,6 +2,7 @@ import { Store } from "../../bridge/store.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { foldMail } from "../mail/fold-mail.ts";
 import {
   type Arrangement,
   arrangeRows,
@@ -63,11 +64,18 @@ export class OpenDocument {
     // Before anything is drawn, or its beginning would be seen for a moment.
     if (begin && !current) this.window.show(begin);
     await this.reader.open({ first: index, last: index });
+    void this.#loadFiles();
     await this.#learnBranches();
     if (begin) this.#followBranchTo(index);
     if (current) return;
     if (place) this.#reveal(index);
     else if (at !== undefined) await this.show(at);
+  }
+
+  /** They come last in a mail, and are listed at its top. */
+  async #loadFiles(): Promise<void> {
+    const { rows } = this.reader.state.value!;
+    if (rows[0]?.mail?.hasFiles) await orTell(() => this.reader.load(rows.length - 1));
   }
 
   async #learnBranches(): Promise<void> {
@@ -207,7 +215,7 @@ export class OpenDocument {
     const { value: state } = this.reader.state;
     if (!state || !this.#isReady) return;
     const path = this.branches.path.value;
-    const arrangement = arrangeRows(state.rows, { chosen: this.#chosen, sizes: state.sizes, path });
+    const arrangement = arrangeRows(foldMail(state.rows), { chosen: this.#chosen, sizes: state.sizes, path });
     const isMoved = state.edition !== this.#edition || path !== this.#path;
     this.#edition = state.edition;
     this.#path = path;

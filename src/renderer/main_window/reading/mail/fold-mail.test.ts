@@ -1,0 +1,72 @@
+import { expect, it, vi } from "vitest";
+import { toContentTree } from "../../content/content-tree.ts";
+import { storedRows } from "../document/testing/stored-rows.ts";
+import { drawQuotes } from "./draw-quotes.ts";
+import { foldMail } from "./fold-mail.ts";
+
+vi.mock("../../bridge/ask.ts", () => ({ ask: vi.fn() }));
+
+const LONG_QUOTE = Array.from({ length: 12 }, (_, line) => `> Line ${line}`).join("\n");
+
+/** Each paragraph with what closes it, if anything does. */
+function fold(paragraphs: readonly string[], subject = "Re: Ferries") {
+  const mail = { entity: { type: "Email", properties: { subject } } };
+  const rows = storedRows([
+    [0, subject, mail],
+    [1, subject],
+    ...paragraphs.map((text) => [2, text] as const),
+  ]);
+  return foldMail(rows)
+    .slice(2)
+    .map((row) => row!.aside);
+}
+
+const QUOTE = "Quoted text";
+const SIGNATURE = "Signature";
+
+it.each([
+  ["what is quoted below an answer", ["Yes.", "Am 3. Mai 2020 schrieb Bo:", "> Well?"], [null, QUOTE, QUOTE]],
+  ["a long quote before an answer", [LONG_QUOTE, "Yes."], [QUOTE, null]],
+  [
+    "no question that is answered line by line",
+    ["> One?", "Yes.", "> Two?", "No."],
+    [null, null, null, null],
+  ],
+  ["a signature", ["Yes.", "-- \nAnn", "Example Ltd"], [null, SIGNATURE, SIGNATURE]],
+  ["both", ["Yes.", "-- \nAnn", "> Well?"], [null, SIGNATURE, QUOTE]],
+  [
+    "the whole mail that some programs append",
+    ["Yes.", "From: Bo\nSent: Monday\nTo: Ann", "Well?", "-- \nBo"],
+    [null, QUOTE, QUOTE, QUOTE],
+  ],
+  ["nothing where all is quoted", ["> Well?"], [null]],
+  ["no text with a colon", ["You need 2 things:", "Time"], [null, null]],
+])("closes %s", (_what, paragraphs, expected) => {
+  expect(fold(paragraphs)).toEqual(expected);
+});
+
+it("leaves open what is passed on", () => {
+  expect(fold(["Look", "-----Original Message-----", "Well?"], "FW: Ferries")).toEqual([null, null, null]);
+});
+
+it("lists the files of a mail at its top", () => {
+  const file = { type: "media", attributes: { source: "metadata", filename: "a.txt" } };
+  const rows = storedRows([
+    [0, "Ferries", { entity: { type: "Email" } }],
+    [1, "Ferries"],
+    [2, "a.txt", {}, 0, [file]],
+  ]);
+  const [mail, , attachment] = foldMail(rows);
+  expect(mail!.attachments).toEqual([file.attributes]);
+  expect(attachment).toMatchObject({ attachments: [], isSilent: true });
+});
+
+it("draws quoted lines as quotes within each other", () => {
+  const paragraph = (text: string) => expect.objectContaining({ type: "paragraph", children: [text] });
+  const quote = (...children: unknown[]) => expect.objectContaining({ type: "blockquote", children });
+  expect(toContentTree(drawQuotes("Bo:\n> One\n> more\n>\n>> Two\n> Three\nEnd"))).toEqual([
+    paragraph("Bo:"),
+    quote(paragraph("One\nmore"), quote(paragraph("Two")), paragraph("Three")),
+    paragraph("End"),
+  ]);
+});

@@ -1,0 +1,57 @@
+import { useQuery } from "@tanstack/react-query";
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { ask } from "../../bridge/ask.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { type Mail, readMail } from "./mail.ts";
+
+export interface MailOfConversation extends Mail {
+  readonly id: number;
+  readonly datastoreId: number;
+}
+
+const MOST_MAILS = 500;
+
+/** The mails before one in its conversation, and those after it. */
+export function useConversation(id: number) {
+  const { id: database } = useVault();
+  const { data: mails = [] } = useQuery({
+    queryKey: [QueryFamily.CONTENT, database, "conversation", id],
+    queryFn: () => readConversation(database, id),
+  });
+  const place = mails.findIndex((mail) => mail.id === id);
+  return { earlier: mails.slice(0, Math.max(place, 0)), later: mails.slice(place + 1) };
+}
+
+async function readConversation(database: string, id: number): Promise<MailOfConversation[]> {
+  const request: DataGridQueryRequest = {
+    ...{ database, entity: "blocks" },
+    filters: [{ field: "conversationOf", operator: "eq", value: id }],
+    sorts: [{ field: "createdTime", direction: "asc" }],
+    pagination: { limit: MOST_MAILS, offset: 0 },
+  };
+  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  return withoutCopies(data, id).map((block) => ({
+    ...readMail(propertiesOf(block)),
+    ...{ id: block._id, datastoreId: block.datastoreId },
+  }));
+}
+
+/** The same mail may lie in several folders, and in the exports of each. */
+function withoutCopies(mails: readonly UiBlock[], id: number): UiBlock[] {
+  const nameOf = (mail: UiBlock) => propertiesOf(mail).message_id || mail._id;
+  const own = mails.find(({ _id }) => _id === id);
+  const kept = new Map(mails.map((mail) => [nameOf(mail), mail]));
+  if (own) kept.set(nameOf(own), own);
+  return mails.filter((mail) => kept.get(nameOf(mail)) === mail);
+}
+
+function propertiesOf({ metadata }: UiBlock): Readonly<Record<string, unknown>> {
+  const { entity } = metadata as { entity?: { properties?: Readonly<Record<string, unknown>> } };
+  return entity?.properties ?? {};
+}
