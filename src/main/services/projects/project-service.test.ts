@@ -91,6 +91,10 @@ it("Deleting a project takes all that is its own and nothing else", async () => 
     expect(vault.all(`SELECT DISTINCT project_id AS id FROM ${table}`), table).toEqual([{ id: kitchen }]);
   }
   expect(vault.all("SELECT DISTINCT _id AS id FROM project")).toEqual([{ id: kitchen }]);
+  expect(vault.all("SELECT name FROM datasource ORDER BY name")).toEqual([
+    { name: "Letters source" },
+    { name: expect.stringMatching(/^project-/) },
+  ]);
   expect(await service.deleteProject(VAULT, 99)).toEqual({ success: true });
 });
 
