@@ -19,6 +19,7 @@ import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { agentChannelConfig } from "./agent-channel-config.ts";
 import type { AgentService } from "./agent-service.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
+import { AgentStorage } from "./agents/agent-storage.ts";
 import { answerAgentRequests } from "./agents/answer-agent-requests.ts";
 import { answerApprovalRequests } from "./approvals/answer-approval-requests.ts";
 import { ApprovalService } from "./approvals/approval-service.ts";
@@ -153,6 +154,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   async #refreshAgent(id: string): Promise<void> {
     await (await this.#providers.findHost())?.refreshAgent(id);
+    const isGone = !(await new AgentStorage(createSystemDatabaseAPI()).getAgent(id));
+    if (isGone) await this.#approvals.withdrawQuestionsOf(id);
   }
 
   #followProviders(): void {

@@ -56,7 +56,7 @@ describe("an action that waits for the user", () => {
       registry.invoke("note.echo", {}, agentContext("sandboxed", vaultId), { surface: "in-app" }),
     );
     await vi.waitFor(async () => expect(await pending()).toHaveLength(2));
-    await manager.cancelRequestsOfVault("vault-1");
+    await manager.cancelActionRequests(({ metadata }) => metadata?.vaultId === "vault-1");
     expect(await invocations[0]).toMatchObject({ error: { type: "hitl-rejected", reason: "cancelled" } });
     expect(await pending()).toMatchObject([{ metadata: { vaultId: "vault-2" } }]);
   });

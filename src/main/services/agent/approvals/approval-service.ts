@@ -30,6 +30,12 @@ export class ApprovalService implements HITLAdapter {
     return adapter.requestApproval(request);
   }
 
+  /** For an agent that is gone. */
+  async withdrawQuestionsOf(agentId: string): Promise<void> {
+    const opened = await this.#opened?.catch(() => undefined);
+    await opened?.manager.cancelActionRequests(({ requestedBy }) => requestedBy.actorId === agentId);
+  }
+
   /** For good. */
   async close(): Promise<void> {
     this.#isClosed = true;

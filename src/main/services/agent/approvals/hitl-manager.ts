@@ -149,11 +149,10 @@ export class HITLManager {
     return isCancelled;
   }
 
-  /** Withdraws what actions in a vault wait for. */
-  async cancelRequestsOfVault(vaultId: string): Promise<void> {
-    for (const { id, metadata } of await this.#store.findPendingActionRequests()) {
-      if (metadata?.vaultId === vaultId) await this.cancelRequest(id);
-    }
+  /** Withdraws the questions about single actions that have become pointless. */
+  async cancelActionRequests(isPointless: (request: HITLRequest) => boolean): Promise<void> {
+    const requests = await this.#store.findPendingActionRequests();
+    for (const { id } of requests.filter(isPointless)) await this.cancelRequest(id);
   }
 
   /** For whoever has waited long enough: the request ends at once, not with the next sweep. */
@@ -213,7 +212,7 @@ export class HITLManager {
 
   /** An action waits for its answer only while the process runs that asked. */
   async #withdrawActionRequests(): Promise<void> {
-    for (const { id } of await this.#store.findPendingActionRequests()) await this.cancelRequest(id);
+    await this.cancelActionRequests(() => true);
   }
 
   #checkPlan({ planPreviewData, executionId }: HITLQuestion): PlanPreviewPayload {

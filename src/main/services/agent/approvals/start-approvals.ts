@@ -47,7 +47,7 @@ export async function startApprovals({
   const stopListening = eventBus.subscribe(VaultEventType.VAULT_DELETED, async ({ data }) => {
     const { vaultId } = data as { readonly vaultId: string };
     await manager
-      .cancelRequestsOfVault(vaultId)
+      .cancelActionRequests(({ metadata }) => metadata?.vaultId === vaultId)
       .catch((error: unknown) =>
         logger.warn("Questions about a deleted vault stay open", { vaultId, error }),
       );

@@ -75,11 +75,20 @@ it("deletes a conversation only after its messages, or all of an agent with them
   const { connection, create, say, threads } = await openThreads();
   const ofProject = [await create("One", "vault-1", "project:1:7"), await create("Two", "", "project:1:7")];
   const other = await create("Three");
-  for (const { id } of [...ofProject, other]) say(id);
+  for (const { id } of [...ofProject, other]) {
+    say(id);
+    connection.run(
+      "INSERT INTO agent_runs VALUES (?1, 'a', ?1, 'v', NULL, '{}', '', NULL, 1, NULL, 0.5)",
+      id,
+    );
+    connection.run("INSERT INTO agent_steps VALUES (?, 1, '', '', 'Hi', NULL, NULL, 'committed')", id);
+  }
 
   await expect(threads.delete(other.id)).rejects.toThrow("FOREIGN KEY");
   await threads.deleteAllOfAgent("project:1:7");
   expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: other.id }]);
+  expect(connection.all("SELECT run_id FROM agent_steps")).toEqual([{ run_id: other.id }]);
+  expect(connection.get("SELECT sum(total_cost) AS cost FROM agent_runs")).toEqual({ cost: 1.5 });
   expect(await threads.get(ofProject[0]!.id)).toBeNull();
 
   connection.run("DELETE FROM agent_messages");

@@ -96,6 +96,10 @@ export class ThreadManager {
     // One at a time: the window goes on between them.
     for (const { id } of threads) {
       await this.#write(() => {
+        // The journal has the answers as well.
+        const journal =
+          "DELETE FROM agent_steps WHERE run_id IN (SELECT run_id FROM agent_runs WHERE thread_id = ?)";
+        this.#connection.run(journal, id);
         for (const table of CONTENT_TABLES) {
           this.#connection.run(`DELETE FROM ${table} WHERE thread_id = ?`, id);
         }
