@@ -20,10 +20,7 @@ export function AllowedForGood({ agents }: { readonly agents: readonly AgentSett
   );
   if (approvals.length === 0) return null;
   return (
-    <SettingGroup
-      title="Always allowed"
-      description="You have said that this needs no question any more."
-    >
+    <SettingGroup title="Always allowed" description="You have said that this needs no question any more.">
       {approvals.map((approval) => (
         <StandingApproval key={`${approval.agent.id} ${approval.actionId}`} {...approval} />
       ))}
