@@ -107,8 +107,8 @@ function RightNow({ project, rules }: RightNowProps) {
 }
 
 function SearchCoverage({ rule, count }: { readonly rule: ScopeRuleResponse; readonly count: number }) {
-  const text = String(rule.metadata?.query ?? "");
-  const { data: matches } = useMatches(text, text !== "" && count > 0);
+  const text = String(rule.metadata?.query ?? rule.targetId);
+  const { data: matches } = useMatches(text, count > 0);
   return (
     <CoverageRow
       icon={<Search aria-hidden className="size-4 shrink-0 text-text-tertiary" />}

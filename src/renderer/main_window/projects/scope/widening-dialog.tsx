@@ -38,7 +38,7 @@ export function WideningDialog({ conversations, widenings, onAgree, onBack }: Wi
       onSubmit={onAgree}
       onClose={onBack}
     >
-      {!single && (
+      {!single && named.length > 0 && (
         <ul aria-label="Conversations" className="flex flex-col gap-2">
           {named.map(({ id, title }) => (
             <li key={id} className="flex items-center gap-2.5">
@@ -46,11 +46,7 @@ export function WideningDialog({ conversations, widenings, onAgree, onBack }: Wi
               <span className="min-w-0 truncate">{title}</span>
             </li>
           ))}
-          {others > 0 && (
-            <li className="text-text-tertiary">
-              {named.length > 0 ? `and ${countOf(others, "other")}` : "None of them has a title yet."}
-            </li>
-          )}
+          {others > 0 && <li className="text-text-tertiary">and {countOf(others, "other")}</li>}
         </ul>
       )}
     </FormDialog>
