@@ -9,5 +9,7 @@ it("begins some items before they are asked for, and keeps their order", async (
     return delayMs;
   });
   expect([(await results.next()).value, begun]).toEqual([30, [30, 10, 20]]);
-  expect(await Array.fromAsync(results)).toEqual([10, 20, 0]);
+  const others: number[] = [];
+  for await (const result of results) others.push(result);
+  expect(others).toEqual([10, 20, 0]);
 });
