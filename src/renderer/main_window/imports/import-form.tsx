@@ -7,6 +7,7 @@ import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
+import { useIsShown } from "../primitives/use-is-shown.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
@@ -78,6 +79,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
     mutationFn: (choosable: Choosable) => chooseExport(choosable, importer),
     onSuccess: (chosen) => chosen.length > 0 && changeDraft({ paths: chosen }),
   });
+  const isShown = useIsShown();
   const start = useMutation({
     mutationFn: () =>
       startImport({
@@ -91,7 +93,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
     onSuccess: () => {
       if (draft.repeats) noteRun(draft.repeats, { isRepeated: true });
       draftStore.set(EMPTY_DRAFT);
-      goTo("/imports", {}, { replace: true });
+      if (isShown.current) goTo("/imports", {}, { replace: true });
     },
   });
   const isReady = found && paths === typed && (target || (targetGuid === null && !nameError));

@@ -9,6 +9,7 @@ import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { TextField } from "../../primitives/field.tsx";
+import { useIsShown } from "../../primitives/use-is-shown.ts";
 import { useSubmission } from "../../primitives/use-submission.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { goTo, hrefTo } from "../../routing/route.ts";
@@ -44,9 +45,11 @@ export function AgentEditor({ agent, agents: [defaultAgent] }: AgentEditorProps)
   const draft = useStore(agentDrafts)[draftKey];
   const { kind, name, model, instructions, actionPolicies, chosen } = withDraft(stored, draft ?? {});
   const change = (changes: AgentDraft) => putDraft(draftKey, changes);
+  const isShown = useIsShown();
   const leave = () => {
     putDraft(draftKey, undefined);
-    goTo(LIST);
+    // Saving can take a while, and nobody is called back from elsewhere.
+    if (isShown.current) goTo(LIST);
   };
   const saving = useSubmission(async () => {
     const { CREATE_AGENT, UPDATE_AGENT } = AgentIpcChannel;
