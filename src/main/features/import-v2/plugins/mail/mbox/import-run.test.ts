@@ -95,6 +95,12 @@ describe("the text of a mail", () => {
     const paragraphs = bodyOf(await importArchive(mail("Subject: Log", lines.join("\n"))));
     expect(paragraphs.length).toBeGreaterThan(1);
     expect(paragraphs.map(({ content }) => content).join("\n")).toBe(lines.join("\n"));
+
+    const page = mail("Content-Type: text/html", `<pre>${lines.join("\n")}</pre>`);
+    const code = bodyOf(await importArchive(page)).map(
+      ({ content }) => /^```\n(.*)\n```$/s.exec(content)?.[1],
+    );
+    expect(code.join("\n")).toBe(lines.join("\n"));
   });
 
   it.each([

@@ -49,7 +49,6 @@ export class BodyConverter {
     }
     const { versions, failure } = await this.#convertHtml(email.htmlContent);
     if (versions) return this.#choose(versions, plain);
-    this.markdownFailures += 1;
     const { id: emailId, subject } = email;
     logger.warn("Email content conversion failed", { emailId, subject, error: failure });
     return plain.text ? plain : { text: email.htmlContent, isMarkdown: false };
@@ -59,6 +58,7 @@ export class BodyConverter {
     try {
       return this.#threads ? await this.#threads.run(html) : convertHtml(html);
     } catch (error) {
+      this.markdownFailures += 1;
       return { failure: messageOf(error) };
     }
   }

@@ -16,9 +16,6 @@ const RAW = { contentType: "raw" };
 /** No window shows more in one piece. Only logs and the like are longer. */
 const MAX_PARAGRAPH_LENGTH = 100_000;
 
-const cutWhenLong = (paragraph: string): string[] =>
-  paragraph.length > MAX_PARAGRAPH_LENGTH ? [...cutLongPart(paragraph)] : [paragraph];
-
 export const envelopeUidOf = ({ id }: Pick<ThreadedEmail, "id">): string => `${id}:envelope`;
 
 /** The mail, its envelope, and the paragraphs of its body below that. */
@@ -33,7 +30,7 @@ export function buildEmailBlocks(
   const envelope = envelopeUidOf(email);
   const described = extractEmailEntity(email);
   const bodyFormat = email.htmlContent ? "html" : "text";
-  const paragraphs = splitContentIntoParagraphs(body.text).flatMap(cutWhenLong);
+  const paragraphs = splitContentIntoParagraphs(body.text).flatMap((text) => cutWhenLong(text, body));
   return [
     {
       ...{ ...common, source_uid: email.id, content: title, container: null, sequence: email.threadSequence },
@@ -63,6 +60,18 @@ export function buildEmailBlocks(
       ...{ structure_type: "sequence" as const, metadata: describeParagraph(body) },
     })),
   ];
+}
+
+function cutWhenLong(paragraph: string, { isMarkdown }: EmailBody): string[] {
+  if (paragraph.length <= MAX_PARAGRAPH_LENGTH) return [paragraph];
+  const pieces = [...cutLongPart(paragraph)];
+  const [fence] = (isMarkdown && /^`{3,}/.exec(paragraph)) || [];
+  if (!fence) return pieces;
+  return pieces.map((code, index) => {
+    const start = index > 0 ? `${fence}\n` : "";
+    const end = index < pieces.length - 1 ? `\n${fence}` : "";
+    return start + code + end;
+  });
 }
 
 const describeParagraph = ({ isMarkdown }: EmailBody): BlockMetadata => ({

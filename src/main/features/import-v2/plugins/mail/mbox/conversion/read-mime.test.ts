@@ -12,7 +12,7 @@ async function filesOf(text: string) {
 
 it.each([
   ["cp850", "Gr\x81\xe1e", "Grüße"],
-  ["utf-7", "Gr+APwA3w-e", "Grüße"],
+  ["unicode-1-1-utf-7", "Gr+APwA3w-e", "Grüße"],
   ["us-ascii", "Gr\xc3\xbc\xc3\x9fe", "Grüße"],
   ["us-ascii", "Gr\xfc\xdfe", "Grüße"],
   ["unheard-of", "Gr\xfc\xdfe", "Grüße"],

@@ -3,7 +3,7 @@ import iconv from "iconv-lite";
 
 const DECLARED_CHARSETS = /charset\s*=\s*["']?([\w.:-]+)/gi;
 /** Which the parser doesn't know. */
-const RARE_CHARSET = /^(?:utf-?7|(?:cp|ibm)-?(?:437|737|775|85\d|86[0-59]))$/;
+const RARE_CHARSET = /^(?:(?:unicode-1-1-)?utf-?7|(?:cp|ibm)-?(?:437|737|775|85\d|86[0-59]))$/;
 const WINDOWS_1252 = new TextDecoder("windows-1252").decode(
   Uint8Array.from({ length: 256 }, (_, byte) => byte),
 );

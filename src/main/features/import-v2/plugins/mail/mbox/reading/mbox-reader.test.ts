@@ -69,6 +69,14 @@ describe("a mail archive", () => {
     },
   );
 
+  it("may begin with a byte order mark", async () => {
+    const [message] = await read("\uFEFFFrom a\nOne");
+    expect(message).toMatchObject({
+      content: Buffer.from("One"),
+      sourceByteRange: { byteOffset: 3, byteLength: 10 },
+    });
+  });
+
   it("may be compressed, but then no message can be found again", async () => {
     const messages = await read(gzipSync(ARCHIVE), { gz: true });
     const reason = expect.stringContaining("Gzipped");

@@ -26,6 +26,8 @@ interface OpenMessage {
 }
 
 const SEPARATOR = Buffer.from("From ");
+/** Some editors put it before all else. */
+const BYTE_ORDER_MARK = Buffer.from("\uFEFF");
 const LINE_FEED = 0x0a;
 const CARRIAGE_RETURN = 0x0d;
 
@@ -54,8 +56,10 @@ export class MboxReader {
   /** Gives the messages that end in the next bytes of the archive. */
   *read(chunk: Buffer): Generator<MboxMessage> {
     const bytes = this.#undecided.length > 0 ? Buffer.concat([this.#undecided, chunk]) : chunk;
+    const isMarked =
+      this.#readSize === 0 && chunk.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK);
     this.#readSize += chunk.length;
-    yield* this.#cut(bytes, false);
+    yield* this.#cut(isMarked ? bytes.subarray(BYTE_ORDER_MARK.length) : bytes, false);
   }
 
   /** Gives the last message, which ends with the archive. */

@@ -10,6 +10,7 @@ import { validateMboxPath } from "./validate-mbox-path.ts";
 
 it.each([
   ["From ann@x.org Mon Jan 01 10:00:00 2018\n", true, "high"],
+  ["\uFEFFFrom ann@x.org Mon Jan 01 10:00:00 2018\n", true, "high"],
   ["\nFrom - Fri, 5 Aug 2016 10:57:20 +0000\r\n", true, "high"],
   ["From ann@x.org\n", true, "medium"],
   ["From ???@???\r\nReceived: by x", true, "medium"],

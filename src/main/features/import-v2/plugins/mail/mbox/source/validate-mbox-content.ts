@@ -37,7 +37,8 @@ const VERDICTS: readonly (MboxContentCheck & { readonly pattern: RegExp })[] = [
 
 /** Whether a text is the beginning of a mail archive. */
 export function validateMboxContent(head: string): MboxContentCheck {
-  const verdict = VERDICTS.find(({ pattern }) => pattern.test(head));
+  const text = head.replace(/^\uFEFF/, "");
+  const verdict = VERDICTS.find(({ pattern }) => pattern.test(text));
   if (!verdict) return { valid: false, confidence: "low", reason: "No mbox format indicators found" };
   const { valid, confidence, reason } = verdict;
   return { valid, confidence, reason };
