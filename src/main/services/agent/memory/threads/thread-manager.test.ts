@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { addRow } from "../../../../database/testing/add-row.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { StepJournalStore } from "../journal/step-journal-store.ts";
 import { ThreadManager } from "./thread-manager.ts";
@@ -77,11 +78,8 @@ it("deletes a conversation only after its messages, or all of an agent with them
   const other = await create("Three");
   for (const { id } of [...ofProject, other]) {
     say(id);
-    connection.run(
-      "INSERT INTO agent_runs VALUES (?1, 'a', ?1, 'v', NULL, '{}', '', NULL, 1, NULL, 0.5)",
-      id,
-    );
-    connection.run("INSERT INTO agent_steps VALUES (?, 1, '', '', 'Hi', NULL, NULL, 'committed')", id);
+    addRow(connection, "agent_runs", { run_id: id, thread_id: id, total_cost: 0.5 });
+    addRow(connection, "agent_steps", { run_id: id, model_response: "Hi" });
   }
 
   await expect(threads.delete(other.id)).rejects.toThrow("FOREIGN KEY");

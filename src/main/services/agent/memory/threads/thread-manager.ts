@@ -41,6 +41,10 @@ const CONTENT_TABLES = [
   ...["agent_message_parts", "agent_messages"],
 ];
 
+// The journal of its runs has what was said as well.
+const FORGET_STEPS =
+  "DELETE FROM agent_steps WHERE run_id IN (SELECT run_id FROM agent_runs WHERE thread_id = ?)";
+
 const SORT_COLUMNS = { title: "title", created: "created_at", updated: "updated_at" } as const;
 const NO_LIMIT = -1;
 
@@ -96,10 +100,7 @@ export class ThreadManager {
     // One at a time: the window goes on between them.
     for (const { id } of threads) {
       await this.#write(() => {
-        // The journal has the answers as well.
-        const journal =
-          "DELETE FROM agent_steps WHERE run_id IN (SELECT run_id FROM agent_runs WHERE thread_id = ?)";
-        this.#connection.run(journal, id);
+        this.#connection.run(FORGET_STEPS, id);
         for (const table of CONTENT_TABLES) {
           this.#connection.run(`DELETE FROM ${table} WHERE thread_id = ?`, id);
         }
