@@ -7,6 +7,7 @@ import { cx } from "../primitives/cx.ts";
 import { Dialog } from "../primitives/dialog.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
+import { useIsShown } from "../primitives/use-is-shown.ts";
 import { useSubmission } from "../primitives/use-submission.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
@@ -26,12 +27,16 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
   const [text, setText] = useState("");
   const [chosen, setChosen] = useState(0);
   const typed = text.trim();
-  const found = collections.filter(({ name }) => name.toLowerCase().includes(typed.toLowerCase()));
+  const found = collections
+    .filter(({ name }) => name.toLowerCase().includes(typed.toLowerCase()))
+    .sort((one, other) => other.mtime - one.mtime);
   const isKnown = found.some(({ name }) => name.toLowerCase() === typed.toLowerCase());
   const targets: readonly Target[] = [...found, ...(typed && !isKnown ? [{ name: typed }] : [])];
 
+  const isShown = useIsShown();
   const filling = useSubmission(async (target: Target) => {
     const uids = await entries.readUids();
+    if (!isShown.current) return;
     const isNew = target._id === undefined;
     const collection = isNew ? await createCollection(vaultId, { ...target, intent: null }, uids) : target;
     const addedCount = isNew ? uids.length : await addToCollection(vaultId, { _id: target._id! }, uids);

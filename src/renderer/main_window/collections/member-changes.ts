@@ -29,14 +29,14 @@ export function useMemberChanges(collectionId: number) {
     queryClient.setQueryData<ReadCollection>(key, (shown) =>
       shown?.success ? { ...shown, ...draw(shown) } : shown,
     );
-    const saving = latest.current.then(save).then(
+    // What is saved is read again by itself.
+    latest.current = latest.current.then(save).then(
       () => undefined,
-      (error: unknown) => notify("error", `${what} ${explainBriefly(error)}`),
+      (error: unknown) => {
+        notify("error", `${what} ${explainBriefly(error)}`);
+        void queryClient.invalidateQueries({ queryKey: key });
+      },
     );
-    latest.current = saving;
-    void saving.then(() => {
-      if (latest.current === saving) void queryClient.invalidateQueries({ queryKey: key });
-    });
   };
 
   const putBack = (item: Items[number], place: number, count: number) =>

@@ -3,9 +3,11 @@ import { ArrowDown, ArrowDownToLine, ArrowUp, ArrowUpToLine, ListMinus, ListPlus
 import {
   type KeyboardEvent,
   type MouseEvent,
+  useCallback,
   useEffect,
   useEffectEvent,
   useId,
+  useMemo,
   useRef,
   useState,
 } from "react";
@@ -39,13 +41,14 @@ const activeUids = new Map<string, string>();
 /** The entries in their order, which can be changed by hand, and below them those that have vanished. */
 export function MemberList({ place, items, changes, openUid, onOpen }: MemberListProps) {
   const { liveItems, tombstonedItems } = items;
-  const all = [...liveItems, ...tombstonedItems];
+  const all = useMemo(() => [...liveItems, ...tombstonedItems], [liveItems, tombstonedItems]);
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useVirtualizer({
     count: all.length,
     getScrollElement: () => scroller.current,
-    getItemKey: (index) => all[index]!._id,
+    // A new function would have all rows measured again.
+    getItemKey: useCallback((index: number) => all[index]!._id, [all]),
     estimateSize: () => ROW_HEIGHT,
     overscan: 8,
     paddingStart: 4,

@@ -1,29 +1,21 @@
-import { useQuery } from "@tanstack/react-query";
-import { Album, ArrowLeft, Ellipsis, MousePointerClick } from "lucide-react";
+import { ArrowLeft, Ellipsis, MousePointerClick } from "lucide-react";
 import { type KeyboardEvent, useRef } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
-import { countOf } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
-import { SkeletonLines } from "../primitives/skeleton.tsx";
-import { Problem } from "../problems/problem.tsx";
-import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { listWidth, PaneDivider } from "../reading/browse/pane-divider.tsx";
-import { DocumentView } from "../reading/document/document-view.tsx";
 import { goTo, useRoute } from "../routing/route.ts";
 import { EditableText } from "../sources/editable-text.tsx";
-import { describeCollection, markVanished } from "./change-collection.ts";
+import { describeCollection } from "./change-collection.ts";
+import { CollectionEntries } from "./collection-entries.tsx";
 import { collectionMenu, packCollection } from "./collection-menu.ts";
-import { useMemberChanges } from "./member-changes.ts";
-import { MemberList } from "./member-list.tsx";
-import { useMembers } from "./members.ts";
-import { useCollection } from "./use-collections.ts";
+import { OpenMember } from "./open-member.tsx";
 
 /** The entries of a collection, and beside them the text of one. Where there is no room for both, they take turns. */
 export function OneCollection({ collection }: { collection: ListedCollection }) {
@@ -33,6 +25,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const { read: openUid } = useRoute().params;
   const list = useRef<HTMLElement>(null);
   const pack = packCollection(vaultId, collection);
+  const isAlone = collection.itemCount === 0 && openUid === undefined;
   const describe = (details: Partial<ListedCollection>) =>
     describeCollection(vaultId, { ...collection, ...details });
   const close = () => {
@@ -60,9 +53,11 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
       width="full"
       actions={
         <>
-          <Button icon={pack.icon} disabled={pack.disabled} onClick={pack.onSelect}>
-            {pack.label}
-          </Button>
+          {!pack.disabled && (
+            <Button icon={pack.icon} onClick={pack.onSelect}>
+              {pack.label}
+            </Button>
+          )}
           <Menu groups={collectionMenu(vaultId, collection)}>
             <IconButton icon={Ellipsis} label="More" />
           </Menu>
@@ -75,7 +70,8 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
           aria-label="List"
           style={{ "--list-width": `${width}px` } as object}
           className={cx(
-            "flex h-full w-full shrink-0 flex-col @3xl:w-(--list-width)",
+            "flex h-full w-full shrink-0 flex-col",
+            !isAlone && "@3xl:w-(--list-width)",
             openUid !== undefined && "@max-3xl:hidden",
           )}
         >
@@ -90,26 +86,27 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
             />
           </div>
           <div className="min-h-0 flex-1">
-            <Entries collection={collection} openUid={openUid} />
+            <CollectionEntries collection={collection} openUid={openUid} />
           </div>
         </section>
-        <div className="hidden @3xl:contents">
-          <PaneDivider />
-        </div>
+        {!isAlone && (
+          <div className="hidden @3xl:contents">
+            <PaneDivider />
+          </div>
+        )}
         <section
           aria-label="Document"
           onKeyDown={leaveText}
           className={cx(
             "relative h-full min-w-0 flex-1 @max-3xl:[--back-button:2rem]",
             openUid === undefined && "@max-3xl:hidden",
+            isAlone && "hidden",
           )}
         >
           {openUid === undefined ? (
-            collection.itemCount > 0 && (
-              <EmptyState icon={MousePointerClick} title="Choose an entry">
-                It opens here, beside the list.
-              </EmptyState>
-            )
+            <EmptyState icon={MousePointerClick} title="Choose an entry">
+              It opens here, beside the list.
+            </EmptyState>
           ) : (
             <>
               <IconButton
@@ -129,99 +126,3 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
 
 const focusListIn = (pane: HTMLElement | null): void =>
   pane?.querySelector<HTMLElement>("[role=listbox]")?.focus({ preventScroll: true });
-
-function OpenMember({ uid }: { uid: string }) {
-  const { members, error } = useMembers([uid]);
-  const member = members.get(uid);
-  if (error) {
-    return (
-      <div className="mx-auto max-w-xl px-6 py-16">
-        <Problem what="This entry could not be read." error={error} />
-      </div>
-    );
-  }
-  if (member === null) {
-    return (
-      <EmptyState icon={MousePointerClick} title="This is no longer here">
-        It has been deleted, or its source no longer holds it.
-      </EmptyState>
-    );
-  }
-  if (!member) return null;
-  const { _id, datastoreId, document, isTitle } = member;
-  return (
-    <DocumentView datastoreId={datastoreId} rootId={document._id} at={isTitle ? undefined : _id} takesFocus />
-  );
-}
-
-interface EntriesProps {
-  readonly collection: ListedCollection;
-  readonly openUid: string | undefined;
-}
-
-function Entries({ collection: { _id, guid }, openUid }: EntriesProps) {
-  const { id: vaultId } = useVault();
-  const { data, error, refetch } = useCollection(_id);
-  const changes = useMemberChanges(_id);
-  // Whatever changes in the vault may have taken some away.
-  useQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, "vanished-entries", _id],
-    queryFn: () => markVanished(vaultId, _id),
-    staleTime: 0,
-  });
-  if (error || data?.success === false) {
-    return (
-      <div className="p-4">
-        <Problem
-          what="The entries could not be read."
-          error={error ?? new Error("")}
-          onRetry={() => void refetch()}
-        />
-      </div>
-    );
-  }
-  if (!data) {
-    return (
-      <div className="p-4">
-        <SkeletonLines />
-      </div>
-    );
-  }
-  const { liveItems, tombstonedItems } = data;
-  if (liveItems.length + tombstonedItems.length === 0) {
-    return (
-      <EmptyState
-        icon={Album}
-        title="Nothing in it yet"
-        actions={<Button onClick={() => goTo("/browse")}>Browse</Button>}
-      >
-        Choose “Add to a collection” in the menu of an entry, of rows in a table or of what a search found.
-      </EmptyState>
-    );
-  }
-  return (
-    <div className="flex h-full flex-col">
-      {tombstonedItems.length > 0 && (
-        <p className="mx-4 mb-2 flex flex-wrap items-center gap-x-2 text-xs text-text-tertiary">
-          {countOf(tombstonedItems.length, "entry has", "entries have")} vanished from your vault.
-          <button
-            type="button"
-            onClick={() => changes.forgetAllVanished(liveItems)}
-            className="rounded text-text-link hover:underline"
-          >
-            {tombstonedItems.length === 1 ? "Take it out" : "Take them out"}
-          </button>
-        </p>
-      )}
-      <div className="min-h-0 flex-1">
-        <MemberList
-          place={`${vaultId} ${guid}`}
-          items={data}
-          changes={changes}
-          openUid={openUid}
-          onOpen={(uid) => goTo(`/collections/${_id}`, { read: uid })}
-        />
-      </div>
-    </div>
-  );
-}

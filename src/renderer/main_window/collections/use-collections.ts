@@ -34,5 +34,7 @@ export function useCollection(collectionId: number) {
   return useQuery({
     queryKey: keyOfCollection(vaultId, collectionId),
     queryFn: () => ask<ReadCollection>(CollectionIpcChannel.READ, { vaultId, collectionId }),
+    // Comparing ten thousand entries takes longer than drawing those in sight.
+    structuralSharing: false,
   });
 }

@@ -5,14 +5,14 @@ import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { notify } from "../notifications/notify.ts";
-import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { lazySoon } from "../primitives/lazy-part.ts";
-import { goTo, parseRoute } from "../routing/route.ts";
+import { goTo } from "../routing/route.ts";
 import { packageRequest } from "./package-request.ts";
-import { deletePackage, packageToDelete } from "./package-tasks.ts";
+import { packageToDelete } from "./package-tasks.ts";
 import { askForPackages, nameOf } from "./packages.ts";
 
 const PackageDialog = lazySoon(() => import("./package-dialog.tsx"));
+const DeletePackageDialog = lazySoon(() => import("./delete-package-dialog.tsx"));
 
 interface JobEnd {
   readonly vaultId: string;
@@ -29,13 +29,6 @@ export function PackageWatch() {
       writeLog("warn", "The end of a package could not be told", { error }),
     );
   });
-  const remove = async () => {
-    if (!doomed) return;
-    await deletePackage(doomed);
-    const [part, jobId] = parseRoute(window.location.hash).parts;
-    if (part === "packages" && jobId === doomed.jobId) goTo("/packages", {}, { replace: true });
-    notify("success", `Deleted “${nameOf(doomed)}”`);
-  };
   return (
     <>
       {isPreparing && (
@@ -44,14 +37,9 @@ export function PackageWatch() {
         </Suspense>
       )}
       {doomed && (
-        <ConfirmDialog
-          title={`Delete “${nameOf(doomed)}”?`}
-          consequence="Its files go, which can’t be undone. The entries from which it was made stay in your vault."
-          confirmLabel="Delete package"
-          failure="The package could not be deleted."
-          onConfirm={remove}
-          onClose={() => packageToDelete.set(null)}
-        />
+        <Suspense>
+          <DeletePackageDialog summary={doomed} />
+        </Suspense>
       )}
     </>
   );

@@ -1,5 +1,7 @@
+import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import type { CollectionListing } from "../../../../shared/collections/collection-results.ts";
 import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { ask } from "../bridge/ask.ts";
@@ -9,6 +11,7 @@ import { findFirst } from "../queries/find-first.ts";
 import { placeOfBlock, placeOfDatastore } from "../reading/place-of-block.ts";
 import { switchVault } from "../vaults/switch-vault.ts";
 import { parseResourceLink, type ResourceLink } from "./resource-link.ts";
+import { hrefTo } from "./route.ts";
 
 interface VaultAnswer {
   readonly vault: VaultInfo | null;
@@ -49,6 +52,12 @@ async function findPlace({ type, by, id }: ResourceLink, database: string): Prom
   if (type === "block") {
     const block = await findFirst(database, "blocks", [filter]);
     return block ? placeOfBlock(block) : null;
+  }
+  if (type === "collection") {
+    const request = { vaultId: database };
+    const { collections } = await ask<CollectionListing>(CollectionIpcChannel.LIST, request);
+    const found = collections.find((each) => (by === "id" ? String(each._id) : each.guid) === id);
+    return found ? hrefTo(`/collections/${found._id}`) : null;
   }
   if (type !== "datastore") return null;
   const datastore = await findFirst(database, "datastores", [filter]);
