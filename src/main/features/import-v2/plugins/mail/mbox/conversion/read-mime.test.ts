@@ -15,6 +15,8 @@ it.each([
   ["unicode-1-1-utf-7", "Gr+APwA3w-e", "Grüße"],
   ["us-ascii", "Gr\xc3\xbc\xc3\x9fe", "Grüße"],
   ["us-ascii", "Gr\xfc\xdfe", "Grüße"],
+  ["utf-8", "Gr\xfc\xdfe", "Grüße"],
+  ["utf-8", "Gr\xc3\xbc\xdfe", "Grü\uFFFDe"],
   ["unheard-of", "Gr\xfc\xdfe", "Grüße"],
 ])("reads what is said to be %s", async (charset, body, expected) => {
   const { text } = await readMime(message(`Content-Type: text/plain; charset=${charset}\n\n${body}`));

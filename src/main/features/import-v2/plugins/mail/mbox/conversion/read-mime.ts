@@ -1,6 +1,6 @@
 import PostalMime, { type Attachment } from "postal-mime";
 import { findTextFiles, lacksParts } from "./mime-tree.ts";
-import { findCharsets, repairCharset } from "./repair-charset.ts";
+import { denyUtf8, findCharsets, repairCharset } from "./repair-charset.ts";
 import { findBody, repairHeader } from "./repair-header.ts";
 import { extractUuencodedFiles } from "./uuencoded-files.ts";
 import { extractWinmailFiles } from "./winmail-files.ts";
@@ -26,6 +26,8 @@ export async function readMime(message: Buffer): Promise<MimeContent> {
   const parser = new PostalMime();
   const { text, html, attachments } = await parser.parse(repairHeader(message));
   if (lacksParts(parser)) return readMime(message.subarray(findBody(message)));
+  const misread = denyUtf8(message, text, html);
+  if (misread) return readMime(misread);
   const charsets = findCharsets(message);
   const plain = extractUuencodedFiles(repairCharset(text, charsets) ?? "");
   return {

@@ -4,6 +4,9 @@ import iconv from "iconv-lite";
 const DECLARED_CHARSETS = /charset\s*=\s*["']?([\w.:-]+)/gi;
 /** Which the parser doesn't know. */
 const RARE_CHARSET = /^(?:(?:unicode-1-1-)?utf-?7|(?:cp|ibm)-?(?:437|737|775|85\d|86[0-59]))$/;
+const DECLARED_UTF8 = /^((?:content-type[ \t]*:|[ \t]).*charset[ \t]*=[ \t]*"?)utf-?8\b/gim;
+/** Not one letter beyond ASCII could be read. */
+const UNREADABLE = /^\p{ASCII}*\uFFFD[\p{ASCII}\uFFFD]*$/u;
 const WINDOWS_1252 = new TextDecoder("windows-1252").decode(
   Uint8Array.from({ length: 256 }, (_, byte) => byte),
 );
@@ -13,6 +16,14 @@ const BYTES = new Map(Array.from(WINDOWS_1252, (character, byte) => [character, 
 export function findCharsets(content: Buffer): ReadonlySet<string> {
   const names = content.toString("latin1").matchAll(DECLARED_CHARSETS);
   return new Set(Array.from(names, ([, name]) => name!.toLowerCase()));
+}
+
+/** The message without the charset UTF-8, in case that its text is in none: then the parser finds out by itself. */
+export function denyUtf8(message: Buffer, ...texts: readonly (string | undefined)[]): Buffer | undefined {
+  if (!texts.some((text) => text?.includes("\uFFFD") && UNREADABLE.test(text))) return undefined;
+  const declared = message.toString("latin1");
+  const denied = declared.replace(DECLARED_UTF8, "$1unknown-8bit");
+  return denied === declared ? undefined : Buffer.from(denied, "latin1");
 }
 
 /**
