@@ -37,7 +37,7 @@ export function OtherMails({ of, side }: OtherMailsProps) {
           className={cx("my-1 -ml-2.5 self-start", !isEarlier && "order-last")}
           onClick={() => setWhole(true)}
         >
-          {mails.length - shown.length} more {side}
+          Show {mails.length - shown.length} {isEarlier ? "earlier" : "later"}
         </Button>
       )}
       {shown.map(({ id, datastoreId, sender, date }) => (
@@ -46,7 +46,9 @@ export function OtherMails({ of, side }: OtherMailsProps) {
           href={hrefTo(`/browse/${datastoreId}/${id}`, list)}
           className="flex h-9 items-center gap-3 text-text-secondary hover:text-text-primary"
         >
-          <bdi className="min-w-0 flex-1 truncate">{sender}</bdi>
+          <span className="min-w-0 flex-1 truncate">
+            <bdi>{sender}</bdi>
+          </span>
           {date !== null && (
             <Moment at={date} className="shrink-0 text-xs text-text-tertiary">
               {formatMoment(date)}
