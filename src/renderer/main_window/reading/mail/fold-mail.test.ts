@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { toContentTree } from "../../content/content-tree.ts";
 import { storedRows } from "../document/testing/stored-rows.ts";
-import { drawQuotes } from "./draw-quotes.ts";
+import { drawPlainMail } from "./draw-plain-mail.ts";
 import { foldMail } from "./fold-mail.ts";
 
 vi.mock("../../bridge/ask.ts", () => ({ ask: vi.fn() }));
@@ -61,12 +61,19 @@ it("lists the files of a mail at its top", () => {
   expect(attachment).toMatchObject({ attachments: [], isSilent: true });
 });
 
-it("draws quoted lines as quotes within each other", () => {
-  const paragraph = (text: string) => expect.objectContaining({ type: "paragraph", children: [text] });
-  const quote = (...children: unknown[]) => expect.objectContaining({ type: "blockquote", children });
-  expect(toContentTree(drawQuotes("Bo:\n> One\n> more\n>\n>> Two\n> Three\nEnd"))).toEqual([
+it("draws quoted lines as quotes within each other, and closes a signature right below the text", () => {
+  const element = (type: string, ...children: unknown[]) => expect.objectContaining({ type, children });
+  const paragraph = (text: string) => element("paragraph", text);
+  const text = "Bo:\n> One\n> more\n>\n>> Two\n> Three\nAnn\n-- \nAnn Lee\n> Example Ltd";
+  expect(toContentTree(drawPlainMail(text))).toEqual([
     paragraph("Bo:"),
-    quote(paragraph("One\nmore"), quote(paragraph("Two")), paragraph("Three")),
-    paragraph("End"),
+    element(
+      "blockquote",
+      paragraph("One\nmore"),
+      element("blockquote", paragraph("Two")),
+      paragraph("Three"),
+    ),
+    paragraph("Ann"),
+    element("callout", paragraph("Ann Lee"), element("blockquote", paragraph("Example Ltd"))),
   ]);
 });

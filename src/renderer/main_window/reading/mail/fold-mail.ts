@@ -2,7 +2,7 @@ import { BLOCK_MARKER } from "../../content/content-tree.ts";
 import type { LoadedRows } from "../document/arrange-rows.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { changeRow } from "../document/fetched-text.ts";
-import { drawQuotes } from "./draw-quotes.ts";
+import { drawPlainMail } from "./draw-plain-mail.ts";
 
 type Part = "Quoted text" | "Signature" | null;
 
@@ -12,7 +12,7 @@ const LONGEST_INTRODUCTION = 300;
 /** What some programs put before a mail that is answered, and with which all of that mail follows. */
 const WHOLE_MAIL =
   /^(?:[-_]{5,}|-{2,} ?(?:original message|ursprüngliche nachricht|message d'origine|mensaje original) ?-{2,})\s*(?:\n|$)|^\W*(?:from|von|de|da|van)\W*:.*\n(?:.*\n){0,2}\W*(?:sent|date|gesendet|datum|envoyé|enviado|fecha|data|inviato|verzonden)\W*:/i;
-const QUOTED_LINE = new RegExp(`(?:^|[\n${BLOCK_MARKER}])>`);
+const DRAWN_LINE = new RegExp(`(?:^|[\\n${BLOCK_MARKER}])(?:>|-- ?\\n)`);
 const SIGNATURE = /^-- ?(?:\n|$)/;
 
 /** The same row for the same changes: what its reader has opened hangs on it. */
@@ -69,13 +69,12 @@ function isQuote({ source }: DocumentRow, next?: DocumentRow): boolean {
 const isIntroduction = (text: string): boolean =>
   text.length < LONGEST_INTRODUCTION && /[\d@]/.test(text) && /[:：]\s*$/.test(text);
 
-/** Quoted lines of plain text are drawn as quotes. */
 function change(row: DocumentRow, changes: Partial<DocumentRow>): DocumentRow {
   const key = JSON.stringify(changes);
   const known = changedRows.get(row);
   if (known?.key === key) return known.row;
   const { text, marks } = row.content;
-  const content = marks.length === 0 && QUOTED_LINE.test(text) ? drawQuotes(text) : row.content;
+  const content = marks.length === 0 && DRAWN_LINE.test(text) ? drawPlainMail(text) : row.content;
   const changed = changeRow(row, { ...changes, content });
   changedRows.set(row, { key, row: changed });
   return changed;
