@@ -31,24 +31,45 @@ export function lacksParts(parser: PostalMime): boolean {
  */
 export function findTextFiles(parser: PostalMime): MimeFile[] {
   // Some programs give a name to the text of the mail itself, which comes first.
-  const [, ...others] = findTexts(rootOf(parser));
-  return others.flatMap(({ part: { contentType, contentDisposition, content }, isVersion }) => {
-    const name = contentDisposition.parsed.params.filename || contentType.parsed.params.name;
-    if (!name || !content || isVersion) return [];
-    const { value: mimeType } = contentType.parsed;
-    return [{ filename: decodeWords(name), mimeType, content: Buffer.from(content) }];
-  });
+  const [, ...others] = findShownParts(rootOf(parser)).filter(({ type }) => TEXT_TYPE.test(type));
+  return others.flatMap(({ type, name, content, isVersion }) =>
+    name && content && !isVersion
+      ? [{ filename: decodeWords(name), mimeType: type, content: Buffer.from(content) }]
+      : [],
+  );
 }
 
-interface FoundText {
-  readonly part: MimePart;
+/**
+ * Whether a mail was typed and merely holds a page as well, such as the footer of a mailing list. As a page, it would
+ * lose its spaces.
+ */
+export function isMostlyTyped(parser: PostalMime): boolean {
+  let [typedBytes, pageBytes] = [0, 0];
+  for (const { type, name, content, isVersion } of findShownParts(rootOf(parser))) {
+    const size = content?.byteLength ?? 0;
+    const isFile = name && type === "text/html";
+    if (type === "text/plain") typedBytes += isVersion ? 0 : size;
+    else if (!isFile) pageBytes += size;
+  }
+  return typedBytes > pageBytes;
+}
+
+const TEXT_TYPE = /^text\/(?:plain|html)$/;
+const SHOWN_TYPE = /^(?:text\/(?:plain|html)|message\/rfc822)$/;
+
+interface ShownPart {
+  readonly type: string;
+  readonly name: string | undefined;
+  readonly content: ArrayBuffer | null;
   /** Another part says the same in another form. */
   readonly isVersion: boolean;
 }
 
-function findTexts(part: MimePart, isVersion = false): FoundText[] {
-  const { contentType, contentDisposition, childNodes } = part;
-  const isText = /^text\/(?:plain|html)$/.test(contentType.parsed.value);
-  if (isText && contentDisposition.parsed.value !== "attachment") return [{ part, isVersion }];
-  return childNodes.flatMap((child) => findTexts(child, contentType.multipart === "alternative"));
+function findShownParts(part: MimePart, isVersion = false): ShownPart[] {
+  const { contentType, contentDisposition, content, childNodes } = part;
+  const { value: type, params } = contentType.parsed;
+  const isShown = SHOWN_TYPE.test(type) && contentDisposition.parsed.value !== "attachment";
+  const name = contentDisposition.parsed.params.filename || params.name;
+  if (isShown) return [{ type, name, content, isVersion }];
+  return childNodes.flatMap((child) => findShownParts(child, contentType.multipart === "alternative"));
 }

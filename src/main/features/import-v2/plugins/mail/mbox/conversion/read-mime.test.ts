@@ -62,6 +62,15 @@ it("keeps the files of texts that are shown within the mail", async () => {
   expect((await readMime(message(mail))).text).toBe("Hello\nmain()");
 });
 
+it.each([
+  ["a typed mail with a footer", "text/plain", "Hello\n  indented and long", "text/html", "<p>List", false],
+  ["a page with a footer", "text/html", "<p>Hello <b>Bob</b>, how are you?", "text/plain", "List", true],
+])("reads %s as what it is", async (_, type, body, footerType, footer, isPage) => {
+  const parts = `--b\nContent-Type: ${type}\n\n${body}\n--b\nContent-Type: ${footerType}\n\n${footer}\n--b--`;
+  const { text, html } = await readMime(message(`Content-Type: multipart/mixed; boundary=b\n\n${parts}`));
+  expect([html !== undefined, text]).toEqual([isPage, isPage ? expect.any(String) : `${body}\n\nList`]);
+});
+
 describe("uuencoded files", () => {
   it("are taken out of the text", async () => {
     const mail = `Subject: x\n\nLook\n\n${UUENCODED}\nWe begin 100 things`;

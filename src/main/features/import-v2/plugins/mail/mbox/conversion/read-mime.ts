@@ -1,5 +1,5 @@
 import PostalMime, { type Attachment } from "postal-mime";
-import { findTextFiles, lacksParts } from "./mime-tree.ts";
+import { findTextFiles, isMostlyTyped, lacksParts } from "./mime-tree.ts";
 import { denyUtf8, findCharsets, repairCharset } from "./repair-charset.ts";
 import { findBody, repairHeader } from "./repair-header.ts";
 import { extractUuencodedFiles } from "./uuencoded-files.ts";
@@ -32,7 +32,7 @@ export async function readMime(message: Buffer): Promise<MimeContent> {
   const plain = extractUuencodedFiles(repairCharset(text, charsets) ?? "");
   return {
     text: plain.text.replace(LINE_END, "\n"),
-    html: repairCharset(html, charsets),
+    html: isMostlyTyped(parser) ? undefined : repairCharset(html, charsets),
     files: [...attachments.map(toFile).flatMap(unpack), ...findTextFiles(parser), ...plain.files],
   };
 }
