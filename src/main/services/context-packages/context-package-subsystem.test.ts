@@ -64,8 +64,12 @@ it(
   async () => {
     const { addBlock, addDatastore, ask, generate, notes, vault } = await startContextPackages();
     const secrets = addDatastore({ name: "Secrets", ai_access: "denied" });
-    const blockIds = [addBlock("Recipe"), addBlock("Diary", { datastore: secrets })];
-    const selectors = [{ type: "block-roots", blockIds }];
+    for (const [name, datastore] of [
+      ["Recipe", notes],
+      ["Diary", secrets],
+    ] as const)
+      addBlock(name, { datastore });
+    const selectors = [{ type: "source-uid-roots", sourceUids: ["Recipe", "Diary"] }];
     const own = await generate({ selectors });
     const shared = await generate({ selectors, deliveries: [{ mode: "mcp-resource" }] });
     const read = async ({ packageId }: { packageId: string }, caller?: Caller) => {
@@ -76,6 +80,9 @@ it(
     expect(await read(shared)).toBe(1);
     expect(await read(own, OUTSIDE)).toBe("package-not-found");
     expect(await read(shared, OUTSIDE)).toBe(1);
+    const manifestFor = async (caller: Caller) => JSON.stringify(await ask("readManifest", shared, caller));
+    expect(await manifestFor(USER)).toContain("Diary");
+    expect(await manifestFor(OUTSIDE)).not.toContain("Diary");
     const boundTo = (datastore: number) => ({ ...agentOf(datastore), surface: "mcp" }) as const;
     expect(await read(shared, boundTo(notes))).toBe(1);
     expect(await read(shared, boundTo(secrets))).toBe("package-not-found");

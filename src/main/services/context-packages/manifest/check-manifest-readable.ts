@@ -26,14 +26,18 @@ export function checkManifestReadable(
   return undefined;
 }
 
+export function readsAll({ datastoreIds, isForAi }: ReadingScope): boolean {
+  return !datastoreIds && !isForAi;
+}
+
 /** Whether the reader may see all that the package holds, as the vault is now. */
 export function mayReadSources(
   vault: QueryConnection,
   reader: ReadingScope,
   { sourceInventory }: ContextPackageManifest,
 ): boolean {
-  const { datastoreIds, isForAi } = reader;
-  if (!datastoreIds && !isForAi) return true;
+  if (readsAll(reader)) return true;
+  const { datastoreIds } = reader;
   const hidden = findHiddenDatastores(vault.raw, reader);
   return sourceInventory
     .filter(({ status }) => status === "included")

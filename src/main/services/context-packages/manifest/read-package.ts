@@ -9,7 +9,13 @@ import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
 import { ArtifactStore } from "../files/artifact-store.ts";
 import { findPackage, type PackageIds } from "../records/find-package.ts";
 import { PACKAGE_NOT_FOUND, refusePackage } from "../refuse-package.ts";
-import { checkManifestReadable, mayReadSources, type PackageReader } from "./check-manifest-readable.ts";
+import {
+  checkManifestReadable,
+  mayReadSources,
+  type PackageReader,
+  readsAll,
+} from "./check-manifest-readable.ts";
+import { nameIncludedSources } from "./name-included-sources.ts";
 
 export interface PackageReading extends PackageIds, PackageReader {
   /** Where the packages of the vault are. */
@@ -34,7 +40,8 @@ export function readPackage(vault: QueryConnection, reading: PackageReading): Re
     const manifest = ContextPackageManifestSchema.parse(JSON.parse(text));
     if (!mayReadSources(vault, reading.reader, manifest)) return PACKAGE_NOT_FOUND;
     const obstacle = checkManifestReadable(manifest, packageId, reading);
-    return obstacle ? refusePackage("package-not-readable", obstacle) : { success: true, manifest };
+    if (obstacle) return refusePackage("package-not-readable", obstacle);
+    return { success: true, manifest: readsAll(reading.reader) ? manifest : nameIncludedSources(manifest) };
   } catch (error) {
     return refusePackage("package-not-readable", sanitizeErrorText(messageOf(error)));
   }
