@@ -1,5 +1,7 @@
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
@@ -50,6 +52,9 @@ export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPa
     this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       if (typeof vault?.id === "string" && vault.id) void this.#failAbandonedJobs(toVaultId(vault.id));
     });
+    // It may have been selected before anybody listened.
+    const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
+    if (activeVaultId) void this.#failAbandonedJobs(toVaultId(activeVaultId));
     this.offerActions(createContextPackageActions(this.#service));
     this.publish(ContextPackageEvents.SERVICE_INITIALIZED, { timestamp: Date.now() });
   }

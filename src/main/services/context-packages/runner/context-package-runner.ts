@@ -169,13 +169,12 @@ export class ContextPackageRunner {
     if (!(error instanceof CanceledError)) {
       this.#parts.logger.warn("A context package could not be made", { vaultId, jobId, error });
     }
-    let hasFailed = false;
-    try {
-      await artifactStore.discardPackage(packageId);
-    } finally {
-      // Whoever cancels while the work fails gets what they wanted.
-      hasFailed = await jobStore.markFailed(vaultId, jobId, message);
-    }
+    await artifactStore.discardPackage(packageId).catch((cause: unknown) => {
+      const left = "The files of an unfinished context package could not be removed";
+      this.#parts.logger.warn(left, { vaultId, packageId, error: cause });
+    });
+    // Whoever cancels while the work fails gets what they wanted.
+    const hasFailed = await jobStore.markFailed(vaultId, jobId, message);
     this.#publishFinalized(request, packageId, hasFailed ? "failed" : "canceled");
     if (!hasFailed) return toCanceled(packageId);
     const code = error instanceof NoSourcesError ? "all-sources-denied" : "generation-failed";
