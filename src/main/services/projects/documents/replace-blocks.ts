@@ -23,9 +23,9 @@ export function replaceBlocks(
   rows.forEach((row, sequence) => {
     const { sourceUid = "" } = row;
     const block = written.has(sourceUid) ? undefined : known.get(sourceUid);
-    const isFree = sourceUid && !written.has(sourceUid) && !hasBlock(vault, root.datastoreId, sourceUid);
     if (block) updateBlock(vault, block, { row, sequence, now });
     else {
+      const isFree = sourceUid && !written.has(sourceUid) && !hasBlock(vault, root.datastoreId, sourceUid);
       const uid = isFree ? sourceUid : createBlockUid();
       const { markdown = row.content, content = markdown, metadata } = row;
       if (content === undefined || markdown === undefined) throw new Error("A new paragraph needs a text");
