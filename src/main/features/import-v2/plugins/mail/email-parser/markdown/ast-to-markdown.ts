@@ -92,7 +92,8 @@ function renderText(text: string, state: RenderState, parentTag?: string): void 
     return;
   }
   const spaces = state.keepsLines ? /[^\S\n]+/g : /\s+/g;
-  state.output.addText(text.replace(spaces, " ").replace(LOST_SIGNS, "\\$&"));
+  const shown = text.replace(spaces, " ");
+  state.output.addText(/[\\*]/.test(shown) ? shown.replace(LOST_SIGNS, "\\$&") : shown);
 }
 
 function renderContent(element: Element, state: RenderState): void {

@@ -2,7 +2,7 @@
 const CODE_BLOCK = /^(```\n.*?\n```)$/ms;
 
 /** A line of these makes a heading of the lines before it, such as that above a signature. */
-const UNDERLINE = /([^\n])\n(?=(?:-+|=+)(?:\n|$))/g;
+const UNDERLINE = /\n(?<=[^\n]\n)(?=(?:-+|=+)(?:\n|$))/g;
 /** Markdown keeps the addresses of links in such lines, and shows none of them. */
 const LINK_DEFINITION = /^\[(?=[^\]\n]+\]:)/gm;
 
@@ -26,7 +26,7 @@ function tidyText(text: string): string {
     .split("\n")
     .map((line) => line.replace(/^[ \t]+/, "").trimEnd())
     .join("\n")
-    .replace(UNDERLINE, "$1\n\n")
+    .replace(UNDERLINE, "\n\n")
     .replace(LINK_DEFINITION, "\\[");
 }
 
@@ -35,6 +35,7 @@ function mapParts(
   mapText: (text: string) => string,
   mapCode: (code: string) => string,
 ): string {
+  if (!markdown.includes("```")) return mapText(markdown);
   return markdown
     .split(CODE_BLOCK)
     .map((part, index) => (index % 2 === 0 ? mapText(part) : mapCode(part)))

@@ -2,6 +2,8 @@ import type { Element } from "hast";
 import type { EmailPattern } from "../email-metadata.ts";
 import { TextContents } from "../tree/text-contents.ts";
 
+type Rule = readonly [confidence: number, metadata: EmailPattern["metadata"]];
+
 /** Tried in this order: the first that a text holds counts. */
 const SIGNATURE_PHRASES: readonly (readonly [phrase: string, confidence: number])[] = [
   ["sent from my", 0.9],
@@ -27,14 +29,13 @@ const SIGNATURE_PHRASES: readonly (readonly [phrase: string, confidence: number]
 /** All of these look at one element. The texts of its tree make that quick when many are looked at. */
 export function detectSignaturePatterns(element: Element, texts = new TextContents(element)): EmailPattern[] {
   const isDiv = element.tagName === "div";
-  const rules: [boolean, number, EmailPattern["metadata"]][] = [
-    [hasClass(element, "gmail_signature"), 0.7, classRule("gmail_signature")],
-    [hasClass(element, "signature"), 0.6, classRule("signature")],
-    [isDiv && element.properties.id === "signature", 0.6, { selector: "#signature" }],
-    [isDiv && hasClass(element, "moz-signature"), 0.7, classRule("moz-signature")],
-  ];
+  const rules: Rule[] = [];
+  if (hasClass(element, "gmail_signature")) rules.push([0.7, classRule("gmail_signature")]);
+  if (hasClass(element, "signature")) rules.push([0.6, classRule("signature")]);
+  if (isDiv && element.properties.id === "signature") rules.push([0.6, { selector: "#signature" }]);
+  if (isDiv && hasClass(element, "moz-signature")) rules.push([0.7, classRule("moz-signature")]);
   const phrase = SIGNATURE_PHRASES.find(([text]) => texts.holds(element, text));
-  if (phrase) rules.push([true, phrase[1], { detectionMethod: "text-based", matchedPattern: phrase[0] }]);
+  if (phrase) rules.push([phrase[1], { detectionMethod: "text-based", matchedPattern: phrase[0] }]);
   return patternsOf("signature", rules, () => texts.getTextContent(element));
 }
 
@@ -42,30 +43,22 @@ export function detectQuotePatterns(element: Element, texts = new TextContents(e
   const { className, style } = element.properties;
   const isQuote = hasClass(element, "quoted-text") || hasClass(element, "quote");
   const hasBar = element.tagName === "div" && typeof style === "string" && style.includes("border-left");
-  return patternsOf(
-    "quote",
-    [
-      [element.tagName === "blockquote", 0.9, { selector: "blockquote" }],
-      [hasClass(element, "gmail_quote"), 0.95, classRule("gmail_quote")],
-      [isQuote, 0.85, { className, selector: `.${className}` }],
-      [hasBar, 0.75, { selector: 'div[style*="border-left"]' }],
-    ],
-    () => texts.getTextContent(element),
-  );
+  const rules: Rule[] = [];
+  if (element.tagName === "blockquote") rules.push([0.9, { selector: "blockquote" }]);
+  if (hasClass(element, "gmail_quote")) rules.push([0.95, classRule("gmail_quote")]);
+  if (isQuote) rules.push([0.85, { className, selector: `.${className}` }]);
+  if (hasBar) rules.push([0.75, { selector: 'div[style*="border-left"]' }]);
+  return patternsOf("quote", rules, () => texts.getTextContent(element));
 }
 
 export function detectReplyPatterns(element: Element, texts = new TextContents(element)): EmailPattern[] {
   const holds = (phrase: string) => texts.holds(element, phrase);
   const isSeparator = element.tagName === "div" && holds("on ") && holds("wrote:");
   const isIndicator = holds("reply separator") || holds("original message");
-  return patternsOf(
-    "reply",
-    [
-      [isSeparator, 0.7, { detectionMethod: "reply-separator" }],
-      [isIndicator, 0.6, { detectionMethod: "reply-indicator" }],
-    ],
-    () => texts.getLowerCaseText(element),
-  );
+  const rules: Rule[] = [];
+  if (isSeparator) rules.push([0.7, { detectionMethod: "reply-separator" }]);
+  if (isIndicator) rules.push([0.6, { detectionMethod: "reply-indicator" }]);
+  return patternsOf("reply", rules, () => texts.getLowerCaseText(element));
 }
 
 /** Also the block of headers above a forwarded mail. */
@@ -75,10 +68,9 @@ export function detectForwardPatterns(element: Element, texts = new TextContents
   const isForward = holds("forwarded message") || holds("fwd:");
   const hasHeaders = holds("from:") && holds("sent:") && holds("to:");
   const getContent = () => texts.getTextContent(element);
-  return [
-    ...patternsOf("forward", [[isForward, 0.9, { detectionMethod: "forward-header" }]], getContent),
-    ...patternsOf("header", [[hasHeaders, 0.85, { detectionMethod: "email-header" }]], getContent),
-  ];
+  const forward: Rule[] = isForward ? [[0.9, { detectionMethod: "forward-header" }]] : [];
+  const header: Rule[] = hasHeaders ? [[0.85, { detectionMethod: "email-header" }]] : [];
+  return [...patternsOf("forward", forward, getContent), ...patternsOf("header", header, getContent)];
 }
 
 export function detectTrackingPatterns(element: Element, texts = new TextContents(element)): EmailPattern[] {
@@ -106,14 +98,9 @@ function classRule(name: string): EmailPattern["metadata"] {
 }
 
 /** One pattern for each rule that holds. */
-function patternsOf(
-  type: string,
-  rules: readonly (readonly [holds: boolean, confidence: number, metadata: EmailPattern["metadata"]])[],
-  getContent: () => string,
-): EmailPattern[] {
-  const holding = rules.filter(([holds]) => holds);
-  if (holding.length === 0) return [];
+function patternsOf(type: string, rules: readonly Rule[], getContent: () => string): EmailPattern[] {
+  if (rules.length === 0) return [];
   const content = getContent();
   const location = { start: 0, end: content.length };
-  return holding.map(([, confidence, metadata]) => ({ type, confidence, content, location, metadata }));
+  return rules.map(([confidence, metadata]) => ({ type, confidence, content, location, metadata }));
 }

@@ -54,8 +54,9 @@ export class TextContents {
 
   /** Whether the element's text holds a phrase, which is given in lower case. */
   holds(element: Element | Root, phrase: string): boolean {
-    const { lowerStart, lowerEnd } = this.#spanOf(element);
     const places = this.#placesOf(phrase);
+    if (places.length === 0) return false;
+    const { lowerStart, lowerEnd } = this.#spanOf(element);
     const next = places[firstFrom(places, lowerStart)];
     return next !== undefined && next + phrase.length <= lowerEnd;
   }
