@@ -1,0 +1,27 @@
+import { z } from "zod";
+import { MessageIRSchema } from "../../../../../../shared/agent/message-ir.ts";
+import { CitationSidecarSchema } from "../../../vault-query/citations/citation-sidecar.ts";
+
+/** What somebody said in a conversation. */
+export const AgentMessageSchema = z.object({
+  id: z.string().min(1),
+  threadId: z.string(),
+  role: z.enum(["user", "assistant", "system"]),
+  /** Plain text, or a list of typed items. */
+  content: z.unknown(),
+  /** For an answer, the last step of its run. */
+  stepIndex: z.int().nonnegative(),
+  /** Null where nobody has counted. */
+  tokenCount: z.number().nullable(),
+  /** ISO-8601 text. With the id, it orders a conversation: an answer is at least a millisecond later than its question. */
+  createdAt: z.string(),
+  /** Of an answer, whose parts are kept under it. */
+  executionId: z.string().optional(),
+  ir: MessageIRSchema.optional(),
+  /** The sources that an answer cites. */
+  promptProjection: CitationSidecarSchema.optional(),
+});
+export type AgentMessage = z.output<typeof AgentMessageSchema>;
+
+/** Who reads the message: the window gets all that is kept with it. */
+export type MessageSurface = "renderer" | "external";

@@ -1,0 +1,88 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import type { AgentMessage, MessageSurface } from "./agent-message.ts";
+import { type AgentMessageRow, toAgentMessage, toAgentMessageRow } from "./agent-message-row.ts";
+
+export interface MessagePage {
+  /** The newest ones; all of them without a limit. */
+  readonly limit?: number;
+  /** Only what was said before this message. */
+  readonly before?: Pick<AgentMessage, "createdAt" | "id">;
+  readonly surface?: MessageSurface;
+}
+
+// A message that is written again keeps its place in the conversation.
+const WRITE_MESSAGE = `
+  INSERT INTO agent_messages
+    (id, thread_id, role, content, step_index, token_count, created_at, execution_id, ir, prompt_projection)
+  VALUES
+    (@id, @thread_id, @role, @content, @step_index, @token_count, @created_at, @execution_id, @ir, @prompt_projection)
+  ON CONFLICT (id) DO UPDATE SET
+    content = excluded.content, step_index = excluded.step_index, token_count = excluded.token_count,
+    execution_id = excluded.execution_id, ir = excluded.ir, prompt_projection = excluded.prompt_projection
+  WHERE thread_id = excluded.thread_id AND role = excluded.role`;
+
+const NO_LIMIT = -1;
+
+/** Keeps what was said in conversations. */
+export class MessageStore {
+  readonly #connection: QueryConnection;
+
+  constructor(connection: QueryConnection) {
+    this.#connection = connection;
+  }
+
+  /** Writes all of them or none. One that is there already is replaced, so that a turn can be written again. */
+  async append(threadId: string, messages: readonly Omit<AgentMessage, "threadId">[]): Promise<void> {
+    await writeWithoutStalling(
+      () => this.#connection,
+      (connection) => insertMessages(connection, threadId, messages),
+    );
+  }
+
+  /** The oldest first. The first one of a page is where the page before it ends. */
+  async getMessages(
+    threadId: string,
+    { limit = NO_LIMIT, before, surface }: MessagePage = {},
+  ): Promise<AgentMessage[]> {
+    const rows = this.#connection.all<AgentMessageRow>(
+      `SELECT * FROM agent_messages WHERE thread_id = ? ${before ? "AND (created_at, id) < (?, ?)" : ""}
+       ORDER BY created_at DESC, id DESC LIMIT ?`,
+      ...[threadId, ...(before ? [before.createdAt, before.id] : []), limit],
+    );
+    return rows.map((row) => toAgentMessage(row, surface)).reverse();
+  }
+
+  async getMessageCount(threadId: string): Promise<number> {
+    return (await this.getMessageCounts([threadId])).get(threadId) ?? 0;
+  }
+
+  /** Conversations without messages are missing. */
+  async getMessageCounts(threadIds: readonly string[]): Promise<Map<string, number>> {
+    const rows = this.#connection.all<{ id: string; count: number }>(
+      `SELECT thread_id AS id, count(*) AS count FROM agent_messages
+       WHERE thread_id IN (SELECT value FROM json_each(?)) GROUP BY thread_id`,
+      JSON.stringify(threadIds),
+    );
+    return new Map(rows.map(({ id, count }) => [id, count]));
+  }
+
+  async deleteByThread(threadId: string): Promise<void> {
+    await writeWithoutStalling(
+      () => this.#connection,
+      (connection) => connection.run("DELETE FROM agent_messages WHERE thread_id = ?", threadId),
+    );
+  }
+}
+
+/** Belongs into a transaction. */
+export function insertMessages(
+  connection: QueryConnection,
+  threadId: string,
+  messages: readonly Omit<AgentMessage, "threadId">[],
+): void {
+  for (const message of messages) {
+    const { changes } = connection.run(WRITE_MESSAGE, toAgentMessageRow(threadId, message));
+    if (changes === 0) throw new Error(`Message ${message.id} belongs elsewhere`);
+  }
+}
