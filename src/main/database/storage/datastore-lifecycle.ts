@@ -11,6 +11,7 @@ import { createQueryBuilderSqlExecutor } from "./datastore-sql-executor.ts";
 import { IS_EMPTY_FAILURE } from "./is-empty-failure.ts";
 
 const NOT_FOUND = "Datastore not found";
+const OF_PROJECT = "It holds what is written in a project, and goes only together with the project";
 
 interface Failure {
   readonly success: false;
@@ -35,13 +36,14 @@ export type DatastoreDeletionPreview = BlockCounts &
     | (Failure & { readonly datastore: null })
   );
 
-/** Tells what the deletion of a datastore will remove. */
+/** Tells what the deletion of a datastore will remove. That of a project's documents would take the project with it. */
 export async function prepareDatastoreDeletion(
   api: DatabaseAPI,
   { vaultId, datastoreId }: { vaultId: string; datastoreId: number },
 ): Promise<DatastoreDeletionPreview> {
   try {
     const vault = openVault(api, vaultId, "datastore", "read");
+    if (isDatastoreOfProject(vault, datastoreId)) throw new Error(OF_PROJECT);
     const row = vault.get<{ _id: number; guid: string; name: string; datasourceName: string | null }>(
       `SELECT datastore._id, datastore.guid, datastore.name, datasource.name AS datasourceName
        FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
@@ -54,6 +56,14 @@ export async function prepareDatastoreDeletion(
   } catch (error) {
     return { ...failureOf(error), datastore: null, blockCount: 0, rootBlockCount: 0 };
   }
+}
+
+/** Whether it holds the documents of a project that is there. */
+export function isDatastoreOfProject(vault: QueryConnection, datastoreId: number): boolean {
+  const sql = `
+    SELECT 1 FROM project JOIN datastore ON datastore._id = project.datastore_id
+    WHERE datastore._id = ? AND datastore.source_domain = 'project'`;
+  return vault.get(sql, datastoreId) !== undefined;
 }
 
 async function countBlocks(vault: QueryConnection, datastoreId: number): Promise<BlockCounts> {

@@ -4,7 +4,10 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
-import { prepareDatastoreDeletion } from "../../../database/storage/datastore-lifecycle.ts";
+import {
+  isDatastoreOfProject,
+  prepareDatastoreDeletion,
+} from "../../../database/storage/datastore-lifecycle.ts";
 import {
   keepDatastoreFolders,
   listKeptDatastoreFolders,
@@ -85,7 +88,9 @@ export class DatastoreDeletionSaga {
     deleteFiles = true,
   ): Promise<void> {
     await this.#writeToVault(vaultId, (vault) => {
-      for (const { _id, guid } of datastores) markDatastore(vault, { _id, guid }, deleteFiles);
+      for (const { _id, guid } of datastores) {
+        if (!isDatastoreOfProject(vault, _id)) markDatastore(vault, { _id, guid }, deleteFiles);
+      }
     });
   }
 

@@ -309,6 +309,20 @@ describe("an interrupted deletion", { timeout: 60_000 }, () => {
 });
 
 describe("the deletion of several datastores", () => {
+  it("leaves the documents of projects, which would take their project with them", async () => {
+    const { deletions, events, types, vault, remove } = await open();
+    vault.run("UPDATE datastore SET source_domain = 'project' WHERE _id = ?", LETTERS);
+    expect(await remove(LETTERS)).toMatchObject({
+      success: false,
+      error: expect.stringContaining("written in a project"),
+    });
+    deletions.handleBulkDelete({ vaultId: VAULT, datastoreGuids: ["letters", "notes"] });
+    await expect.poll(types, { timeout: 20_000 }).toContain(DatastoreEventType.BULK_DELETE_COMPLETED);
+    expect(events.at(-1)?.[1]).toMatchObject({ totalDeleted: 1, totalFailed: 1 });
+    expect(vault.all("SELECT guid, status FROM datastore")).toEqual([{ guid: "letters", status: "active" }]);
+    expect(vault.all("SELECT datastore_id FROM project")).toEqual([{ datastore_id: LETTERS }]);
+  });
+
   it("hides all of them at once, and shows again what can not be deleted", async () => {
     const { deletions, types, vault } = await open();
     const scheduler = new FakeScheduler();
