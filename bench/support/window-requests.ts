@@ -93,6 +93,7 @@ export function describeWindowRequests(path: string): WindowRequests {
       "tree: top": tree([], () => null),
       "tree: navigation": tree([NAVIGATION], () => null),
       "tree: a datastore": tree([NAVIGATION, mail], () => null),
+      "tree: a datastore by creation": tree([NAVIGATION, mail], () => null, mails.count, NEWLY_CREATED_FIRST),
       "tree: a datastore, deep": tree([NAVIGATION, mail], () => null, mails.count),
       "tree: wide node": tree([NAVIGATION], () => posts),
       "tree: wide node, deep": tree([NAVIGATION], () => posts, blockCount / 11),

@@ -99,6 +99,8 @@ export class OpenDocument {
     await orTell(async () => {
       const place = await this.#lead(id, SHOWN_BELOW_EDGE_PX);
       if (!place) return notify("info", "That part is no longer in this document.");
+      // The files of a mail are listed above its text.
+      if (place.repeatsTitle && place.row.id !== id) return;
       if (place.asides && !place.isOpen) this.toggle(place);
       // A turn shows the text of its blocks.
       this.#mark((showsText(place) ? place : (this.#places[place.index + 1] ?? place)).row.id);

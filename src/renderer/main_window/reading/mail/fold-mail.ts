@@ -15,6 +15,10 @@ const WHOLE_MAIL =
 const DRAWN_LINE = new RegExp(`(?:^|[\\n${BLOCK_MARKER}])(?:>|-- ?\\n)`);
 const SIGNATURE = /^-- ?(?:\n|$)/;
 
+/** What importers write for a mail in which they found no text. */
+const NO_TEXT = "[ HTML to MARKDOWN conversion FAILED ]";
+const TOLD_NO_TEXT = { text: "There is no text in this mail that could be read.", blocks: [], marks: [] };
+
 /** The same row for the same changes: what its reader has opened hangs on it. */
 const changedRows = new WeakMap<DocumentRow, { readonly key: string; readonly row: DocumentRow }>();
 
@@ -74,7 +78,8 @@ function change(row: DocumentRow, changes: Partial<DocumentRow>): DocumentRow {
   const known = changedRows.get(row);
   if (known?.key === key) return known.row;
   const { text, marks } = row.content;
-  const content = marks.length === 0 && DRAWN_LINE.test(text) ? drawPlainMail(text) : row.content;
+  const drawn = marks.length === 0 && DRAWN_LINE.test(text) ? drawPlainMail(text) : row.content;
+  const content = row.source === NO_TEXT ? TOLD_NO_TEXT : drawn;
   const changed = changeRow(row, { ...changes, content });
   changedRows.set(row, { key, row: changed });
   return changed;

@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { useQuery, useQueryClient } from "@tanstack/react-query";
 import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
   DataGridQueryRequest,
@@ -20,9 +20,16 @@ const MOST_MAILS = 500;
 /** The mails before one in its conversation, and those after it. */
 export function useConversation(id: number) {
   const { id: database } = useVault();
+  const client = useQueryClient();
+  const queryKey = [QueryFamily.CONTENT, database, "conversation"];
   const { data: mails = [] } = useQuery({
-    queryKey: [QueryFamily.CONTENT, database, "conversation", id],
+    queryKey: [...queryKey, id],
     queryFn: () => readConversation(database, id),
+    // Whoever goes from one mail to the next sees them stay in their places.
+    placeholderData: () =>
+      client
+        .getQueriesData<MailOfConversation[]>({ queryKey })
+        .flatMap(([, known]) => (known?.some((mail) => mail.id === id) ? [known] : []))[0],
   });
   const place = mails.findIndex((mail) => mail.id === id);
   return { earlier: mails.slice(0, Math.max(place, 0)), later: mails.slice(place + 1) };
