@@ -36,11 +36,12 @@ it.each([
   ["both", ["Yes.", "-- \nAnn", "> Well?"], [null, SIGNATURE, QUOTE]],
   [
     "the whole mail that some programs append",
-    ["Yes.", "From: Bo\nSent: Monday\nTo: Ann", "Well?", "-- \nBo"],
+    ["Yes.", "_____\n**From:** Bo\n**Sent:** Monday\nTo: Ann", "Well?", "-- \nBo"],
     [null, QUOTE, QUOTE, QUOTE],
   ],
   ["nothing where all is quoted", ["> Well?"], [null]],
   ["no text with a colon", ["You need 2 things:", "Time"], [null, null]],
+  ["no text below a line", ["News", "-----\nToday", "Rain"], [null, null, null]],
 ])("closes %s", (_what, paragraphs, expected) => {
   expect(fold(paragraphs)).toEqual(expected);
 });

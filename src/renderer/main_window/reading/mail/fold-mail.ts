@@ -10,8 +10,10 @@ type Part = "Quoted text" | "Signature" | null;
 const LONG_QUOTE_LINES = 10;
 const LONGEST_INTRODUCTION = 300;
 /** What some programs put before a mail that is answered, and with which all of that mail follows. */
-const WHOLE_MAIL =
-  /^(?:[-_]{5,}|-{2,} ?(?:original message|ursprüngliche nachricht|message d'origine|mensaje original) ?-{2,})\s*(?:\n|$)|^\W*(?:from|von|de|da|van)\W*:.*\n(?:.*\n){0,2}\W*(?:sent|date|gesendet|datum|envoyé|enviado|fecha|data|inviato|verzonden)\W*:/i;
+const WHOLE_MAIL = [
+  /^-{2,} ?(?:original message|ursprüngliche nachricht|message d'origine|mensaje original) ?-{2,}/i,
+  /^(?:[-_]{5,}\s*\n)?\W*(?:from|von|de|da|van)\W*:.*\n(?:.*\n){0,2}\W*(?:sent|date|gesendet|datum|envoyé|enviado|fecha|data|inviato|verzonden)\W*:/i,
+];
 const DRAWN_LINE = new RegExp(`(?:^|[\\n${BLOCK_MARKER}])(?:>|-- ?\\n)`);
 const SIGNATURE = /^-- ?(?:\n|$)/;
 
@@ -44,7 +46,7 @@ function findParts(rows: LoadedRows, isForwarded: boolean): Part[] {
     if (!row || !isText(row)) return null;
     const isQuoted = isQuote(row, rows[index + 1]);
     if (rest !== "Quoted text") {
-      if (!isForwarded && WHOLE_MAIL.test(row.source)) rest = "Quoted text";
+      if (!isForwarded && WHOLE_MAIL.some((pattern) => pattern.test(row.source))) rest = "Quoted text";
       else if (SIGNATURE.test(row.source)) rest = "Signature";
       else if (isQuoted) rest = null;
     }
