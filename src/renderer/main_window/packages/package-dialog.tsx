@@ -96,7 +96,7 @@ function PackageOf({
   return (
     <Dialog
       title={`Prepare ${entries.what} for an AI`}
-      description="The text is put together with its sources, to copy or to hand over as files. Nothing leaves this computer."
+      description="The text is put together with its sources. It stays on this computer until you copy it, or until an AI program that is connected to Kestrune reads it."
       onClose={close}
       actions={
         <>
@@ -125,7 +125,7 @@ function PackageOf({
         </div>
         <Switch
           label="Include what is closed to AIs"
-          hint="Then other programs that are connected to Kestrune can’t read the package by themselves."
+          hint="Then the package is for you alone: connected AI programs can’t read it."
           checked={withClosed}
           onChange={setWithClosed}
         />

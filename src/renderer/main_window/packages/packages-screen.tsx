@@ -15,7 +15,7 @@ export default function PackagesScreen() {
   const { data: packages, error, refetch } = usePackages();
   if (error) {
     return (
-      <Screen title="Packages" width="text">
+      <Screen title="Packages for AIs" width="text">
         <Problem what="The packages could not be read." error={error} onRetry={() => void refetch()} />
       </Screen>
     );
@@ -25,7 +25,7 @@ export default function PackagesScreen() {
   if (chosen?.status === "succeeded") return <OnePackage key={chosen.jobId} summary={chosen} />;
   if (jobId !== undefined && !chosen) {
     return (
-      <Screen title="Packages" width="full">
+      <Screen title="Packages for AIs" width="full">
         <EmptyState
           icon={SearchX}
           title="This package is not in the vault"
@@ -38,7 +38,7 @@ export default function PackagesScreen() {
   }
   if (packages.length === 0) {
     return (
-      <Screen title="Packages" width="full">
+      <Screen title="Packages for AIs" width="full">
         <EmptyState
           icon={Package}
           title="Text for an AI, with its sources"
@@ -51,7 +51,7 @@ export default function PackagesScreen() {
     );
   }
   return (
-    <Screen title="Packages" width="text">
+    <Screen title="Packages for AIs" width="text">
       <ul className="-mx-3 flex flex-col gap-0.5">
         {packages.map((summary) => (
           <PackageRow key={summary.jobId} summary={summary} />
