@@ -19,6 +19,9 @@ export interface NewThread {
 export interface ThreadFilter {
   readonly status?: AgentThreadStatus;
   readonly agentId?: string;
+  readonly agentIds?: readonly string[];
+  /** Also those that belong to every vault. */
+  readonly includesShared?: boolean;
   /** Part of the title. */
   readonly search?: string;
 }
@@ -71,10 +74,20 @@ export class ThreadManager {
     const { sortBy = "updated", sortOrder, limit = NO_LIMIT, offset = 0 } = options;
     const page = this.#select(vaultId, options)
       .selectAll()
-      .orderBy(SORT_COLUMNS[sortBy], sortOrder === "asc" ? "asc" : "desc")
+      .orderBy(SORT_COLUMNS[sortBy], (order) =>
+        (sortOrder === "asc" ? order.asc() : order.desc()).collate("nocase"),
+      )
+      // Pages would otherwise repeat or miss conversations that are alike.
+      .orderBy("id")
       .limit(limit)
       .offset(Math.max(offset, 0));
     return this.#connection.all<AgentThreadRow>(page.compile()).map(toAgentThread);
+  }
+
+  /** In all vaults, the oldest first. */
+  async listAllOfAgent(agentId: string): Promise<AgentThread[]> {
+    const sql = "SELECT * FROM agent_threads WHERE creator_agent_id = ? ORDER BY created_at, id";
+    return this.#connection.all<AgentThreadRow>(sql, agentId).map(toAgentThread);
   }
 
   async count(vaultId: string, filter: ThreadFilter = {}): Promise<number> {
@@ -91,22 +104,32 @@ export class ThreadManager {
     await this.#write(() => void this.#connection.run("DELETE FROM agent_threads WHERE id = ?", threadId));
   }
 
-  /** Deletes all conversations with an agent and what was said in them. What the agent's runs cost is kept. */
+  /** Deletes a conversation and what was said in it. What its runs cost is kept. */
+  async deleteWithContent(threadId: string): Promise<void> {
+    await this.#write(() => {
+      this.#connection.run(FORGET_STEPS, threadId);
+      this.#deleteContent(threadId);
+      this.#connection.run("DELETE FROM agent_threads WHERE id = ?", threadId);
+    });
+  }
+
   async deleteAllOfAgent(agentId: string): Promise<void> {
-    const threads = this.#connection.all<{ id: string }>(
-      "SELECT id FROM agent_threads WHERE creator_agent_id = ?",
-      agentId,
-    );
     // One at a time: the window goes on between them.
-    for (const { id } of threads) {
-      await this.#write(() => {
-        this.#connection.run(FORGET_STEPS, id);
-        for (const table of CONTENT_TABLES) {
-          this.#connection.run(`DELETE FROM ${table} WHERE thread_id = ?`, id);
-        }
-        this.#connection.run("DELETE FROM agent_threads WHERE id = ?", id);
-      });
-    }
+    for (const { id } of await this.listAllOfAgent(agentId)) await this.deleteWithContent(id);
+  }
+
+  /** Empties a conversation and puts it away. */
+  async forget(threadId: string): Promise<void> {
+    await this.#write(() => {
+      this.#deleteContent(threadId);
+      this.#update(threadId, "status", "archived");
+    });
+  }
+
+  /** Forgets all conversations that the vault shows, or those with one agent. */
+  async forgetAll(vaultId: string, agentId?: string): Promise<void> {
+    const shown = { status: "active", includesShared: true, ...(agentId && { agentId }) } as const;
+    for (const { id } of await this.list(vaultId, shown)) await this.forget(id);
   }
 
   /** A new conversation that remembers where it comes from. Nothing that was said goes with it. */
@@ -174,13 +197,20 @@ export class ThreadManager {
     return row && toAgentThread(row);
   }
 
-  #select(vaultId: string, { status, agentId, search }: ThreadFilter) {
+  #select(vaultId: string, { status, agentId, agentIds, includesShared, search }: ThreadFilter) {
     return this.#connection.compose
       .selectFrom("agent_threads")
-      .where("vault_id", "=", vaultId)
+      .where("vault_id", "in", includesShared ? [vaultId, ""] : [vaultId])
+      .$if(Boolean(agentIds), (query) => query.where("creator_agent_id", "in", agentIds))
       .$if(Boolean(status), (query) => query.where("status", "=", status))
       .$if(Boolean(agentId), (query) => query.where("creator_agent_id", "=", agentId))
       .$if(Boolean(search), (query) => query.where("title", "like", `%${search}%`));
+  }
+
+  #deleteContent(threadId: string): void {
+    for (const table of CONTENT_TABLES) {
+      this.#connection.run(`DELETE FROM ${table} WHERE thread_id = ?`, threadId);
+    }
   }
 
   #insert({
