@@ -18,6 +18,8 @@ export const ProjectIpcChannel = {
   ADD_SCOPE_RULE: "project:add-scope-rule",
   UPDATE_SCOPE_RULE: "project:update-scope-rule",
   REMOVE_SCOPE_RULE: "project:remove-scope-rule",
+  /** Adds and removes rules, all of them or none. */
+  CHANGE_SCOPE: "project:change-scope",
   /** Counts what the project covers right now. */
   GET_SCOPE_SUMMARY: "project:get-scope-summary",
   /** Names some of the datastores that the project covers right now. */

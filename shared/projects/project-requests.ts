@@ -79,6 +79,14 @@ export const AddScopeRuleRequestSchema = ScopeRuleProposalRequestSchema.extend({
 });
 export type AddScopeRuleRequest = z.infer<typeof AddScopeRuleRequestSchema>;
 
+export const ChangeScopeRequestSchema = OfProjectSchema.extend({
+  added: z.array(ProposedScopeRuleSchema),
+  removedRuleIds: z.array(z.int()),
+  /** As for a single rule. */
+  confirmationToken: z.string().optional(),
+});
+export type ChangeScopeRequest = z.infer<typeof ChangeScopeRequestSchema>;
+
 export const OfScopeRuleSchema = OfProjectSchema.extend({ ruleId: z.int() });
 export type OfScopeRule = z.infer<typeof OfScopeRuleSchema>;
 

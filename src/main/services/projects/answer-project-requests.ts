@@ -35,6 +35,7 @@ export function answerProjectRequests(
   subsystem.onIpcEvent(channels.ADD_SCOPE_RULE, (request) => handlers.handleAddScopeRule(request));
   subsystem.onIpcEvent(channels.UPDATE_SCOPE_RULE, (request) => handlers.handleUpdateScopeRule(request));
   subsystem.onIpcEvent(channels.REMOVE_SCOPE_RULE, (request) => handlers.handleRemoveScopeRule(request));
+  subsystem.onIpcEvent(channels.CHANGE_SCOPE, (request) => handlers.handleChangeScope(request));
   subsystem.onIpcEvent(channels.GET_SCOPE_SUMMARY, ({ vaultId, projectId }) =>
     service.getScopeSummary(vaultId, projectId),
   );

@@ -11,6 +11,7 @@ import {
 } from "../../../../shared/projects/project-documents.ts";
 import {
   AddScopeRuleRequestSchema,
+  ChangeScopeRequestSchema,
   CreateProjectRequestSchema,
   DeleteProjectRequestSchema,
   DetectScopeWideningRequestSchema,
@@ -91,6 +92,10 @@ export const projectChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(ProjectIpcChannel.REMOVE_SCOPE_RULE, {
       requestSchema: OfScopeRuleSchema,
       description: "Remove a rule from a project's scope",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.CHANGE_SCOPE, {
+      requestSchema: ChangeScopeRequestSchema,
+      description: "Add and remove rules of a project's scope, all of them or none",
     })
     .withDirectResponseChannel(ProjectIpcChannel.GET_SCOPE_SUMMARY, {
       requestSchema: OfProjectSchema,

@@ -6,6 +6,7 @@ import {
 } from "../../../../shared/projects/project-record.ts";
 import type {
   AddScopeRuleRequest,
+  ChangeScopeRequest,
   CreateProjectRequest,
   DeleteProjectRequest,
   DetectScopeWideningRequest,
@@ -145,24 +146,38 @@ export class ProjectHandlers {
     confirmationToken,
     ...rule
   }: AddScopeRuleRequest): Promise<Outcome<{ rule: ScopeRuleResponse }>> {
-    const { service, logger, publish, announceChange } = this.#parts;
+    const { service, logger } = this.#parts;
     const { projectId, ruleType, action, targetId } = rule;
     const hasConfirmationToken = Boolean(confirmationToken);
     const details = { projectId, ruleType, action, targetId, hasConfirmationToken };
     logger.info("[ProjectSubsystem] Add scope rule request", details);
-    if (!hasConfirmationToken) {
-      const impact = await this.detectScopeWidening({ vaultId, ...rule });
-      if (impact.wouldWiden) {
-        const { affectedThreadIds, unlockedThreadIds } = impact;
-        throw new ScopeWideningRequiresConfirmationError(projectId, affectedThreadIds, unlockedThreadIds);
+    if (!hasConfirmationToken) await this.#requireNoWidening({ vaultId, ...rule });
+    const added = await service.addScopeRule(vaultId, rule);
+    if (added.success) this.#announceAddedRule(vaultId, added.rule);
+    return added;
+  }
+
+  /** Fails as a single rule does. */
+  async handleChangeScope(request: ChangeScopeRequest): Promise<Outcome> {
+    const { vaultId, projectId, added, removedRuleIds, confirmationToken } = request;
+    if (!confirmationToken) {
+      for (const rule of added) {
+        await this.#requireNoWidening({ vaultId, projectId, ...rule, withoutRuleIds: removedRuleIds });
       }
     }
-    const added = await service.addScopeRule(vaultId, rule);
-    if (!added.success) return added;
-    const ruleId = added.rule._id;
-    publish(ProjectEventType.SCOPE_RULE_ADDED, { projectId, ruleId, ruleType, action, targetId });
-    announceChange({ vaultId, projectId }, "insert", ProjectEntity.SCOPE_RULES, ProjectEntity.PROJECTS);
-    return added;
+    const changed = await this.#parts.service.changeScope(vaultId, projectId, { added, removedRuleIds });
+    if (!changed.success) return changed;
+    for (const { _id: ruleId } of changed.removed) {
+      this.#announceRule(ProjectEventType.SCOPE_RULE_REMOVED, "delete", { vaultId, projectId, ruleId });
+    }
+    for (const rule of changed.added) this.#announceAddedRule(vaultId, rule);
+    return { success: true };
+  }
+
+  async #requireNoWidening(request: DetectScopeWideningRequest): Promise<void> {
+    const { wouldWiden, affectedThreadIds, unlockedThreadIds } = await this.detectScopeWidening(request);
+    if (!wouldWiden) return;
+    throw new ScopeWideningRequiresConfirmationError(request.projectId, affectedThreadIds, unlockedThreadIds);
   }
 
   async detectScopeWidening({
@@ -254,6 +269,15 @@ export class ProjectHandlers {
   ): void {
     this.#parts.publish(eventType, { projectId, memberType, memberId });
     this.#parts.announceChange({ vaultId, projectId }, operation, ProjectEntity.MEMBERS);
+  }
+
+  #announceAddedRule(
+    vaultId: string,
+    { _id: ruleId, projectId, ruleType, action, targetId }: ScopeRuleResponse,
+  ): void {
+    const { publish, announceChange } = this.#parts;
+    publish(ProjectEventType.SCOPE_RULE_ADDED, { projectId, ruleId, ruleType, action, targetId });
+    announceChange({ vaultId, projectId }, "insert", ProjectEntity.SCOPE_RULES, ProjectEntity.PROJECTS);
   }
 
   #announceRule(

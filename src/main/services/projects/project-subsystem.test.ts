@@ -119,6 +119,30 @@ it("The window hears which conversations a rule would let read more, and asks th
   });
 });
 
+it("A scope changes as a whole or not at all", async () => {
+  const { addDatastore, addProject, ask, events, vault } = await startProjects();
+  const projectId = await addProject();
+  const letters = { ruleType: "datastore", targetId: String(addDatastore("Letters")) };
+  const diary = { ruleType: "datastore", targetId: String(addDatastore("Diary")), action: "include" };
+  const listRules = () => vault.all("SELECT _id, action, target_id FROM project_scope_rule ORDER BY _id");
+  const include = { added: [{ ...letters, action: "include" }], removedRuleIds: [] };
+  expect(await ask(ProjectIpcChannel.CHANGE_SCOPE, { projectId, ...include })).toEqual({ success: true });
+  const before = listRules();
+  events.splice(0);
+
+  const removedRuleIds = [before[0]!._id];
+  const refused = { projectId, added: [diary, diary], removedRuleIds };
+  expect(await ask(ProjectIpcChannel.CHANGE_SCOPE, refused)).toMatchObject({ success: false });
+  expect([listRules(), events]).toEqual([before, []]);
+
+  const added = [diary, { ...letters, action: "exclude" }];
+  await ask(ProjectIpcChannel.CHANGE_SCOPE, { projectId, added, removedRuleIds });
+  expect(listRules()).toMatchObject([
+    { target_id: diary.targetId, action: "include" },
+    { target_id: letters.targetId, action: "exclude" },
+  ]);
+});
+
 it("Agents go and come back with their projects when the vault is selected", async () => {
   const { addProject, agentStorage, ask, eventBus, vault } = await startProjects();
   const [gone, archived, restored] = [

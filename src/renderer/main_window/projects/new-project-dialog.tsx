@@ -28,7 +28,7 @@ export function NewProjectDialog({ source, onClose }: NewProjectDialogProps) {
     onClose();
     goTo(`/projects/${projectId}`);
     await changeScope({ vaultId, projectId }, { added: choice.wanted, removed: [] }).catch((error: unknown) =>
-      notify("error", `Not all of its sources could be chosen. ${explainBriefly(error)}`),
+      notify("error", `Its sources could not be chosen. ${explainBriefly(error)}`),
     );
   };
   return (

@@ -1,5 +1,5 @@
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
-import type { OfProject } from "../../../../../shared/projects/project-requests.ts";
+import type { ChangeScopeRequest, OfProject } from "../../../../../shared/projects/project-requests.ts";
 import type {
   ScopeManifestPreview,
   ScopeRuleListing,
@@ -36,6 +36,11 @@ import { findTargetName, type NewScopeRule, ScopeRuleEngine } from "./scope-rule
 export interface ProjectScope extends ResolvedProjectScope {
   /** The queries of the project's saved searches. */
   readonly searchIds: readonly string[];
+}
+
+interface ChangedRules {
+  readonly added: readonly ScopeRuleResponse[];
+  readonly removed: readonly ScopeRuleResponse[];
 }
 
 type RuntimeDatastoreIds = readonly (number | string)[];
@@ -107,6 +112,25 @@ export class ProjectScopes extends ProjectDocuments {
       // Other searches may have found the same blocks, which are kept only once.
       if (removed.success) this.#followSearches(vault, removed.rule);
       return removed;
+    });
+  }
+
+  /** What goes makes room for what comes: a target can't be included and excluded at once. */
+  changeScope(
+    vaultId: string,
+    projectId: number,
+    { added, removedRuleIds }: Pick<ChangeScopeRequest, "added" | "removedRuleIds">,
+  ): Promise<Outcome<ChangedRules>> {
+    return this.vaults.work(vaultId, "changeScope", "Failed to change the scope", async (vault) => {
+      const changed = await vault.write((rows) => ({
+        removed: removedRuleIds.map((id) => ruleOf(this.#scopeEngine.removeScopeRule(rows, projectId, id))),
+        added: added.map((rule) => ruleOf(this.#scopeEngine.addScopeRule(rows, { ...rule, projectId }))),
+      }));
+      const search = [...changed.removed, ...changed.added].find(
+        ({ ruleType }) => ruleType === "saved_search",
+      );
+      if (search) this.#followSearches(vault, search);
+      return { success: true, ...changed };
     });
   }
 
@@ -216,4 +240,10 @@ export class ProjectScopes extends ProjectDocuments {
   #followSearches(vault: UserVault, { ruleType, projectId }: ScopeRuleResponse): void {
     if (ruleType === "saved_search") void this.materializeSavedSearches(vault, projectId);
   }
+}
+
+/** A refusal undoes the transaction in which it happens. */
+function ruleOf(outcome: Outcome<{ rule: ScopeRuleResponse }>): ScopeRuleResponse {
+  if (!outcome.success) throw new Error(outcome.error);
+  return outcome.rule;
 }

@@ -1,6 +1,6 @@
 import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import type {
-  AddScopeRuleRequest,
+  ChangeScopeRequest,
   DetectScopeWideningRequest,
   OfProject,
 } from "../../../../../shared/projects/project-requests.ts";
@@ -39,21 +39,18 @@ export async function findOpenedConversations(
   return [...found.values()];
 }
 
-/** What goes makes room for what comes: a source can't be chosen and left out at once. */
+/** All of it or nothing. */
 export async function changeScope(
   project: OfProject,
   { added, removed }: ScopeChange,
   hasAgreed = false,
 ): Promise<void> {
-  const consent = hasAgreed ? { confirmationToken: "agreed" } : {};
+  const request: ChangeScopeRequest = {
+    ...{ ...project, added: [...added], removedRuleIds: removed.map(({ _id }) => _id) },
+    ...(hasAgreed && { confirmationToken: "agreed" }),
+  };
   try {
-    for (const { _id: ruleId } of removed) {
-      await askToDo(ProjectIpcChannel.REMOVE_SCOPE_RULE, { ...project, ruleId });
-    }
-    for (const rule of added) {
-      const request: AddScopeRuleRequest = { ...project, ...rule, ...consent };
-      await askToDo(ProjectIpcChannel.ADD_SCOPE_RULE, request);
-    }
+    await askToDo(ProjectIpcChannel.CHANGE_SCOPE, request);
   } finally {
     await refetchScope(project.vaultId, project.projectId);
   }

@@ -53,7 +53,7 @@ export function ScopeDialog({ project, rules, onClose }: ScopeDialogProps) {
       submitLabel="Save"
       values={choice.wanted}
       isReady={change.added.length + change.removed.length > 0}
-      failure="Not all of it could be changed."
+      failure="It stays as it was."
       onSubmit={save}
       onClose={onClose}
     >

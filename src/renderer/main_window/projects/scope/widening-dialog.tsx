@@ -34,7 +34,7 @@ export function WideningDialog({ conversations, widenings, onAgree, onBack }: Wi
       }
       submitLabel={`Let ${conversations.length === 1 ? "it" : "them"} see more`}
       cancelLabel="Back"
-      failure="Not all of it could be changed."
+      failure="It stays as it was."
       onSubmit={onAgree}
       onClose={onBack}
     >
