@@ -10,9 +10,6 @@ const { defineAction } = await import("../../src/main/services/action-registry/d
 const { DEFAULT_AGENT_ID } = await import("../../src/main/services/agent/agents/agent-configuration.ts");
 const { AgentStorage } = await import("../../src/main/services/agent/agents/agent-storage.ts");
 
-const VAULT = "vault-1";
-const PROJECT_AGENT = `project:${VAULT}:7`;
-
 const registry = DIContainer.getInstance().resolve(ServiceTokens.ActionRegistry);
 registry.register(
   defineAction({
@@ -32,18 +29,19 @@ registry.register(
   }),
 );
 
-let isProjectThere = false;
 process.on("SIGUSR2", async () => {
-  if (!isProjectThere) {
-    isProjectThere = true;
-    const storage = new AgentStorage(createSystemDatabaseAPI());
-    await storage.insertProjectAgent({ id: PROJECT_AGENT, name: "Moving", vaultId: VAULT, projectId: 7 });
+  const database = createSystemDatabaseAPI();
+  const { id: vaultId } = database.get("actors.db").get<{ id: string }>("SELECT id FROM vaults")!;
+  const storage = new AgentStorage(database);
+  const id = `project:${vaultId}:7`;
+  if (!(await storage.getAgent(id))) {
+    await storage.insertProjectAgent({ id, name: "Moving", vaultId, projectId: 7 });
   }
-  await Promise.all([send(DEFAULT_AGENT_ID, "Bo"), send(PROJECT_AGENT, "Cy")]);
+  await Promise.all([send(vaultId, DEFAULT_AGENT_ID, "Bo"), send(vaultId, id, "Cy")]);
 });
 
-async function send(agentId: string, to: string): Promise<void> {
-  const agent = agentContext("trusted", VAULT);
+async function send(vaultId: string, agentId: string, to: string): Promise<void> {
+  const agent = agentContext("trusted", vaultId);
   agent.updateWithProducer((state) => {
     state.actorId = agentId;
   });
