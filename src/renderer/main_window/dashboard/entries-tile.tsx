@@ -1,4 +1,5 @@
 import { placeOfBlock } from "../reading/place-of-block.ts";
+import { writtenTime } from "../reading/written-time.ts";
 import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
@@ -26,7 +27,7 @@ export function EntriesTile() {
               {entry.datastoreName}
             </span>
             <span className="min-w-21 text-right">
-              <TileTime of={entry.editedTime} />
+              <TileTime of={writtenTime(entry)} />
             </span>
           </a>
         )}

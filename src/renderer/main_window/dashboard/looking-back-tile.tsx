@@ -1,5 +1,6 @@
 import { formatLongAgo, formatMoment } from "../formats/times.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
+import { writtenTime } from "../reading/written-time.ts";
 import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
 import { useEntriesLookingBack } from "./entry-queries.ts";
@@ -22,7 +23,7 @@ export function LookingBackTile() {
             href={placeOfBlock(entry)}
             icon={<EntryIcon entry={entry} />}
             title={titleOf(entry)}
-            note={<span title={formatMoment(entry.editedTime)}>{formatLongAgo(entry.editedTime)}</span>}
+            note={<span title={formatMoment(writtenTime(entry))}>{formatLongAgo(writtenTime(entry))}</span>}
           />
         )}
       </FittingList>

@@ -19,6 +19,7 @@ import { useVault } from "../../queries/vault-context.ts";
 import { titleOf } from "../../search/hits.ts";
 import { entryMenu } from "../entry-menu.ts";
 import { toLocalDay } from "../to-local-day.ts";
+import { writtenTime } from "../written-time.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
 import {
   type BrowseRoute,
@@ -117,6 +118,9 @@ function Entries({ list, route, openPath, hasNotes, ownTime, timeField }: Entrie
   // The rows tell where months begin.
   useRowChanges(tree, versionOf);
   const shownTime = timeField ?? ownTime;
+  // At the top, months above the rows go by the order of the list.
+  const timeOf = (row: Entry, depth: number) =>
+    depth > 0 && shownTime === "editedTime" ? writtenTime(row) : row[shownTime];
   const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
   const marks = useMemo(() => new MonthMarks(), [tree]);
@@ -234,7 +238,7 @@ function Entries({ list, route, openPath, hasNotes, ownTime, timeField }: Entrie
                   {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
                   id={`${id}-${index}`}
                   month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
-                  time={row && toLocalDay(row[shownTime].getTime())}
+                  time={row && toLocalDay(timeOf(row, placed.depth).getTime())}
                   depth={placed.depth}
                   place={placed.offset}
                   siblings={placed.siblings}
