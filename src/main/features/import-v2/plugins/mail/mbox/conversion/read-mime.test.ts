@@ -40,6 +40,8 @@ describe("a damaged message", () => {
     ["no blank line before its text", "Dear Bob,\nhello\n", "Subject: x\n"],
     ["no part", "--c\n\nText\n", `${type}\n\n`],
     ["half a type", "Text\n", "Content-Type: text\n\n"],
+    ["an odd type", "Text\n", "Content-Type: plain/text; charset=utf-8\n\n"],
+    ["no semicolon behind its type", "Text\n", "Content-Type: text/plain charset=utf-8\n\n"],
   ])("keeps its text when it has %s", async (_, text, header = "") => {
     expect((await readMime(message(header + text))).text).toBe(text);
   });

@@ -2,8 +2,10 @@ const LINE_FEED = 0x0a;
 const FIELD = /^[!-9;-~]+[ \t]*:/;
 const KNOWN_FIELD =
   /^(?:content-[a-z-]+|mime-version|subject|from|to|cc|date|message-id|received|return-path|reply-to|references|x-[!-9;-~]+)[ \t]*:/i;
-/** As old programs write it. Without the field, a message is taken for plain text. */
-const UNFINISHED_TYPE = /^content-type[ \t]*:[ \t]*\w+[ \t]*(?:;|$)/i;
+const TYPE_FIELD =
+  /^(content-type[ \t]*:[ \t]*)([\w.+-]+)(?:[ \t]*\/[ \t]*([\w.+-]+))?[ \t]*(?:[,;]|(?<=[ \t])(?=\w)|$)/i;
+/** What programs have called their plain text. */
+const ODD_TEXT = /^(?:[^/]+|plain\/text|text\/(?:ascii|enriched|richtext|x?-?unknown))$/i;
 
 /** Where the body of a message begins, with the line feed that ends its header. */
 export function findBody(message: Buffer): number {
@@ -22,18 +24,27 @@ export function repairHeader(message: Buffer): Buffer {
   // What follows the last of these is text, without the blank line that should come before it.
   const header = lines.slice(0, lines.findLastIndex((line) => KNOWN_FIELD.test(line)) + 1);
   if (header.length === 0 && !FIELD.test(lines[0]!)) return Buffer.concat([Buffer.of(LINE_FEED), message]);
-  const fields = keepFields(header);
-  if (fields.length === header.length) return message;
-  const rest = message.subarray(toLines(header).length);
-  return Buffer.concat([Buffer.from(toLines(fields), "latin1"), rest]);
+  const written = toLines(header);
+  const repaired = toLines(keepFields(header).map(repairType));
+  if (repaired === written) return message;
+  return Buffer.concat([Buffer.from(repaired, "latin1"), message.subarray(written.length)]);
 }
 
 function keepFields(lines: readonly string[]): string[] {
   let isKept = false;
   return lines.filter((line) => {
     const continuesField = /^[ \t]/.test(line);
-    if (!continuesField) isKept = FIELD.test(line) && !UNFINISHED_TYPE.test(line);
+    if (!continuesField) isKept = FIELD.test(line);
     return isKept;
+  });
+}
+
+/** The parser takes a type that it doesn't understand for that of a file, even if it merely lacks its semicolon. */
+function repairType(line: string): string {
+  return line.replace(TYPE_FIELD, (written, field: string, kind: string, subtype?: string) => {
+    const type = subtype ? `${kind}/${subtype}` : kind;
+    const repaired = field + (ODD_TEXT.test(type) ? "text/plain" : type);
+    return [repaired, `${repaired};`].includes(written) ? written : `${repaired};`;
   });
 }
 
