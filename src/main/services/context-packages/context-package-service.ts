@@ -186,8 +186,8 @@ export class ContextPackageService {
 
   /** Ends what an earlier process has left undone. */
   async failAbandonedJobs(vaultId: string, ctx: ExecutionContext): Promise<void> {
-    const jobStore = this.#createJobStore(ctx);
-    const packageIds = await jobStore.failAbandonedJobs(vaultId, [...this.#jobIds], ABANDONED);
+    const jobStore = this.#createJobStore(ctx, { isInBackground: true });
+    const packageIds = await jobStore.failAbandonedJobs(vaultId, this.#jobIds, ABANDONED);
     if (packageIds.length === 0) return;
     const artifactStore = await this.#findArtifactStore(vaultId);
     for (const packageId of packageIds) await artifactStore?.discardPackage(packageId);
@@ -206,7 +206,7 @@ export class ContextPackageService {
     const { threads, publishEvent, logger } = this.#parts;
     const resolver = this.#createSourceResolver(request, invocation);
     return new ContextPackageRunner({
-      ...{ artifactStore, jobStore: this.#createJobStore(invocation.ctx) },
+      ...{ artifactStore, jobStore: this.#createJobStore(invocation.ctx, { isInBackground: true }) },
       resolveSources: (selection) => resolver.resolve(selection),
       read: (name, work) => threads.read(invocation.ctx, request.vaultId, name, work),
       ...{ publishEvent, logger, ending: this.#ending.signal },
@@ -232,8 +232,8 @@ export class ContextPackageService {
     return { rootDir, vaultId, surface: invocation.surface, reader: readingScopeOf(invocation, vaultId) };
   }
 
-  #createJobStore(ctx: ExecutionContext): JobStore {
-    return new JobStore(new DatabaseAPI(ctx, this.#parts.dbInfra));
+  #createJobStore(ctx: ExecutionContext, options?: { readonly isInBackground: boolean }): JobStore {
+    return new JobStore(new DatabaseAPI(ctx, this.#parts.dbInfra), options);
   }
 
   /** None where the vault's folder isn't there: it must not be made anew in place of a drive. */
