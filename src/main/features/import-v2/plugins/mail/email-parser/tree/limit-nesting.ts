@@ -63,9 +63,12 @@ class OpenElements {
 
   /** Gives the end tags of all formats once too many were opened again. From then on there are none. */
   startParagraph(): string {
-    this.#reopenedFormats += this.#formats;
-    if (this.#formats === 0 || this.#reopenedFormats <= MAX_REOPENED_FORMATS) return "";
-    const formats = this.#names.filter((name) => FORMATTING.has(name)).reverse();
+    if (this.#formats === 0) return "";
+    // Those around a table don't reach into its cells.
+    const names = this.#names.slice(this.#names.lastIndexOf("table") + 1);
+    const formats = names.filter((name) => FORMATTING.has(name)).reverse();
+    this.#reopenedFormats += formats.length;
+    if (this.#reopenedFormats <= MAX_REOPENED_FORMATS) return "";
     for (const name of formats) this.close(name);
     return formats.map((name) => `</${name}>`).join("");
   }
