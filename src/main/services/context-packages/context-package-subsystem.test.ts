@@ -94,6 +94,9 @@ it(
     expect(await ask("readManifest", { packageId }, OUTSIDE)).toMatchObject({
       message: "Context package is not exposed through an MCP resource delivery.",
     });
+    vault.run("DELETE FROM datastore WHERE _id = ?", notes);
+    expect(await read(shared, OUTSIDE)).toBe("package-not-found");
+    expect(await read(shared)).toBe(1);
   },
 );
 

@@ -30,19 +30,17 @@ export function readsAll({ datastoreIds, isForAi }: ReadingScope): boolean {
   return !datastoreIds && !isForAi;
 }
 
-/** Whether the reader may see all that the package holds, as the vault is now. */
+/** Whether the reader may see all that the package holds, as the vault is now. What was closed stays so once it is deleted. */
 export function mayReadSources(
   vault: QueryConnection,
   reader: ReadingScope,
   { sourceInventory }: ContextPackageManifest,
 ): boolean {
   if (readsAll(reader)) return true;
-  const { datastoreIds } = reader;
   const hidden = findHiddenDatastores(vault.raw, reader);
+  const datastores = vault.all<{ id: number }>("SELECT _id AS id FROM datastore");
+  const open = new Set<unknown>(datastores.map(({ id }) => id).filter((id) => !hidden.has(id)));
   return sourceInventory
     .filter(({ status }) => status === "included")
-    .every(
-      ({ datastoreId: id }) =>
-        typeof id === "number" && !hidden.has(id) && (!datastoreIds || datastoreIds.includes(id)),
-    );
+    .every(({ datastoreId }) => open.has(datastoreId));
 }
