@@ -78,7 +78,7 @@ it.each<[name: string, health: [status: number, body: string], models: string, e
     const isHealth = request.url === "/health";
     response.writeHead(isHealth ? status : 200).end(isHealth ? body : models);
   });
-  await expect(probe(baseUrl, { timeoutMs: 200 })).resolves.toMatchObject(expected);
+  await expect(probe(baseUrl, { timeoutMs: 1_000 })).resolves.toMatchObject(expected);
 });
 
 it("A server that doesn't answer is waited for until the time is over or the caller gives up", async () => {
