@@ -4,7 +4,7 @@ import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { nearThis } from "../../search/near-this.ts";
-import { OtherMails } from "../mail/conversation.tsx";
+import { RestOfConversation } from "../mail/conversation.tsx";
 import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
 import type { OpenDocument } from "./open-document.ts";
@@ -107,7 +107,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
         <TextToCome height={below} />
         {isMail && (
           <div className="mx-auto max-w-[44rem] px-8">
-            <OtherMails of={rootId} side="later" />
+            <RestOfConversation of={rootId} />
           </div>
         )}
         <div className="h-16" />

@@ -1,12 +1,34 @@
+import { ArrowDown, ArrowUp, type LucideIcon } from "lucide-react";
 import { useState } from "react";
 import { formatMoment } from "../../formats/times.ts";
+import { useCommands } from "../../palette/commands.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { Moment } from "../../primitives/moment.tsx";
-import { hrefTo, useRoute } from "../../routing/route.ts";
-import { useConversation } from "./use-conversation.ts";
+import { goTo, hrefTo, useRoute } from "../../routing/route.ts";
+import { type MailOfConversation, useConversation } from "./use-conversation.ts";
 
 const NEAREST = 3;
+
+/** What follows a mail in its conversation, at the end of its text. */
+export function RestOfConversation({ of }: { of: number }) {
+  const { earlier, later } = useConversation(of);
+  const placeOf = usePlaces();
+  const leadTo = (mail: MailOfConversation | undefined, title: string, icon: LucideIcon) =>
+    mail ? [{ id: title, title, icon, group: "Document", run: () => goTo(...placeOf(mail)) }] : [];
+  useCommands([
+    ...leadTo(earlier.at(-1), "Read the mail before this one", ArrowUp),
+    ...leadTo(later[0], "Read the mail after this one", ArrowDown),
+  ]);
+  return <OtherMails of={of} side="later" />;
+}
+
+/** A mail opens beside the list as it is. */
+function usePlaces() {
+  const { at: _at, q: _search, view: _view, ...list } = useRoute().params;
+  return ({ id, datastoreId }: Pick<MailOfConversation, "id" | "datastoreId">) =>
+    [`/browse/${datastoreId}/${id}`, list] as const;
+}
 
 interface OtherMailsProps {
   readonly of: number;
@@ -17,7 +39,7 @@ interface OtherMailsProps {
 export function OtherMails({ of, side }: OtherMailsProps) {
   const mails = useConversation(of)[side];
   const [isWhole, setWhole] = useState(false);
-  const { at: _at, q: _search, view: _view, ...list } = useRoute().params;
+  const placeOf = usePlaces();
   if (mails.length === 0) return null;
   const isEarlier = side === "earlier";
   const nearest = isEarlier ? mails.slice(-NEAREST) : mails.slice(0, NEAREST);
@@ -40,18 +62,18 @@ export function OtherMails({ of, side }: OtherMailsProps) {
           Show {mails.length - shown.length} {isEarlier ? "earlier" : "later"}
         </Button>
       )}
-      {shown.map(({ id, datastoreId, sender, date }) => (
+      {shown.map((mail) => (
         <a
-          key={id}
-          href={hrefTo(`/browse/${datastoreId}/${id}`, list)}
+          key={mail.id}
+          href={hrefTo(...placeOf(mail))}
           className="flex h-9 items-center gap-3 text-text-secondary hover:text-text-primary"
         >
           <span className="min-w-0 flex-1 truncate">
-            <bdi>{sender}</bdi>
+            <bdi>{mail.sender}</bdi>
           </span>
-          {date !== null && (
-            <Moment at={date} className="shrink-0 text-xs text-text-tertiary">
-              {formatMoment(date)}
+          {mail.date !== null && (
+            <Moment at={mail.date} className="shrink-0 text-xs text-text-tertiary">
+              {formatMoment(mail.date)}
             </Moment>
           )}
         </a>
