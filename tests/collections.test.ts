@@ -80,6 +80,7 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await ada.click("button", "Prepare");
   await ada.click("button", "Open");
   await ada.read("Tell me about this: Four days in Lisbon");
+  await ada.read(ships);
   await ada.click("button", "More");
   await ada.click("menuitem", "Delete");
   await ada.click("button", "Delete package");

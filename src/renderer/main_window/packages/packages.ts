@@ -44,4 +44,5 @@ export function usePackages() {
 export const isAtWork = ({ status }: ContextPackageSummary): boolean =>
   status === "queued" || status === "running";
 
-export const nameOf = ({ title }: Pick<ContextPackageSummary, "title">): string => title ?? "Package";
+export const nameOf = ({ title }: Pick<ContextPackageSummary, "title">): string =>
+  title ?? "Package for an AI";
