@@ -199,10 +199,40 @@ const addMessageExecutionFields: SchemaMigration = {
   },
 };
 
+const createMemorySnapshots: SchemaMigration = {
+  version: 6,
+  name: "create_memory_snapshots",
+  isTransactional: true,
+  up(connection) {
+    connection.run(`
+      CREATE TABLE IF NOT EXISTS memory_snapshots (
+        id TEXT PRIMARY KEY,
+        agent_id TEXT NOT NULL,
+        name TEXT NOT NULL,
+        description TEXT,
+        created_at INTEGER NOT NULL,
+        messages_blob BLOB NOT NULL,
+        working_memory_blob BLOB,
+        thread_metadata_blob BLOB,
+        thread_count INTEGER NOT NULL DEFAULT 0,
+        message_count INTEGER NOT NULL DEFAULT 0,
+        total_tokens INTEGER,
+        size_bytes INTEGER NOT NULL DEFAULT 0,
+        tags TEXT
+      )`);
+    connection.run("CREATE INDEX IF NOT EXISTS idx_snapshot_agent_id ON memory_snapshots(agent_id)");
+    connection.run("CREATE INDEX IF NOT EXISTS idx_snapshot_created_at ON memory_snapshots(created_at)");
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_snapshot_agent_created
+      ON memory_snapshots(agent_id, created_at)`);
+  },
+};
+
 export const memoryMigrations: readonly SchemaMigration[] = [
   createAgentMemoryTables,
   createSummaryCheckpoints,
   createCommandArtifacts,
   createMessageParts,
   addMessageExecutionFields,
+  createMemorySnapshots,
 ];

@@ -14,7 +14,7 @@ export const AgentMessageSchema = z.object({
   /** Null where nobody has counted. */
   tokenCount: z.number().nullable(),
   /** ISO-8601 text. With the id, it orders a conversation: an answer is at least a millisecond later than its question. */
-  createdAt: z.string(),
+  createdAt: z.iso.datetime({ precision: 3 }),
   /** Of an answer, whose parts are kept under it. */
   executionId: z.string().optional(),
   ir: MessageIRSchema.optional(),

@@ -36,7 +36,12 @@ export class MessageStore {
   async append(threadId: string, messages: readonly Omit<AgentMessage, "threadId">[]): Promise<void> {
     await writeWithoutStalling(
       () => this.#connection,
-      (connection) => insertMessages(connection, threadId, messages),
+      (connection) => {
+        for (const message of messages) {
+          const { changes } = connection.run(WRITE_MESSAGE, toAgentMessageRow(threadId, message));
+          if (changes === 0) throw new Error(`Message ${message.id} belongs elsewhere`);
+        }
+      },
     );
   }
 
@@ -67,22 +72,16 @@ export class MessageStore {
     return new Map(rows.map(({ id, count }) => [id, count]));
   }
 
+  /** In whichever conversation. */
+  async hasAny(messageIds: readonly string[]): Promise<boolean> {
+    const sql = "SELECT 1 FROM agent_messages WHERE id IN (SELECT value FROM json_each(?)) LIMIT 1";
+    return this.#connection.get(sql, JSON.stringify(messageIds)) !== undefined;
+  }
+
   async deleteByThread(threadId: string): Promise<void> {
     await writeWithoutStalling(
       () => this.#connection,
       (connection) => connection.run("DELETE FROM agent_messages WHERE thread_id = ?", threadId),
     );
-  }
-}
-
-/** Belongs into a transaction. */
-export function insertMessages(
-  connection: QueryConnection,
-  threadId: string,
-  messages: readonly Omit<AgentMessage, "threadId">[],
-): void {
-  for (const message of messages) {
-    const { changes } = connection.run(WRITE_MESSAGE, toAgentMessageRow(threadId, message));
-    if (changes === 0) throw new Error(`Message ${message.id} belongs elsewhere`);
   }
 }

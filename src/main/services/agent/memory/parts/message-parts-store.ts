@@ -20,9 +20,12 @@ export class MessagePartsStore {
 
   async writeParts(threadId: string, parts: readonly TurnPart[]): Promise<void> {
     if (parts.length === 0) return;
+    const now = new Date().toISOString();
     await writeWithoutStalling(
       () => this.#connection,
-      (connection) => insertParts(connection, threadId, parts),
+      (connection) => {
+        for (const part of parts) connection.run(WRITE_PART, toMessagePartRow(threadId, part, now));
+      },
     );
   }
 
@@ -49,10 +52,4 @@ export class MessagePartsStore {
       (connection) => connection.run("DELETE FROM agent_message_parts WHERE thread_id = ?", threadId),
     );
   }
-}
-
-/** Belongs into a transaction: a turn is kept whole or not at all. */
-export function insertParts(connection: QueryConnection, threadId: string, parts: readonly TurnPart[]): void {
-  const now = new Date().toISOString();
-  for (const part of parts) connection.run(WRITE_PART, toMessagePartRow(threadId, part, now));
 }

@@ -45,3 +45,17 @@ export function toAgentThread(row: AgentThreadRow): AgentThread {
     metadata: parseRecord(row.metadata) ?? {},
   };
 }
+
+export function toAgentThreadRow(thread: AgentThread): AgentThreadRow {
+  return {
+    id: thread.id,
+    creator_agent_id: thread.creatorAgentId,
+    vault_id: thread.vaultId,
+    title: thread.title,
+    status: thread.status,
+    scope_lock: thread.scopeLock && JSON.stringify(thread.scopeLock),
+    created_at: thread.createdAt,
+    updated_at: thread.updatedAt,
+    metadata: JSON.stringify(thread.metadata),
+  };
+}

@@ -8,6 +8,7 @@ import {
   type AgentThreadStatus,
   type ThreadMetadata,
   toAgentThread,
+  toAgentThreadRow,
 } from "./agent-thread.ts";
 
 export interface NewThread {
@@ -64,6 +65,11 @@ export class ThreadManager {
 
   create(thread: NewThread): Promise<AgentThread> {
     return this.#write(() => this.#insert(thread));
+  }
+
+  /** Keeps a conversation exactly as it once was. */
+  putBack(thread: AgentThread): Promise<void> {
+    return this.#write(() => this.#insertRow(toAgentThreadRow(thread)));
   }
 
   async get(threadId: string): Promise<AgentThread | null> {
@@ -220,19 +226,23 @@ export class ThreadManager {
     metadata = {},
   }: NewThread & { metadata?: ThreadMetadata }): AgentThread {
     const now = new Date().toISOString();
-    const row: AgentThreadRow = {
+    const thread: AgentThread = {
       id: randomUUID(),
-      creator_agent_id: agentId,
-      vault_id: vaultId,
+      creatorAgentId: agentId,
+      vaultId,
       title,
       status: "active",
-      scope_lock: null,
-      created_at: now,
-      updated_at: now,
-      metadata: JSON.stringify(metadata),
+      scopeLock: null,
+      createdAt: now,
+      updatedAt: now,
+      metadata,
     };
+    this.#insertRow(toAgentThreadRow(thread));
+    return thread;
+  }
+
+  #insertRow(row: AgentThreadRow): void {
     this.#connection.run(this.#connection.compose.insertInto("agent_threads").values(row));
-    return toAgentThread(row);
   }
 
   #update(threadId: string, column: "title" | "status" | "metadata", value: string): void {

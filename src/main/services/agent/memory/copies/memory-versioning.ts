@@ -1,0 +1,51 @@
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import type { ConversationMemory } from "../conversations/conversation-memory.ts";
+import { copyInThread } from "./copy-in-thread.ts";
+import type { MemorySnapshot } from "./memory-snapshot.ts";
+
+/** Keeps states of an agent's conversations to which the user can go back. */
+export class MemoryVersioning {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.versioning");
+  readonly #connection: QueryConnection;
+  readonly #conversations: ConversationMemory;
+
+  constructor(connection: QueryConnection, conversations: ConversationMemory) {
+    this.#connection = connection;
+    this.#conversations = conversations;
+  }
+
+  async createSnapshot(agentId: string, name: string): Promise<MemorySnapshot> {
+    return copyInThread({ ...this.#describe(agentId), kind: "snapshot", name });
+  }
+
+  /** The newest first. */
+  async listSnapshots(agentId: string): Promise<MemorySnapshot[]> {
+    return this.#connection.all<MemorySnapshot>(
+      `SELECT id, agent_id AS agentId, name, created_at AS createdAt, thread_count AS threadCount,
+         message_count AS messageCount, size_bytes AS sizeBytes
+       FROM memory_snapshots WHERE agent_id = ? ORDER BY created_at DESC, rowid DESC`,
+      agentId,
+    );
+  }
+
+  /** Replaces the agent's conversations, which are kept as a snapshot themselves. */
+  async restoreSnapshot(agentId: string, snapshotId: string, vaultIds: readonly string[]): Promise<void> {
+    const task = { ...this.#describe(agentId), kind: "restore", snapshotId, vaultIds } as const;
+    const { backupError: error } = await copyInThread(task);
+    if (error) this.#logger.warn("Failed to create backup before restore", { agentId, error });
+  }
+
+  async deleteSnapshot(snapshotId: string): Promise<void> {
+    await writeWithoutStalling(
+      () => this.#connection,
+      (connection) => connection.run("DELETE FROM memory_snapshots WHERE id = ?", snapshotId),
+    );
+  }
+
+  #describe(agentId: string) {
+    this.#conversations.require(agentId);
+    return { databasePath: this.#connection.raw.name, agentId };
+  }
+}

@@ -1,0 +1,3 @@
+import { runMemoryCopyTask } from "../main/services/agent/memory/copies/memory-copy-task.ts";
+
+export default runMemoryCopyTask;
