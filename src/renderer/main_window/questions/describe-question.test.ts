@@ -37,6 +37,17 @@ describe("describeQuestion", () => {
     });
   });
 
+  it("goes by a schedule itself, and not by what its asker calls it", () => {
+    const inputSummary = [
+      { label: "Schedule: cron expression", value: "* * * * *" },
+      { label: "Schedule: human readable", value: "Once a year" },
+    ];
+    const approvalData = { action: "Schedule Imports", inputSummary };
+    expect(describeQuestion(question({ approvalData })).facts).toEqual([
+      { label: "When", value: "Every minute" },
+    ]);
+  });
+
   it("warns of an approval that names nothing", () => {
     const approvalData = { action: "Delete Datastore", sideEffectClass: "write" } as const;
     expect(describeQuestion(question({ approvalData }))).toMatchObject({ facts: [], isVague: true });

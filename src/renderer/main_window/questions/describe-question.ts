@@ -5,6 +5,7 @@ import type { SerializedContext } from "../../../../shared/agent/error-notificat
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { inPeoplesWords, nameTool, type Tool, tellPurpose } from "../agents/describe-tool.ts";
 import { countOf } from "../formats/numbers.ts";
+import { describeSchedule, parseSchedule } from "../settings/schedules/schedule.ts";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import { findMissingKey } from "./find-missing-key.ts";
 import { showHidden } from "./show-hidden.ts";
@@ -66,11 +67,25 @@ function describeMissingKey(serviceId: string): QuestionText {
   };
 }
 
+/** What the asker calls its own schedule. The schedule itself tells more reliably. */
+const WORDED_SCHEDULE = "Schedule: human readable";
+
+const LABELS: Readonly<Record<string, string>> = {
+  "Datastore config: description": "Description",
+  "Datastore config: name": "Name",
+  "Root path": "Folder",
+};
+
+function tellFact({ label, value }: ApprovalFact): ApprovalFact {
+  if (label !== "Schedule: cron expression") return { label: LABELS[label] ?? inPeoplesWords(label), value };
+  return { label: "When", value: parseSchedule(value) ? describeSchedule(value) : value };
+}
+
 function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): readonly ApprovalFact[] {
   const isTold = inputSummary.some(({ value }) => value === affects);
   return [
     ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),
-    ...inputSummary.map(({ label, value }) => ({ label: inPeoplesWords(label), value })),
+    ...inputSummary.filter(({ label }) => label !== WORDED_SCHEDULE).map(tellFact),
     ...(impact ? [{ label: "Effect", value: impact }] : []),
   ];
 }
