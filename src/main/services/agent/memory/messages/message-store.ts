@@ -59,7 +59,8 @@ export class MessageStore {
   }
 
   async getMessageCount(threadId: string): Promise<number> {
-    return (await this.getMessageCounts([threadId])).get(threadId) ?? 0;
+    const sql = "SELECT count(*) AS count FROM agent_messages WHERE thread_id = ?";
+    return this.#connection.get<{ count: number }>(sql, threadId)?.count ?? 0;
   }
 
   /** Conversations without messages are missing. */
