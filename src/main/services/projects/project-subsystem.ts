@@ -83,6 +83,8 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       if (typeof vault?.id === "string" && vault.id) void this.#scanVault(toVaultId(vault.id));
     });
+    const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
+    if (activeVaultId) void this.#scanVault(toVaultId(activeVaultId));
     for (const event of OCCASIONS_TO_SEARCH) {
       this.subscribe<{ vaultId?: string }>(event, async ({ vaultId }) => {
         const changed =

@@ -3,7 +3,6 @@ import type { DatabaseAPI } from "../../database/database-api.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import { markVanishedItems } from "../collections/resolution/mark-vanished-items.ts";
-import { getVaultCommitGate } from "../vault/write-gate/get-vault-commit-gate.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import type { ReadingScope } from "../vault-query/visible-datastores.ts";
 import type { TextLimits } from "./queries/read-selected-texts.ts";
@@ -40,8 +39,6 @@ export class SourceResolver {
     const request = { vaultId, selectors, reader, texts };
     const found = await threads.read(dbApi.context, vaultId, "selectedSources", request);
     const { incompleteCollections, ...sources } = found;
-    // Nothing is marked while an import writes, and whoever picks sources doesn't wait for its end.
-    if (getVaultCommitGate().isHeld(vaultId)) return sources;
     const vault = {
       id: toVaultId(vaultId),
       write: <Result>(work: Parameters<typeof writeWithoutStalling<Result>>[1]) =>

@@ -33,12 +33,12 @@ export async function markVanishedItems(
   { collection, tombstones }: UnmarkedItems,
 ): Promise<VanishedItem[]> {
   const gaps = tombstones.filter(({ reason }) => reason === "liveness-gap");
-  if (gaps.length === 0) return [];
+  const isChanging = () => getVaultCommitGate().isHeld(vault.id);
+  if (gaps.length === 0 || isChanging()) return [];
   const blockUids = JSON.stringify(gaps.map(({ blockSourceUid }) => blockSourceUid));
+  // A write may have waited for a change that began meanwhile.
   const marked = await vault.write((rows) =>
-    getVaultCommitGate().isHeld(vault.id)
-      ? []
-      : rows.all<VanishedItem>(MARK, Date.now(), collection._id, blockUids),
+    isChanging() ? [] : rows.all<VanishedItem>(MARK, Date.now(), collection._id, blockUids),
   );
   return marked.sort((one, other) => one.position - other.position);
 }
