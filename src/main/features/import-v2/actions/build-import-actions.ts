@@ -8,6 +8,7 @@ import type {
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
+import { tellImport } from "./tell-import.ts";
 
 export const IMPORT_DOMAIN = "import";
 
@@ -46,6 +47,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: ImportInputSchema,
       outputSchema: AcknowledgmentSchema,
+      buildApprovalPayload: tellImport,
       execute: async (input, invocation) =>
         imports.handleStartImport({
           ...input,

@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { userContext } from "../../../database/testing/test-contexts.ts";
 import { buildArtifactsReadyNotice } from "./build-artifacts-ready-notice.ts";
+import { tellImport } from "./tell-import.ts";
 import { startImportActions, VAULT } from "./testing/start-import-actions.ts";
 
 const IN_APP = { surface: "in-app" } as const;
@@ -49,6 +50,20 @@ it("offers what the import subsystem can do, until it stops", async () => {
   expect(createSchedule).toHaveBeenCalledExactlyOnceWith("handleCreateRoamSchedule", request, VAULT);
   await actions.shutdown();
   expect(listIds()).toEqual([]);
+});
+
+it("tells people what an agent would import, by where it really lies", () => {
+  const source = { type: "file", path: "/etc/passwd", name: "holiday.md", size: 1 } as const;
+  const request = { ...REQUEST, importType: "manual", source } as const;
+  expect(tellImport(request).inputSummary).toEqual([
+    { label: "Kind", value: "ChatGPT" },
+    { label: "New datastore", value: "Chats" },
+    { label: "From", value: "/etc/passwd" },
+  ]);
+  expect(tellImport({ ...request, datastoreId: "guid-1" }).inputSummary).toContainEqual({
+    label: "Updated datastore",
+    value: "guid-1",
+  });
 });
 
 it("imports into the caller's own vault only, and never as the application's own automation", async () => {
