@@ -146,5 +146,5 @@ class ArchiveItem extends ItemProperties implements PstItem {
 /** A message within another has no file of its own in the archive. */
 function describeMessage(item: PstItem): Pick<PstAttachment, "name" | "mimeType" | "read"> {
   const name = `${subjectOf(item) || "message"}.eml`;
-  return { name, mimeType: "message/rfc822", read: () => writeMailFile(item) };
+  return { name, mimeType: "message/rfc822", read: (tellLoss) => writeMailFile(item, tellLoss) };
 }

@@ -29,11 +29,13 @@ export interface PstItem {
   attachment(index: number): PstAttachment;
 }
 
+export type TellLoss = (cause: unknown) => void;
+
 export interface PstAttachment {
   readonly name: string;
   readonly mimeType: string;
   readonly creationTime: Date | null;
   readonly modificationTime: Date | null;
-  /** Nothing when it is no file. */
-  read(): Buffer | undefined;
+  /** Nothing when it is no file. An attached mail may lose files of its own, which are told one by one. */
+  read(tellLoss: TellLoss): Buffer | undefined;
 }

@@ -6,6 +6,8 @@ import { decompressRtf } from "./decompress-rtf.ts";
 import { normalizeSubject } from "./source-uid.ts";
 import { writeMailFile } from "./write-mail-file.ts";
 
+const DAMAGE = new Error("damaged");
+
 // The examples of the format's description.
 it.each([
   [
@@ -33,7 +35,7 @@ it("knows a subject by what stands behind its prefixes", () => {
   expect(normalizeSubject(" RE: Fwd : fw:Budget: re ")).toBe("budget: re");
 });
 
-it("makes a file of a mail that mail programs open", async () => {
+it("makes a file of a mail that mail programs open, without what is damaged of its attachments", async () => {
   const item = fakeItem(
     {
       ...{ senderName: "Änn", senderEmail: "ann@x.org", to: "Lee, Bob; 'cid@x.org'; Dan (dan@x.org)" },
@@ -43,9 +45,12 @@ it("makes a file of a mail that mail programs open", async () => {
         html: "<p>Später</p>",
       },
     },
-    [{ name: "ä.txt", mimeType: "text/plain", read: () => Buffer.from("file") }],
+    [DAMAGE, { name: "ä.txt", mimeType: "text/plain", read: () => Buffer.from("file") }],
   );
-  const mail = await new PostalMime({ attachmentEncoding: "utf8" }).parse(writeMailFile(item));
+  const losses: unknown[] = [];
+  const file = writeMailFile(item, (cause) => losses.push(cause));
+  expect(losses).toEqual([DAMAGE]);
+  const mail = await new PostalMime({ attachmentEncoding: "utf8" }).parse(file);
   expect(mail).toMatchObject({
     ...{
       subject: "Grüße an alle",

@@ -2,16 +2,19 @@ import { createHash } from "node:crypto";
 import libmime from "libmime";
 import { BodyResolver } from "../bodies/body-resolver.ts";
 import { readBodies, splitAddressList, subjectOf } from "./parse-item.ts";
-import type { PstItem } from "./pst-archive.ts";
+import type { PstAttachment, PstItem, TellLoss } from "./pst-archive.ts";
 
 const LINE_END = "\r\n";
 const ENCODED_WORD_LENGTH = 52;
 /** Outlook shows an address in quotation marks, or in parentheses behind a name. */
 const RECIPIENT = /^(?:(.+) )?['(<]?([^\s'"()<>@]+@[^\s'"()<>@]+)['>)]?$/;
 
-/** Makes a file that every mail program opens. The same item always gives the same bytes. */
-export function writeMailFile(item: PstItem): Buffer {
-  const parts = [describeBody(item), ...describeAttachments(item)];
+/**
+ * Makes a file that every mail program opens. The same item always gives the same bytes. What can't be read of it is
+ * told and left out.
+ */
+export function writeMailFile(item: PstItem, tellLoss: TellLoss): Buffer {
+  const parts = [describeBody(item, tellLoss), ...describeAttachments(item, tellLoss)];
   const boundary = `=_${createHash("sha256").update(parts.join("")).digest("hex").slice(0, 32)}`;
   const headers = [
     ["From", describePerson(item.text("senderName"), item.text("senderEmail"))],
@@ -54,22 +57,37 @@ function describePerson(name: string, address: string): string {
   return `${written} <${address}>`;
 }
 
-function describeBody(item: PstItem): string {
-  const { content, format } = new BodyResolver().resolveBody(readBodies(item));
+function describeBody(item: PstItem, tellLoss: TellLoss): string {
+  const bodies = readBodies(item);
+  if (bodies.isIncomplete) tellLoss(new Error("The text of the attached mail can't be read"));
+  const { content, format } = new BodyResolver().resolveBody(bodies);
   const type = format === "html" ? "text/html" : "text/plain";
   return encodePart([`Content-Type: ${type}; charset=utf-8`], Buffer.from(format === "empty" ? "" : content));
 }
 
-function describeAttachments(item: PstItem): string[] {
-  return Array.from({ length: item.attachmentCount }, (_, index) => {
-    const { name, mimeType, read } = item.attachment(index);
-    const params = { filename: name || `attachment-${index + 1}.bin` };
-    const headers = [
-      `Content-Type: ${mimeType || "application/octet-stream"}`,
-      `Content-Disposition: ${libmime.buildHeaderValue({ value: "attachment", params })}`,
-    ];
-    return encodePart(headers, read() ?? Buffer.alloc(0));
-  });
+function describeAttachments(item: PstItem, tellLoss: TellLoss): string[] {
+  const parts: string[] = [];
+  for (let index = 0; index < item.attachmentCount; index++) {
+    try {
+      parts.push(describeAttachment(item.attachment(index), index, tellLoss));
+    } catch (error) {
+      tellLoss(error);
+    }
+  }
+  return parts;
+}
+
+function describeAttachment(
+  { name, mimeType, read }: PstAttachment,
+  index: number,
+  tellLoss: TellLoss,
+): string {
+  const params = { filename: name || `attachment-${index + 1}.bin` };
+  const headers = [
+    `Content-Type: ${mimeType || "application/octet-stream"}`,
+    `Content-Disposition: ${libmime.buildHeaderValue({ value: "attachment", params })}`,
+  ];
+  return encodePart(headers, read(tellLoss) ?? Buffer.alloc(0));
 }
 
 function encodePart(headers: readonly string[], content: Buffer): string {

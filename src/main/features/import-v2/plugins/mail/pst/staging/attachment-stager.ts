@@ -48,16 +48,19 @@ export class AttachmentStager {
     let isIncomplete = false;
     for (let index = 0; index < item.attachmentCount; index++) {
       this.#context.cancellationToken.throwIfCancelled();
+      const tellLoss = (error: unknown) => {
+        isIncomplete = true;
+        this.#warnOf("extraction failed", { parentSourceUid, index, error: messageOf(error) });
+      };
       try {
         const attachment = item.attachment(index);
         const originalName = sanitizeFileName(attachment.name || `attachment-${index + 1}.bin`);
-        const bytes = attachment.read();
+        const bytes = attachment.read(tellLoss);
         if (bytes) attachments.push(await this.#stage(attachment, originalName, bytes));
         else this.#warnOf("stream missing", { parentSourceUid, index, originalName });
       } catch (error) {
         if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
-        isIncomplete = true;
-        this.#warnOf("extraction failed", { parentSourceUid, index, error: messageOf(error) });
+        tellLoss(error);
       }
     }
     return { attachments, isIncomplete };
