@@ -1,3 +1,4 @@
+import { getHeapStatistics } from "node:v8";
 import type { Root } from "hast";
 import { assessQuality } from "./assess-quality.ts";
 import { detectClient } from "./detect-client.ts";
@@ -47,7 +48,7 @@ export class ParseRun {
   finish(): ParsedEmail {
     const { warnings, errors } = this;
     const milliseconds = performance.now() - this.#startedAt;
-    const heapBytes = process.memoryUsage().heapUsed;
+    const heapBytes = getHeapStatistics().used_heap_size;
     const measured = measureContent(this.tree, this);
     return {
       ast: this.tree,
