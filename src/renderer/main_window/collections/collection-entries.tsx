@@ -24,10 +24,11 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
   const { id: vaultId } = useVault();
   const { data, error, refetch } = useCollection(_id);
   const changes = useMemberChanges(_id);
-  // Whatever changes in the vault may have taken some away.
+  // Whatever changes in the vault may have taken some away. First come those that can be seen.
   useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "vanished-entries", _id],
     queryFn: () => markVanished(vaultId, _id),
+    enabled: data !== undefined,
     staleTime: 0,
   });
   if (error || data?.success === false) {
