@@ -161,7 +161,11 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
   }
 }
 
-const RULE_TYPES = { datasource: "source", datastore: "datastore", saved_search: "results of the search" };
+const RULE_TYPES = {
+  datasource: "sources of the kind",
+  datastore: "datastore",
+  saved_search: "results of the search",
+};
 
 /** A person was asked about what an agent does, and no text that an agent sends stands for that. */
 function consentOf({ ctx, surface }: ActionInvocationContext): { readonly confirmationToken?: string } {
