@@ -67,12 +67,13 @@ function describeMissingKey(serviceId: string): QuestionText {
   };
 }
 
-/** What the asker calls its own schedule. The schedule itself tells more reliably. */
-const WORDED_SCHEDULE = "Schedule: human readable";
+/** What the asker calls its own schedule, which itself tells more reliably, and a word for programs. */
+const LEFT_OUT: readonly string[] = ["Schedule: human readable", "Target type"];
 
 const LABELS: Readonly<Record<string, string>> = {
   "Datastore config: description": "Description",
   "Datastore config: name": "Name",
+  "Datastore config: name prefix": "Beginning of its name",
   "Root path": "Folder",
 };
 
@@ -85,7 +86,7 @@ function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): rea
   const isTold = inputSummary.some(({ value }) => value === affects);
   return [
     ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),
-    ...inputSummary.filter(({ label }) => label !== WORDED_SCHEDULE).map(tellFact),
+    ...inputSummary.filter(({ label }) => !LEFT_OUT.includes(label)).map(tellFact),
     ...(impact ? [{ label: "Effect", value: impact }] : []),
   ];
 }
