@@ -6,6 +6,7 @@ import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { createNavigationActions } from "../block-navigation/create-navigation-actions.ts";
@@ -27,7 +28,10 @@ import type { HITLManager } from "./approvals/hitl-manager.ts";
 import { readStandingApprovals } from "./approvals/standing-approvals.ts";
 import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
+import { createMemoryCopyActions } from "./memory/actions/create-memory-copy-actions.ts";
+import { createMemoryRecordActions } from "./memory/actions/create-memory-record-actions.ts";
 import { openMemoryDatabase } from "./memory/open-memory-database.ts";
+import { DurableMemoryStore } from "./memory/records/durable-memory-store.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import { ThreadManager } from "./memory/threads/thread-manager.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
@@ -73,6 +77,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       ...createNavigationActions(parts),
       ...createHydrationActions(parts),
       ...createIntrospectionActions(parts.dbInfra),
+      ...createMemoryRecordActions(async () => new DurableMemoryStore(await this.#openMemory())),
+      ...createMemoryCopyActions(async () => {
+        const { MemoryManager } = await import("./memory/memory-manager.ts");
+        return new MemoryManager(await this.#openMemory());
+      }),
     ]);
     this.#followProviders();
     this.#offerAgents();
@@ -139,7 +148,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   async #openThreads(): Promise<ThreadManager> {
-    return new ThreadManager(await openMemoryDatabase(this.#parts.dbInfra, this.eventBus));
+    return new ThreadManager(await this.#openMemory());
+  }
+
+  #openMemory(): Promise<QueryConnection> {
+    return openMemoryDatabase(this.#parts.dbInfra, this.eventBus);
   }
 
   #offerAgents(): void {

@@ -1,0 +1,89 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
+import { defineAction } from "../../../action-registry/define-action.ts";
+import type { DurableMemoryStore } from "../records/durable-memory-store.ts";
+
+const LONGEST_FACT_CHARACTERS = 2000;
+
+const CategorySchema = z
+  .enum(["preference", "project"])
+  .describe("Whether it is about the user or about a project");
+const FactSchema = z.object({ recordId: z.string(), category: z.string(), content: z.string() });
+
+/** What the assistant is told to remember of a vault beyond a conversation. */
+export function createMemoryRecordActions(
+  openRecords: () => Promise<DurableMemoryStore>,
+): ActionDefinition[] {
+  const remember = defineAction({
+    id: "memory.remember",
+    name: "Remember a Fact",
+    description: "Keep a fact about the user or a project for later conversations in this vault",
+    domain: "memory",
+    inputSchema: z.object({
+      category: CategorySchema,
+      content: z.string().trim().min(1).max(LONGEST_FACT_CHARACTERS),
+      confidence: z.number().min(0).max(1).default(1),
+    }),
+    outputSchema: z.object({ recordId: z.string() }),
+    sideEffectClass: "write",
+    hitl: { agent: "required", plugin: "required" },
+    vaultScoped: true,
+    tags: ["memory", "write"],
+    execute: async (fact, { ctx, executionId }) => {
+      const now = new Date().toISOString();
+      const record = {
+        ...{ ...fact, id: randomUUID(), vaultId: ctx.environment.activeVaultId!, structured: null },
+        source: { actorType: ctx.type, actorId: ctx.actorId, executionId },
+        ...{ createdAt: now, updatedAt: now, expiresAt: null },
+      };
+      await (await openRecords()).upsert(record);
+      return { recordId: record.id };
+    },
+  });
+
+  const list = defineAction({
+    id: "memory.list",
+    name: "List Remembered Facts",
+    description: "Read the facts about the user and their projects that were kept for this vault",
+    domain: "memory",
+    inputSchema: z.object({ category: CategorySchema.optional() }),
+    outputSchema: z.object({ facts: z.array(FactSchema) }),
+    sideEffectClass: "read",
+    idempotent: true,
+    vaultScoped: true,
+    tags: ["memory", "read"],
+    execute: async ({ category }, { ctx }) => {
+      const records = await (await openRecords()).query({
+        vaultId: ctx.environment.activeVaultId!,
+        ...(category && { category }),
+      });
+      return { facts: records.map(({ id, category, content }) => ({ recordId: id, category, content })) };
+    },
+  });
+
+  const forget = defineAction({
+    id: "memory.forget",
+    name: "Forget a Fact",
+    description: "Delete a fact that was kept for this vault",
+    domain: "memory",
+    inputSchema: z.object({ recordId: z.string() }),
+    outputSchema: z.object({ wasKnown: z.boolean() }),
+    sideEffectClass: "destructive",
+    vaultScoped: true,
+    tags: ["memory", "destructive"],
+    execute: async ({ recordId }, { ctx }) => {
+      const records = await openRecords();
+      const wasKnown = (await records.get(recordId))?.vaultId === ctx.environment.activeVaultId;
+      if (wasKnown) await records.remove(recordId);
+      return { wasKnown };
+    },
+    buildApprovalPayload: async ({ recordId }, { ctx }) => {
+      const record = await (await openRecords()).get(recordId);
+      const isOfVault = record?.vaultId === ctx.environment.activeVaultId;
+      return { action: "Forget a fact", ...(record && isOfVault && { affects: record.content }) };
+    },
+  });
+
+  return [remember, list, forget];
+}

@@ -1,0 +1,60 @@
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import type { Shell } from "../../../../../shell/api/shell.ts";
+import { providePlatformShell } from "../../../../core/platform/platform-shell.ts";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { tempFolder } from "../../../../database/testing/temp-infrastructure.ts";
+import { userContext } from "../../../../database/testing/test-contexts.ts";
+import { ActionRegistry } from "../../../action-registry/action-registry.ts";
+import { MemoryManager } from "../memory-manager.ts";
+import { DurableMemoryStore } from "../records/durable-memory-store.ts";
+import { createMemoryCopyActions } from "./create-memory-copy-actions.ts";
+import { createMemoryRecordActions } from "./create-memory-record-actions.ts";
+
+async function offerActions() {
+  const { connection } = await applicationDatabase("memory");
+  const registry = new ActionRegistry();
+  registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const actions = [
+    ...createMemoryRecordActions(async () => new DurableMemoryStore(connection)),
+    ...createMemoryCopyActions(async () => new MemoryManager(connection)),
+  ];
+  for (const action of actions) registry.register(action);
+  const invoke = async (id: string, input: object = {}, vaultId = "vault-1") => {
+    const result = await registry.invoke(id, input, userContext(vaultId), { surface: "in-app" });
+    if (!result.success) throw new Error(result.error.message);
+    return result.data as never;
+  };
+  return { invoke, threads: new MemoryManager(connection).getSharedMemory().threadManager };
+}
+
+it("remembers facts of a vault until they are to be forgotten", async () => {
+  const { invoke } = await offerActions();
+  const fact = { category: "preference", content: "Likes short answers" };
+  const { recordId } = await invoke("memory.remember", fact);
+  expect(await invoke("memory.list", { category: "preference" })).toEqual({ facts: [{ ...fact, recordId }] });
+  expect(await invoke("memory.list", {}, "vault-2")).toEqual({ facts: [] });
+  expect(await invoke("memory.forget", { recordId }, "vault-2")).toEqual({ wasKnown: false });
+  expect(await invoke("memory.forget", { recordId })).toEqual({ wasKnown: true });
+  expect(await invoke("memory.list")).toEqual({ facts: [] });
+});
+
+it("has the user keep conversations and bring them back", async () => {
+  const path = join(tempFolder(), "conversations.json");
+  const save = async () => ({ canceled: false, filePath: path });
+  const open = async () => ({ canceled: false, filePaths: [path] });
+  providePlatformShell({ dialogs: { save, open } } as unknown as Shell);
+  onTestFinished(() => providePlatformShell(undefined));
+
+  const { invoke, threads } = await offerActions();
+  await threads.create({ agentId: "system-default", vaultId: "vault-1", title: "Plans" });
+  const { id } = await invoke("memory.snapshot.create", { name: "Monday" });
+  expect(await invoke("memory.export")).toEqual({ threadCount: 1, messageCount: 0 });
+  expect(await invoke("memory.import")).toEqual({ success: true, threadsImported: 1 });
+  expect(await threads.count("vault-1")).toBe(2);
+
+  await invoke("memory.snapshot.restore", { snapshotId: id });
+  expect(await threads.count("vault-1")).toBe(1);
+  await invoke("memory.snapshot.delete", { snapshotId: id });
+  expect(await invoke("memory.snapshot.list")).toMatchObject({ snapshots: [{ threadCount: 2 }] });
+});
