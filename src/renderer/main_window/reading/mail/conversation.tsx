@@ -44,6 +44,13 @@ export function OtherMails({ of, side }: OtherMailsProps) {
   const isEarlier = side === "earlier";
   const nearest = isEarlier ? mails.slice(-NEAREST) : mails.slice(0, NEAREST);
   const shown = isWhole ? mails : nearest;
+  const more = shown.length < mails.length && (
+    <div className="py-1">
+      <Button kind="quiet" size="small" className="-ml-2.5" onClick={() => setWhole(true)}>
+        Show {mails.length - shown.length} {side}
+      </Button>
+    </div>
+  );
   return (
     <nav
       aria-label={isEarlier ? "Earlier in this conversation" : "Later in this conversation"}
@@ -52,32 +59,24 @@ export function OtherMails({ of, side }: OtherMailsProps) {
         isEarlier ? "mt-4" : "mt-10",
       )}
     >
-      {shown.length < mails.length && (
-        <Button
-          kind="quiet"
-          size="small"
-          className={cx("my-1 -ml-2.5 self-start", !isEarlier && "order-last")}
-          onClick={() => setWhole(true)}
-        >
-          Show {mails.length - shown.length} {isEarlier ? "earlier" : "later"}
-        </Button>
-      )}
+      {isEarlier && more}
       {shown.map((mail) => (
         <a
           key={mail.id}
           href={hrefTo(...placeOf(mail))}
-          className="flex h-9 items-center gap-3 text-text-secondary hover:text-text-primary"
+          className="flex flex-wrap items-baseline gap-x-3 py-2 text-text-secondary hover:text-text-primary"
         >
-          <span className="min-w-0 flex-1 truncate">
+          <span className="min-w-[min(8rem,100%)] flex-1 truncate">
             <bdi>{mail.sender}</bdi>
           </span>
           {mail.date !== null && (
-            <Moment at={mail.date} className="shrink-0 text-xs text-text-tertiary">
+            <Moment at={mail.date} className="text-xs text-text-tertiary">
               {formatMoment(mail.date)}
             </Moment>
           )}
         </a>
       ))}
+      {!isEarlier && more}
     </nav>
   );
 }
