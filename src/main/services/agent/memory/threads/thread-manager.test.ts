@@ -102,7 +102,9 @@ it("deletes a conversation only after its messages, or all of an agent with them
   }
 
   await expect(threads.delete(other.id)).rejects.toThrow("FOREIGN KEY");
+  addRow(connection, "memory_snapshots", { id: "state", agent_id: "project:1:7" });
   await threads.deleteAllOfAgent("project:1:7");
+  expect(connection.all("SELECT id FROM memory_snapshots")).toEqual([]);
   expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: other.id }]);
   expect(connection.all("SELECT run_id FROM agent_steps")).toEqual([{ run_id: other.id }]);
   expect(connection.get("SELECT sum(total_cost) AS cost FROM agent_runs")).toEqual({ cost: 1.5 });

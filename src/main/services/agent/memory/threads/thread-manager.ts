@@ -119,7 +119,11 @@ export class ThreadManager {
     });
   }
 
+  /** Its earlier states go as well. */
   async deleteAllOfAgent(agentId: string): Promise<void> {
+    await this.#write(
+      () => void this.#connection.run("DELETE FROM memory_snapshots WHERE agent_id = ?", agentId),
+    );
     // One at a time: the window goes on between them.
     for (const { id } of await this.listAllOfAgent(agentId)) await this.deleteWithContent(id);
   }
