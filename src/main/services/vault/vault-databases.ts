@@ -15,6 +15,7 @@ import {
   runVaultMigrationSteps,
   vaultNeedsMigration,
 } from "../../database/vault/migrations/run-vault-migration-steps.ts";
+import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -148,7 +149,10 @@ export class VaultDatabases {
     const folders = await listDatastoreFolders(dataPath);
     await initializeVaultDatabase(createSystemDatabaseAPI(), vaultId, {
       overwrite: true,
-      fill: (vault) => keepDatastoreFolders(vault, folders),
+      fill(vault) {
+        numberAfterAllEarlier(vault);
+        keepDatastoreFolders(vault, folders);
+      },
     });
     this.#logger.info("[VaultSubSystem] Created vault database", { vaultId, keptFolders: folders.length });
   }

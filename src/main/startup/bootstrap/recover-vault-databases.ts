@@ -10,6 +10,7 @@ import {
   isSoundDatabase,
   putBackupInPlace,
 } from "../../database/vault/migration-backup-files.ts";
+import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
 import { probeVaultDatabase, vaultDatabasePath } from "../../database/vault/probe-vault-database.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -126,7 +127,10 @@ async function createEmptyDatabase(
   await mkdir(dirname(dbPath), { recursive: true });
   await initializeVaultDatabase(api, vaultId, {
     overwrite: true,
-    fill: (connection) => keepDatastoreFolders(connection, folders),
+    fill(connection) {
+      numberAfterAllEarlier(connection);
+      keepDatastoreFolders(connection, folders);
+    },
   });
   markVaultOpened(api, vaultId);
   return folders.length > 0;

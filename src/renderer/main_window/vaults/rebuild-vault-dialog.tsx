@@ -1,5 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
-import { Check, Hammer, Minus } from "lucide-react";
+import { Check, FolderKanban, Hammer, Minus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { useStore } from "../bridge/store.ts";
@@ -86,10 +86,15 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
         {!data && !error && <Skeleton className="h-24" />}
         {data && <ComingBack sources={data.sources} />}
         {data && (
-          <Part title="This does not come back">
-            <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>
-              Tags, collections and projects
+          <Part title="This comes back if the old database can still be read">
+            <Line icon={<FolderKanban aria-hidden className="size-4 text-text-secondary" />}>
+              Projects with all that you wrote in them, and collections
             </Line>
+          </Part>
+        )}
+        {data && (
+          <Part title="This does not come back">
+            <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>Tags</Line>
             <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>
               What Activity has listed so far
             </Line>

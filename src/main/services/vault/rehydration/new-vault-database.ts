@@ -7,6 +7,7 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
 import { replaceDatabase } from "../../../database/set-aside-database.ts";
 import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { numberAfterAllEarlier } from "../../../database/vault/number-after-all-earlier.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
@@ -18,6 +19,7 @@ import type { SourceNote, SourceNotes } from "../manifest/source-notes.ts";
 import { flushFile } from "./complete-vault-database.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { nameDatastores } from "./name-datastores.ts";
+import { type OldNumbers, readOldNumbers, takeOverFromOldDatabase } from "./old-vault-database.ts";
 import type { RehydrationResult } from "./rehydration-result.ts";
 import { removeUnfinished } from "./remove-unfinished.ts";
 
@@ -62,7 +64,10 @@ export class NewVaultDatabase {
       raw.pragma("auto_vacuum = INCREMENTAL");
       setUpConnection(raw);
       const connection = new QueryConnection(raw);
-      connection.transaction(() => createVaultTables(connection));
+      connection.transaction(() => {
+        createVaultTables(connection);
+        numberAfterAllEarlier(connection);
+      });
       raw.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
     } finally {
       raw.close();
@@ -76,14 +81,16 @@ export class NewVaultDatabase {
     now = Date.now(),
   ): DatastoreRecords[] {
     const names = nameDatastores(datastores, notes);
+    const numbers = readOldNumbers(this.#finalPath);
     return this.#write((vault) =>
       datastores.map((datastore) => {
         const note = notes.datastores.find(({ guid }) => guid === datastore.guid);
         const datasourceName = DATASOURCE_ALIASES.get(datastore.datasourceName) ?? datastore.datasourceName;
         const aiAccess = notes.datasourceAiAccess[datasourceName] ?? "allowed";
-        const datasourceId = addDatasource(vault, datasourceName, aiAccess, now);
+        const datasourceId = addDatasource(vault, numbers, datasourceName, aiAccess, now);
         const name = names.get(datastore.guid)!;
         const datastoreId = addDatastore(vault, datastore.guid, {
+          oldId: numbers.datastores.get(datastore.guid),
           datasourceId,
           datasourceName,
           name,
@@ -137,9 +144,15 @@ export class NewVaultDatabase {
     this.#write((vault) => keepDatastoreFolders(vault, names));
   }
 
-  /** Takes the place of the old database, whose connections must be closed. Gives the path under which that is kept. */
+  /**
+   * Takes the place of the old database, whose connections must be closed, with what only that one knows. Gives the path
+   * under which that is kept.
+   */
   takePlace(): string | undefined {
-    if (existsSync(this.#finalPath)) return replaceDatabase(this.#finalPath, this.path);
+    if (existsSync(this.#finalPath)) {
+      takeOverFromOldDatabase(this.path, this.#finalPath);
+      return replaceDatabase(this.#finalPath, this.path);
+    }
     for (const ending of LOG_FILES) rmSync(this.#finalPath + ending, { force: true });
     renameSync(this.path, this.#finalPath);
     return undefined;
@@ -169,15 +182,24 @@ export class NewVaultDatabase {
   }
 }
 
-function addDatasource(vault: QueryConnection, name: string, aiAccess: string, now: number): number {
+function addDatasource(
+  vault: QueryConnection,
+  { datasources }: OldNumbers,
+  name: string,
+  aiAccess: string,
+  now: number,
+): number {
   vault.run(
-    "INSERT INTO datasource (name, ctime, mtime, ai_access) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING",
-    ...[name, now, now, aiAccess],
+    `INSERT INTO datasource (_id, name, ctime, mtime, ai_access) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (name) DO NOTHING`,
+    ...[datasources.get(name) ?? null, name, now, now, aiAccess],
   );
   return vault.get<{ id: number }>("SELECT _id AS id FROM datasource WHERE name = ?", name)!.id;
 }
 
 interface NewDatastore {
+  /** Undefined where nothing tells it. */
+  readonly oldId: number | undefined;
   readonly datasourceId: number;
   readonly datasourceName: string;
   readonly name: string;
@@ -189,13 +211,21 @@ interface NewDatastore {
 function addDatastore(
   vault: QueryConnection,
   guid: string,
-  { datasourceId, datasourceName, name, note, now }: NewDatastore,
+  { oldId, datasourceId, datasourceName, name, note, now }: NewDatastore,
 ): number {
   const { lastInsertRowid } = vault.run(
     `INSERT INTO datastore
-       (guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri, ai_access)
-     VALUES (?, ?, ?, 'pending', ?, ?, ?, ?, ?, ?)`,
-    ...[guid, name, note?.description ?? "", note?.ctime ?? now, note?.mtime ?? now, datasourceId],
+       (_id, guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri, ai_access)
+     VALUES (?, ?, ?, ?, 'pending', ?, ?, ?, ?, ?, ?)`,
+    ...[
+      oldId ?? null,
+      guid,
+      name,
+      note?.description ?? "",
+      note?.ctime ?? now,
+      note?.mtime ?? now,
+      datasourceId,
+    ],
     ...[note?.sourceDomain ?? datasourceName, note?.sourceUri ?? "", note?.aiAccess ?? "allowed"],
   );
   const id = Number(lastInsertRowid);

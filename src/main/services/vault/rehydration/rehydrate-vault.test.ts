@@ -2,10 +2,13 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
@@ -16,6 +19,7 @@ import {
   type TestVault,
 } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { saveSourceNotes } from "../manifest/source-notes.ts";
 import { findRehydratableDatastores } from "./find-rehydratable-datastores.ts";
 import { type OnRehydrationProgress, rehydrateVault } from "./rehydrate-vault.ts";
@@ -190,6 +194,51 @@ describe("the database that the vault has", () => {
     const kept = readdirSync(databaseFolder(vault)).filter((name) => name.includes(".damaged-"));
     expect(kept).toHaveLength(1);
     expect(readFileSync(join(databaseFolder(vault), kept[0]!))).toEqual(old);
+  });
+
+  it("hands on what was written in projects, collections, and the numbers by which others know its sources", async () => {
+    const { vault, notesGuid } = await importSources();
+    await placeDatabase(vault);
+    const path = join(databaseFolder(vault), `${ID}.db`);
+    const old = new Database(path);
+    old.pragma("foreign_keys = OFF");
+    old.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
+    old.prepare("UPDATE datastore SET _id = 70 WHERE guid = ?").run(notesGuid);
+    const rows = new QueryConnection(old);
+    const project = createProjectRows(rows, { name: "Moving" });
+    addRow(rows, "project_scope_rule", { project_id: project, target_id: "70" });
+    const collection = addRow(rows, "vault_collection", { name: "Best of" });
+    addRow(rows, "vault_collection_item", { collection_id: collection, block_source_uid: "kyoto" });
+    const [{ datastore_id: documents }] = rows.all("SELECT datastore_id FROM project") as [
+      { datastore_id: number },
+    ];
+    const root = addRow(rows, "block", { datastore: documents, source_uid: "root", content: "" });
+    const paragraph = { datastore: documents, container: root, root_id: root, source_uid: "paragraph" };
+    addRow(rows, "block", { ...paragraph, content: "Call the movers" });
+    const dump = (db: QueryConnection) => [
+      ...["project", "project_scope_rule", "vault_collection", "vault_collection_item"].map((table) =>
+        db.all(`SELECT * FROM ${table}`),
+      ),
+      db.all("SELECT _id, guid, datasource FROM datastore ORDER BY _id"),
+      dumpVault(db).blocks.filter(({ guid }) => guid !== notesGuid),
+    ];
+    const before = dump(rows);
+    old.close();
+
+    await rehydrate(vault);
+    const { client } = await openRebuilt(vault);
+    expect(dump(client.db)).toEqual(before);
+    expect(client.db.all("SELECT rowid FROM fts_block('movers')")).toHaveLength(1);
+    expect(client.db.all("PRAGMA foreign_key_check")).toEqual([]);
+    await client.close();
+
+    writeFileSync(path, "no database any more ".repeat(500));
+    await rehydrate(vault);
+    const { client: anew } = await openRebuilt(vault);
+    expect(anew.db.get("SELECT count(*) AS count FROM datastore WHERE _id > 1000000000")).toEqual({
+      count: 2,
+    });
+    expect(anew.db.all("SELECT * FROM project")).toEqual([]);
   });
 
   it("stays when a rebuild fails", async () => {

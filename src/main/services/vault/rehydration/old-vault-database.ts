@@ -1,0 +1,116 @@
+import { existsSync } from "node:fs";
+import Database from "better-sqlite3";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+
+/** What the old database called its sources. Projects and conversations know them by these numbers. */
+export interface OldNumbers {
+  /** By name. */
+  readonly datasources: ReadonlyMap<string, number>;
+  /** By GUID. */
+  readonly datastores: ReadonlyMap<string, number>;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration");
+
+const OF_PROJECTS = "SELECT _id FROM old.datastore WHERE source_domain = 'project'";
+
+// The imported blocks have been numbered anew.
+const HIGHEST_BLOCK = "(SELECT coalesce(max(_id), 0) FROM main.block)";
+const NUMBERS_OF_BLOCKS = ["_id", "container", "root_id"];
+
+/** Each after those that it refers to. None of them refers to blocks by their numbers. */
+const WHOLE_TABLES = [
+  "project",
+  "project_member",
+  "project_scope_rule",
+  "project_scope_search_blocks",
+  "vault_collection",
+  "vault_collection_item",
+  "vault_collection_project",
+  "vault_context_package",
+  "vault_context_package_job",
+  "vault_context_package_artifact",
+  "vault_context_package_chunk",
+];
+
+/** Nothing where it can't be read. */
+export function readOldNumbers(path: string): OldNumbers {
+  const nothing = { datasources: new Map(), datastores: new Map() };
+  if (!existsSync(path)) return nothing;
+  let old: Database.Database | undefined;
+  try {
+    old = new Database(path, { readonly: true });
+    const read = (sql: string) => new Map(old!.prepare<[], [string, number]>(sql).raw().all());
+    return {
+      datasources: read("SELECT name, _id FROM datasource"),
+      datastores: read("SELECT guid, _id FROM datastore"),
+    };
+  } catch (error) {
+    logger.info("The old database can't tell the numbers of its sources", { path, error: messageOf(error) });
+    return nothing;
+  } finally {
+    old?.close();
+  }
+}
+
+/**
+ * Takes over what no import brings back: projects with what is written in them, collections and packages. All of it or
+ * nothing, and nothing from a database that can't be read. Nobody may write to either of them.
+ */
+export function takeOverFromOldDatabase(path: string, oldPath: string): boolean {
+  const raw = new Database(path);
+  try {
+    raw.pragma("foreign_keys = ON");
+    raw.prepare("ATTACH ? AS old").run(oldPath);
+    if (raw.pragma("old.user_version", { simple: true }) !== CURRENT_VAULT_SCHEMA_VERSION) return false;
+    const vault = new QueryConnection(raw);
+    vault.transaction(() => {
+      copyDocuments(vault);
+      for (const table of WHOLE_TABLES) copyRows(vault, table);
+    });
+    return true;
+  } catch (error) {
+    logger.warn("Projects and collections stay in the old database", { oldPath, error: messageOf(error) });
+    return false;
+  } finally {
+    raw.close();
+  }
+}
+
+function copyDocuments(vault: QueryConnection): void {
+  copyRows(
+    vault,
+    "datasource",
+    `_id IN (SELECT datasource FROM old.datastore WHERE _id IN (${OF_PROJECTS}))`,
+  );
+  copyRows(vault, "datastore", `_id IN (${OF_PROJECTS})`);
+  vault.run(
+    "INSERT OR IGNORE INTO datastore_metadata_keys (key) SELECT key FROM old.datastore_metadata_keys",
+  );
+  vault.run(
+    `INSERT INTO datastore_metadata (datastore, key, value)
+     SELECT note.datastore, fresh._id, note.value FROM old.datastore_metadata AS note
+     JOIN old.datastore_metadata_keys AS kept ON kept._id = note.key
+     JOIN main.datastore_metadata_keys AS fresh ON fresh.key = kept.key
+     WHERE note.datastore IN (${OF_PROJECTS})`,
+  );
+  copyRows(vault, "block", `datastore IN (${OF_PROJECTS})`, NUMBERS_OF_BLOCKS);
+}
+
+function copyRows(
+  vault: QueryConnection,
+  table: string,
+  condition = "true",
+  renumbered: readonly string[] = [],
+): void {
+  const columns = vault
+    .all<{ name: string }>("SELECT name FROM pragma_table_info(?, 'main')", table)
+    .map(({ name }) => name);
+  const selected = columns.map((name) => (renumbered.includes(name) ? `${name} + ${HIGHEST_BLOCK}` : name));
+  vault.run(
+    `INSERT INTO main.${table} (${columns.join(", ")}) SELECT ${selected.join(", ")} FROM old.${table} WHERE ${condition}`,
+  );
+}
