@@ -8,7 +8,6 @@ import type {
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
-import { tellImport } from "./tell-import.ts";
 
 export const IMPORT_DOMAIN = "import";
 
@@ -47,7 +46,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: ImportInputSchema,
       outputSchema: AcknowledgmentSchema,
-      buildApprovalPayload: tellImport,
+      buildApprovalPayload: async (input) => (await import("./tell-import.ts")).tellImport(input),
       execute: async (input, invocation) =>
         imports.handleStartImport({
           ...input,
