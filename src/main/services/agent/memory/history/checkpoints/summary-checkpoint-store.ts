@@ -178,9 +178,7 @@ export class SummaryCheckpointStore {
       updated_at: now,
       completed_at: null,
     };
-    this.#connection.run(
-      this.#connection.compose.insertInto("agent_thread_summary_checkpoints").values(row),
-    );
+    this.#connection.run(this.#connection.compose.insertInto("agent_thread_summary_checkpoints").values(row));
   }
 
   #list(
@@ -196,10 +194,7 @@ export class SummaryCheckpointStore {
       .orderBy("covered_end_created_at", "desc")
       .orderBy("id", "desc")
       .limit(limit);
-    return this.#connection
-      .all<SummaryCheckpointRow>(query.compile())
-      .map(toSummaryCheckpoint)
-      .reverse();
+    return this.#connection.all<SummaryCheckpointRow>(query.compile()).map(toSummaryCheckpoint).reverse();
   }
 }
 

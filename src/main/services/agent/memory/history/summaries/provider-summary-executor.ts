@@ -1,0 +1,78 @@
+import type { ModelInfo } from "../../../../../../../shared/models/model-info.ts";
+import type { PricedTokens } from "../../../../../../../shared/models/price-request.ts";
+import type { ProviderModel } from "../../../../local-models/language-model.ts";
+import { DEFAULT_RUN_BUDGET } from "../../../budgets/budget-config.ts";
+import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../../usage/model-expenses.ts";
+import { estimateTokens } from "../estimate-tokens.ts";
+import type { GeneratedSummary, SummaryCallOptions, SummaryModelExecutor } from "./summary-model-executor.ts";
+
+export interface SummaryModel {
+  readonly handle: ProviderModel;
+  readonly info: ModelInfo;
+}
+
+export interface ProviderSummaryParts {
+  /** Gives the model of an id. */
+  readonly findModel: (modelId: string) => SummaryModel;
+  readonly expenses: Pick<ModelExpenses, "begin">;
+  /** Who pays. */
+  readonly actor: PlannedModelCall["actor"];
+}
+
+// Many models think before they write, which counts as output.
+const THINKING_TOKENS = 8000;
+
+/** Has summaries written by the user's models. What they cost counts like everything that agents do. */
+export class ProviderSummaryExecutor implements SummaryModelExecutor {
+  readonly #parts: ProviderSummaryParts;
+
+  constructor(parts: ProviderSummaryParts) {
+    this.#parts = parts;
+  }
+
+  async generate(
+    modelId: string,
+    systemPrompt: string,
+    userPrompt: string,
+    { maxTokens = 0, signal }: SummaryCallOptions,
+  ): Promise<GeneratedSummary> {
+    const { handle, info } = this.#parts.findModel(modelId);
+    const promptTokens = estimateTokens(`${systemPrompt}\n\n${userPrompt}`);
+    const expectedUsage = { promptTokens, completionTokens: maxTokens };
+    const { generateText } = await import("ai");
+    const call = this.#begin(info, expectedUsage);
+    const { text, usage, finishReason } = await generateText({
+      model: handle,
+      instructions: systemPrompt,
+      prompt: userPrompt,
+      ...(maxTokens > 0 && { maxOutputTokens: Math.min(maxTokens + THINKING_TOKENS, info.maxOutput) }),
+      ...(signal && { abortSignal: signal }),
+    }).catch(async (error) => {
+      await call.settle(signal?.aborted ? expectedUsage : undefined);
+      throw error;
+    });
+    const { inputTokens = 0, outputTokens = 0, totalTokens = inputTokens + outputTokens } = usage;
+    const { reasoningTokens = 0 } = usage.outputTokenDetails;
+    const costUsd = await call.settle({
+      promptTokens: inputTokens,
+      completionTokens: outputTokens,
+      cachedTokens: usage.inputTokenDetails.cacheReadTokens ?? 0,
+    });
+    if (finishReason === "length") throw new Error("The summary broke off before its end");
+    return {
+      text,
+      usage: { promptTokens: inputTokens, completionTokens: outputTokens - reasoningTokens, totalTokens },
+      costUsd,
+    };
+  }
+
+  #begin(model: ModelInfo, expectedUsage: PricedTokens): AdmittedModelCall {
+    const { dailyMaxUsd = null } = DEFAULT_RUN_BUDGET;
+    const call = this.#parts.expenses.begin(
+      { actor: this.#parts.actor, model, expectedUsage },
+      { budget: { maxCostUsd: null, dailyMaxUsd }, run: { accumulatedCost: 0 } },
+    );
+    if (call.stopReason) throw new Error(`There is no money left for a summary: ${call.stopReason}`);
+    return call;
+  }
+}
