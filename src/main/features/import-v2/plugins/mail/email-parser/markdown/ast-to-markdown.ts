@@ -1,5 +1,6 @@
 import type { Element, Nodes, Properties, Root } from "hast";
 import { keepsLines } from "../tree/keeps-lines.ts";
+import { escapeText } from "./escape-text.ts";
 import { quoteLines, tidyLines } from "./markdown-lines.ts";
 import { MarkdownOutput } from "./markdown-output.ts";
 import { renderTable, type TableCell, type TableOptions } from "./tables.ts";
@@ -34,9 +35,6 @@ type Renderer = (element: Element, state: RenderState) => void;
 
 /** Quotes that lie deeper add no marks, which would soon outweigh the text. */
 const MAX_QUOTE_DEPTH = 32;
-
-/** Signs of the text that a reader of markdown would take away: backslashes, and those of "10*20*30". */
-const LOST_SIGNS = /\\(?=[!-/:-@[-`{-~]|$)|\*(?<=[\p{L}\p{N}]\*)(?=[\p{L}\p{N}])/gu;
 
 /** They stand on lines of their own. */
 const LINES = (
@@ -92,8 +90,7 @@ function renderText(text: string, state: RenderState, parentTag?: string): void 
     return;
   }
   const spaces = state.keepsLines ? /[^\S\n]+/g : /\s+/g;
-  const shown = text.replace(spaces, " ");
-  state.output.addText(/[\\*]/.test(shown) ? shown.replace(LOST_SIGNS, "\\$&") : shown);
+  state.output.addText(escapeText(text.replace(spaces, " ")));
 }
 
 function renderContent(element: Element, state: RenderState): void {

@@ -8,15 +8,15 @@ export function markdownToPlainText(markdown: string): string {
   return withoutTargets(markdown)
     .replace(/(?<!\\)\*\*(?!\*)([^*\\]*(?:\\.[^*\\]*)*)\*\*/gs, "$1")
     .replace(/(?<!\\)\*(?!\*)([^*\\]*(?:\\.[^*\\]*)*)\*/gs, "$1")
-    .replace(/__([^_]+)__/g, "$1")
-    .replace(/_([^_]+)_/g, "$1")
-    .replace(/`([^`]+)`/g, "$1")
+    .replace(/(?<!\\)__([^_]+)__/g, "$1")
+    .replace(/(?<!\\)_([^_]+)_/g, "$1")
+    .replace(/(?<!\\)`([^`]+)`/g, "$1")
     .replace(/^#{1,6}\s+/gm, "")
     .replace(/^(?:>\s+)+/gm, "")
     .replace(LIST_MARKER, "")
     .replace(/^-{3,}$/gm, "")
     .replace(/\n{3,}/g, "\n\n")
-    .replace(/\\([\\*|[])/g, "$1")
+    .replace(/\\([\\*_`~[&<#+|])/g, "$1")
     .trim();
 }
 

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { kestruneBlockParser } from "../../../../parsing/parse-block.ts";
 import { generateMarkdown } from "../plugins/generate-markdown.ts";
 import { transformHtml } from "../testing/transform-html.ts";
 import { markdownToPlainText } from "./markdown-to-plain-text.ts";
@@ -22,7 +23,7 @@ it.each([
     "```\n  a\n\n\n    b\n```\n\n> ```\n> c\n>\n>  d\n> ```",
   ],
   ["<ul><li><pre>a</pre></ul><code>c  d</code>", "-\n```\na\n```\n\n`c  d`"],
-  ["\\\\nas\\_a is 2*3*4 * <code>\\_</code> C:\\", "\\\\\\nas\\\\_a is 2\\*3\\*4 * `\\_` C:\\\\"],
+  ["\\\\nas\\_a is 2*3*4 * <code>\\_</code> C:\\", "\\\\\\nas\\\\\\_a is 2\\*3\\*4 * `\\_` C:\\\\"],
   ["<a href=u> a </a>b <a href=''>c</a> <a href=v><img src=i alt=d></a>", "[a](u) b c [![d](i)](v)"],
   ["<a href='mailto:a@e.com?subject=Hi (you) '>a</a>", "[a](mailto:a@e.com?subject=Hi%20%28you%29)"],
   ["a<img src=i width=1 height=1><img src=/track><noscript>b</noscript><!--c-->", "a"],
@@ -79,6 +80,20 @@ it("tells the structure of the markdown", () => {
     ...{ hasLists: true, hasTables: false, hasLinks: true, hasImages: false },
   });
   expect(convert("<p> ").structure?.sections).toEqual([{ type: "body", content: "", wordCount: 1 }]);
+});
+
+it.each([
+  "__init__ of snake_case",
+  "*this*, **that** and 2*3*4",
+  "~~gone~~ `code` <b>tag</b> <!-- note -->",
+  "[text](target) ![image](file) &amp;",
+  "# 5",
+  "+ 49 30 1234",
+  "~~~",
+  "https://e.com/_a_?b=*c*",
+])("has readers of the markdown see %s as it was typed", (typed) => {
+  const { markdown = "" } = convert(`<p>${typed.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}`);
+  expect(kestruneBlockParser(markdown, "markdown").text).toBe(`\uFFFC${typed}`);
 });
 
 it.each([
