@@ -68,7 +68,7 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
           {countOf(tombstonedItems.length, "entry has", "entries have")} vanished from your vault.
           <button
             type="button"
-            onClick={() => changes.forgetAllVanished(liveItems)}
+            onClick={() => changes.forget(tombstonedItems, data)}
             className="rounded text-text-link hover:underline"
           >
             {tombstonedItems.length === 1 ? "Take it out" : "Take them out"}

@@ -1,11 +1,14 @@
 import { useRef } from "react";
 import type { ReadCollection } from "../../../../shared/collections/collection-results.ts";
+import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
 import {
+  addToCollection,
   keepInCollection,
+  markVanished,
   moveInCollection,
   removeFromCollection,
   returnToCollection,
@@ -73,24 +76,35 @@ export function useMemberChanges(collectionId: number) {
     addAgain: (item: Items[number], items: Items) =>
       putBack(item, items.filter(({ position }) => position < item.position).length, items.length),
 
-    forget: ({ _id, blockSourceUid }: Items[number]) =>
-      change(
-        "The entry could not be taken out.",
-        ({ tombstonedItems }) => ({ tombstonedItems: tombstonedItems.filter((item) => item._id !== _id) }),
-        () => removeFromCollection(vaultId, collectionId, blockSourceUid),
-      ),
-
-    forgetAllVanished: (items: Items) =>
+    /** Vanished entries, one or all of them. */
+    forget: (
+      gone: Items,
+      { liveItems, tombstonedItems }: Pick<FilledCollection, "liveItems" | "tombstonedItems">,
+    ) => {
+      const uids = gone.map(({ blockSourceUid }) => blockSourceUid);
       change(
         "The entries could not be taken out.",
-        () => ({ tombstonedItems: [] }),
+        (shown) => ({ tombstonedItems: shown.tombstonedItems.filter((item) => !gone.includes(item)) }),
         () =>
-          keepInCollection(
-            vaultId,
-            collectionId,
-            items.map(({ blockSourceUid }) => blockSourceUid),
-          ),
-      ),
+          gone.length === tombstonedItems.length
+            ? keepInCollection(
+                vaultId,
+                collectionId,
+                liveItems.map(({ blockSourceUid }) => blockSourceUid),
+              )
+            : removeFromCollection(vaultId, collectionId, uids[0]!),
+      );
+      const undo = async () => {
+        await addToCollection(vaultId, { _id: collectionId }, uids);
+        await markVanished(vaultId, collectionId);
+      };
+      notify("success", `Took out ${countOf(gone.length, "vanished entry", "vanished entries")}`, {
+        action: {
+          label: "Undo",
+          run: () => change("The entries could not be added again.", () => ({}), undo),
+        },
+      });
+    },
   };
 }
 

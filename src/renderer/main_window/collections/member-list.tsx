@@ -89,7 +89,7 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     if (index < 0) return;
     setActiveUid((all[index + 1] ?? all[index - 1])?.blockSourceUid);
     if (isLive(index)) changes.remove(liveItems, index);
-    else changes.forget(all[index]!);
+    else changes.forget([all[index]!], items);
   };
   const { drag, listeners } = useDraggedRow({ scroller, rows, count: liveItems.length, onMove: move });
 
