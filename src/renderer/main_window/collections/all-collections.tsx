@@ -11,7 +11,7 @@ import { collectionMenu } from "./collection-menu.ts";
 export function AllCollections({ collections }: { collections: readonly ListedCollection[] }) {
   const { id: vaultId } = useVault();
   return (
-    <ul className="-mx-3 flex flex-col gap-0.5">
+    <ul className="-mx-3 flex flex-col gap-0.5 text-left">
       {collections.map((collection) => (
         <li
           key={collection.guid}

@@ -1,12 +1,12 @@
-import { Album, Package, Plus } from "lucide-react";
+import { Album, Package } from "lucide-react";
 import { type MouseEvent, Suspense, useRef, useState } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf, formatShortCount } from "../formats/numbers.ts";
+import { SidebarSection } from "../frame/sidebar-section.tsx";
 import { isAtWork, usePackages } from "../packages/packages.ts";
 import { useCommands } from "../palette/commands.ts";
 import { cx } from "../primitives/cx.ts";
-import { IconButton } from "../primitives/icon-button.tsx";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
@@ -38,26 +38,16 @@ export function CollectionSection() {
   return (
     <>
       {collections.length + packages.length > 0 && (
-        <section aria-label="Collections" className="flex max-h-[max(40%,8rem)] shrink-0 flex-col">
-          <header className="flex items-center justify-between pl-2 collapsed:hidden">
-            <a
-              href={hrefTo("/collections")}
-              className="rounded text-xs font-medium text-text-tertiary hover:text-text-primary"
-            >
-              Collections
-            </a>
-            <IconButton
-              icon={Plus}
-              label="New collection"
-              side="right"
-              onClick={() => askAboutCollection({ kind: "create" })}
-            />
-          </header>
-          <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">
-            <Collections collections={collections} />
-            {packages.length > 0 && <PackagesLink isBusy={packages.some(isAtWork)} />}
-          </div>
-        </section>
+        <SidebarSection
+          title="Collections"
+          path="/collections"
+          rowCount={collections.length + Math.min(packages.length, 1)}
+          addLabel="New collection"
+          onAdd={() => askAboutCollection({ kind: "create" })}
+        >
+          <Collections collections={collections} />
+          {packages.length > 0 && <PackagesLink isBusy={packages.some(isAtWork)} />}
+        </SidebarSection>
       )}
       {question && (
         <Suspense>

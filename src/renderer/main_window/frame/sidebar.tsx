@@ -6,10 +6,12 @@ import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Shortcut } from "../primitives/shortcut.tsx";
 import { ProjectSection } from "../projects/project-section.tsx";
+import { useDatastores } from "../queries/datastores.ts";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
 import { SourceList } from "../sources/source-list.tsx";
 import { VaultSwitcher } from "../vaults/vault-switcher.tsx";
 import { SCREENS, type ScreenEntry } from "./screens.ts";
+import { leastHeight } from "./sidebar-section.tsx";
 import { sidebarCollapsed } from "./sidebar-state.ts";
 
 const ROW =
@@ -17,11 +19,12 @@ const ROW =
 
 export function Sidebar() {
   const isCollapsed = useStore(sidebarCollapsed);
+  const { data: sources = [] } = useDatastores();
   return (
     <nav
       aria-label="Main"
       data-collapsed={isCollapsed}
-      className="sidebar flex flex-col gap-3 border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2"
+      className="sidebar flex flex-col gap-3 text-left border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2"
     >
       <VaultSwitcher />
       <button
@@ -40,7 +43,11 @@ export function Sidebar() {
         <Places at="top" />
       </ul>
       <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-2">
-        <section aria-label="Sources" className="flex min-h-16 flex-col">
+        <section
+          aria-label="Sources"
+          className="flex flex-col"
+          style={{ minHeight: leastHeight(sources.length || 1) }}
+        >
           <header className="flex items-center justify-between pl-2 collapsed:justify-center collapsed:pl-0">
             <a
               href={hrefTo("/sources")}

@@ -52,7 +52,7 @@ export default function PackagesScreen() {
   }
   return (
     <Screen title="Packages for AIs" width="text">
-      <ul className="-mx-3 flex flex-col gap-0.5">
+      <ul className="-mx-3 flex flex-col gap-0.5 text-left">
         {packages.map((summary) => (
           <PackageRow key={summary.jobId} summary={summary} />
         ))}

@@ -29,7 +29,7 @@ export function AllProjects({ projects }: { readonly projects: readonly ProjectR
 }
 
 const ProjectList = ({ projects }: { readonly projects: readonly ProjectResponse[] }) => (
-  <ul className="-mx-3 flex flex-col gap-0.5">
+  <ul className="-mx-3 flex flex-col gap-0.5 text-left">
     {projects.map((project) => (
       <ProjectRow key={project.guid} project={project} />
     ))}

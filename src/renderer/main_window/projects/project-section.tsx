@@ -1,10 +1,10 @@
-import { FolderKanban, Plus } from "lucide-react";
+import { FolderKanban } from "lucide-react";
 import { type MouseEvent, Suspense, useRef, useState } from "react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { useStore } from "../bridge/store.ts";
+import { SidebarSection } from "../frame/sidebar-section.tsx";
 import { useCommands } from "../palette/commands.ts";
 import { cx } from "../primitives/cx.ts";
-import { IconButton } from "../primitives/icon-button.tsx";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
@@ -34,25 +34,15 @@ export function ProjectSection() {
   return (
     <>
       {projects.length > 0 && (
-        <section aria-label="Projects" className="flex max-h-[max(25%,7rem)] shrink-0 flex-col">
-          <header className="flex items-center justify-between pl-2 collapsed:hidden">
-            <a
-              href={hrefTo("/projects")}
-              className="rounded text-xs font-medium text-text-tertiary hover:text-text-primary"
-            >
-              Projects
-            </a>
-            <IconButton
-              icon={Plus}
-              label="New project"
-              side="right"
-              onClick={() => askAboutProject({ kind: "create" })}
-            />
-          </header>
-          <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">
-            <Projects projects={projects} />
-          </div>
-        </section>
+        <SidebarSection
+          title="Projects"
+          path="/projects"
+          rowCount={projects.length}
+          addLabel="New project"
+          onAdd={() => askAboutProject({ kind: "create" })}
+        >
+          <Projects projects={projects} />
+        </SidebarSection>
       )}
       {question && (
         <Suspense>

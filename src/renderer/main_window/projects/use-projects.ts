@@ -16,7 +16,9 @@ const selectAll = (projects: readonly ProjectResponse[]) => projects;
 const selectActive = (projects: readonly ProjectResponse[]) =>
   projects
     .filter(({ status }) => status === "active")
-    .toSorted((one, other) => one.name.localeCompare(other.name));
+    .toSorted((one, other) =>
+      one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: "base" }),
+    );
 
 function useList(select: typeof selectAll) {
   const { id: vaultId } = useVault();
