@@ -9,9 +9,11 @@ interface ProviderManagerOwner {
   getProviderManager?(): CatalogProviderManager | undefined;
 }
 
-/** The part of the engine that knows what is kept with a conversation. */
+/** The part of the engine that knows its conversations. */
 interface ThreadMetadataSource {
   getThreadMetadata(threadId: string): Promise<ThreadMetadata | null>;
+  /** Resolves when no answer is being written in the conversation. */
+  waitForThreadChatSettlement?(threadId: string): Promise<void>;
 }
 
 /** What others need of the subsystem that runs the application's assistant. */

@@ -30,6 +30,9 @@ import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import { createMemoryCopyActions } from "./memory/actions/create-memory-copy-actions.ts";
 import { createMemoryRecordActions } from "./memory/actions/create-memory-record-actions.ts";
+import { CommandArtifactStore } from "./memory/history/compaction/command-artifact-store.ts";
+import type { ContextCompaction } from "./memory/history/compaction/context-compaction.ts";
+import { createCompactContextAction } from "./memory/history/compaction/create-compact-context-action.ts";
 import { openMemoryDatabase } from "./memory/open-memory-database.ts";
 import { DurableMemoryStore } from "./memory/records/durable-memory-store.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
@@ -37,6 +40,8 @@ import { ThreadManager } from "./memory/threads/thread-manager.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
 import { createIntrospectionActions } from "./receipts/create-introspection-actions.ts";
+import { ModelExpenses } from "./usage/model-expenses.ts";
+import { UsageTracker } from "./usage/usage-tracker.ts";
 
 export type AgentParts = Omit<VaultActionParts, "threads">;
 
@@ -51,6 +56,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
   });
   readonly #approvals: ApprovalService;
+  #hasEndedCommands = false;
 
   constructor(eventBus: CentralEventBus, parts: AgentParts) {
     super(eventBus, { subsystemName: "agent-subsystem", channelConfig: agentChannelConfig });
@@ -82,6 +88,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
         const { MemoryManager } = await import("./memory/memory-manager.ts");
         return new MemoryManager(await this.#openMemory());
       }),
+      createCompactContextAction(() => this.#openCompaction()),
     ]);
     this.#followProviders();
     this.#offerAgents();
@@ -151,8 +158,23 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return new ThreadManager(await this.#openMemory());
   }
 
-  #openMemory(): Promise<QueryConnection> {
-    return openMemoryDatabase(this.#parts.dbInfra, this.eventBus);
+  async #openMemory(): Promise<QueryConnection> {
+    const connection = await openMemoryDatabase(this.#parts.dbInfra, this.eventBus);
+    if (!this.#hasEndedCommands) await new CommandArtifactStore(connection).failInterrupted();
+    this.#hasEndedCommands = true;
+    return connection;
+  }
+
+  async #openCompaction(): Promise<ContextCompaction> {
+    const { ContextCompaction } = await import("./memory/history/compaction/context-compaction.ts");
+    const { engine }: AgentService = this;
+    return new ContextCompaction({
+      connection: await this.#openMemory(),
+      registry: await this.getAgentRegistry(),
+      expenses: new ModelExpenses(new UsageTracker(createSystemDatabaseAPI())),
+      // Without an engine, nobody answers.
+      waitForThreadSettlement: async (threadId) => engine?.waitForThreadChatSettlement?.(threadId),
+    });
   }
 
   #offerAgents(): void {

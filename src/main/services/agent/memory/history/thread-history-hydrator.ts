@@ -11,7 +11,11 @@ import type { HistoryMessage } from "./checkpoints/checkpoint-summarizer.ts";
 import { NO_SUMMARIES, type SelectedSummaries, selectSummaries } from "./checkpoints/select-summaries.ts";
 import { summarizePrefix } from "./checkpoints/summarize-prefix.ts";
 import { startOf } from "./checkpoints/summary-checkpoint.ts";
-import type { SummaryCheckpointOptions } from "./checkpoints/summary-checkpoint-options.ts";
+import {
+  CHECKPOINT_BUDGET_RATIO,
+  MINIMUM_TRIMMED_MESSAGES,
+  type SummaryCheckpointOptions,
+} from "./checkpoints/summary-checkpoint-options.ts";
 import { type HydratedHistory, toCheckpointEntry } from "./hydrated-history.ts";
 import { KeyedQueue } from "./keyed-queue.ts";
 import { isBefore, type MessagePosition } from "./message-position.ts";
@@ -30,9 +34,6 @@ interface Turn {
   readonly totalMessages: number;
 }
 
-/** Already a single message can be long, and nothing may be lost with it. */
-export const MINIMUM_TRIMMED_MESSAGES = 1;
-export const CHECKPOINT_BUDGET_RATIO = 0.3;
 const INJECTED_CHECKPOINT_LIMIT = 4;
 const LONGEST_DELAY_MS = 30_000;
 

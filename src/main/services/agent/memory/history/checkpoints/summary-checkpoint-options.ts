@@ -2,6 +2,11 @@ import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import type { CheckpointSummarizer } from "./checkpoint-summarizer.ts";
 import type { SummaryCheckpointStore } from "./summary-checkpoint-store.ts";
 
+/** Already a single message can be long, and nothing may be lost with it. */
+export const MINIMUM_TRIMMED_MESSAGES = 1;
+/** How much of a history can be summaries. */
+export const CHECKPOINT_BUDGET_RATIO = 0.3;
+
 export interface SummaryCheckpointOptions {
   readonly store: SummaryCheckpointStore;
   /** Without one, the summaries that there are are used, and no new ones written. */

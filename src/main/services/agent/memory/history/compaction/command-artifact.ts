@@ -1,29 +1,30 @@
-import { type PlainRecord, parseRecord } from "../../../../../libs/parse-record.ts";
-
-export type CommandArtifactStatus = "queued" | "running" | "success" | "noop" | "failed" | "rejected";
+import { z } from "zod";
+import { parseRecord } from "../../../../../libs/parse-record.ts";
 
 /** What became of a command that the user gave in a conversation. Times are ISO-8601 texts. */
-export interface CommandArtifact {
-  readonly id: string;
-  readonly threadId: string;
-  readonly command: string;
-  readonly status: CommandArtifactStatus;
+export const CommandArtifactSchema = z.object({
+  id: z.string(),
+  threadId: z.string(),
+  command: z.string(),
+  status: z.enum(["queued", "running", "success", "noop", "failed", "rejected"]),
   /** The invocation of the action that carried it. */
-  readonly invocationId: string | null;
-  readonly runId: string | null;
-  readonly checkpointId: string | null;
-  readonly coveredStartMessageId: string | null;
-  readonly coveredEndMessageId: string | null;
-  readonly coveredMessageCount: number | null;
-  readonly rangeHash: string | null;
-  readonly summary: string | null;
-  readonly warnings: readonly string[];
-  readonly failureReason: string | null;
-  readonly metadata: Readonly<PlainRecord>;
-  readonly createdAt: string;
-  readonly updatedAt: string;
-  readonly completedAt: string | null;
-}
+  invocationId: z.string().nullable(),
+  runId: z.string().nullable(),
+  checkpointId: z.string().nullable(),
+  coveredStartMessageId: z.string().nullable(),
+  coveredEndMessageId: z.string().nullable(),
+  coveredMessageCount: z.int().nullable(),
+  rangeHash: z.string().nullable(),
+  summary: z.string().nullable(),
+  warnings: z.array(z.string()),
+  failureReason: z.string().nullable(),
+  metadata: z.record(z.string(), z.unknown()),
+  createdAt: z.string(),
+  updatedAt: z.string(),
+  completedAt: z.string().nullable(),
+});
+export type CommandArtifact = Readonly<z.output<typeof CommandArtifactSchema>>;
+export type CommandArtifactStatus = CommandArtifact["status"];
 
 export interface CommandArtifactRow {
   readonly id: string;

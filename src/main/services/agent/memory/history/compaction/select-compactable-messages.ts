@@ -1,8 +1,8 @@
 import type { AgentMessage } from "../../messages/agent-message.ts";
+import { MINIMUM_TRIMMED_MESSAGES } from "../checkpoints/summary-checkpoint-options.ts";
 import type { MessagePosition } from "../message-position.ts";
 import { type BackwardReading, type HistorySource, readBackwards } from "../read-backwards.ts";
 import { costOf, type MessageWindow, selectSlidingWindow } from "../select-sliding-window.ts";
-import { MINIMUM_TRIMMED_MESSAGES } from "../thread-history-hydrator.ts";
 
 export interface BoundedSelection extends BackwardReading {
   readonly maxMessages: number;
