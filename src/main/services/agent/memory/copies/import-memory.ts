@@ -1,11 +1,15 @@
 import { readFile } from "node:fs/promises";
+import { z } from "zod";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { AgentMemory } from "../conversations/agent-memory.ts";
 import {
   type AgentMemoryExport,
   AgentMemoryExportSchema,
+  type AgentMemoryExportThread,
   AgentMemoryExportThreadSchema,
 } from "./agent-memory-export.ts";
+import { inTransaction } from "./in-transaction.ts";
 import { putBackConversation } from "./put-back-conversation.ts";
 
 export interface MemoryImportOptions {
@@ -21,30 +25,46 @@ export interface ImportedMemory {
   readonly errors?: readonly string[];
 }
 
-/** Belongs into a transaction, which must not stand unless it succeeds. */
+/** Takes all conversations of the file, or none. */
 export async function importMemory(
+  connection: QueryConnection,
   memory: AgentMemory,
   path: string,
   vaultIds: readonly string[],
   { mergeStrategy = "append", includeThreads = true, includeWorkingMemory = true }: MemoryImportOptions = {},
 ): Promise<ImportedMemory> {
-  const exported = AgentMemoryExportSchema.parse(JSON.parse(await readFile(path, "utf8")));
-  if (includeThreads && mergeStrategy === "replace") {
-    for (const { id } of await memory.threads.list()) await memory.threads.delete(id);
+  try {
+    const exported = AgentMemoryExportSchema.parse(JSON.parse(await readFile(path, "utf8")));
+    const { conversations, errors } = readThreads(includeThreads ? withOwnWorkingMemory(exported) : []);
+    if (errors.length > 0) return { success: false, threadsImported: 0, errors };
+    await inTransaction(connection, "write", async () => {
+      if (includeThreads && mergeStrategy === "replace") {
+        for (const { id } of await memory.threads.list()) await memory.threads.delete(id);
+      }
+      for (const { workingMemory, ...conversation } of conversations) {
+        const withNotes = { ...conversation, ...(includeWorkingMemory && { workingMemory }) };
+        await putBackConversation(memory, withNotes, vaultIds);
+      }
+    });
+    return { success: true, threadsImported: conversations.length };
+  } catch (error) {
+    return { success: false, threadsImported: 0, errors: [describe(error)] };
   }
+}
+
+function readThreads(threads: AgentMemoryExport["threads"]) {
+  const conversations: AgentMemoryExportThread[] = [];
   const errors: string[] = [];
-  const threads = includeThreads ? withOwnWorkingMemory(exported) : [];
   for (const thread of threads) {
-    try {
-      const conversation = AgentMemoryExportThreadSchema.parse(thread);
-      const { workingMemory, ...rest } = conversation;
-      await putBackConversation(memory, includeWorkingMemory ? conversation : rest, vaultIds);
-    } catch (error) {
-      errors.push(`Failed to import thread "${thread.title || thread.id}": ${messageOf(error)}`);
-    }
+    const { data, error } = AgentMemoryExportThreadSchema.safeParse(thread);
+    if (data) conversations.push(data);
+    else errors.push(`Failed to import thread "${thread.title || thread.id}": ${z.prettifyError(error)}`);
   }
-  if (errors.length > 0) return { success: false, threadsImported: 0, errors };
-  return { success: true, threadsImported: threads.length };
+  return { conversations, errors };
+}
+
+function describe(error: unknown): string {
+  return error instanceof z.ZodError ? z.prettifyError(error) : messageOf(error);
 }
 
 /** Earlier exports name only that of the first conversation, beside the conversations. */

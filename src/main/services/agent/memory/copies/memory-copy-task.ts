@@ -30,22 +30,15 @@ export type MemoryCopyTask = { readonly databasePath: string; readonly agentId: 
 // Whoever writes meanwhile is done soon.
 const BUSY_TIMEOUT_MS = 30_000;
 
-/**
- * Does all of the task or nothing. The transaction is open while it waits, so nobody else may use the connection, and
- * the work belongs in a thread: it takes as long as the agent has conversations.
- */
+/** Belongs in a thread: it takes the longer the more conversations the agent has. */
 export async function runMemoryCopyTask(
   task: MemoryCopyTask,
 ): Promise<MemoryCopyResults[MemoryCopyTask["kind"]]> {
   const raw = new Database(task.databasePath, { fileMustExist: true });
   try {
     setUpConnection(raw, BUSY_TIMEOUT_MS);
-    raw.exec("BEGIN IMMEDIATE");
-    const result = await perform(task, new QueryConnection(raw));
-    raw.exec("success" in result && !result.success ? "ROLLBACK" : "COMMIT");
-    return result;
+    return await perform(task, new QueryConnection(raw));
   } finally {
-    // What was not committed is undone.
     raw.close();
   }
 }
@@ -57,9 +50,9 @@ function perform(
   const memory = new AgentMemory(task.agentId, {}, openMemoryStores(connection));
   switch (task.kind) {
     case "export":
-      return exportMemory(memory, task.path);
+      return exportMemory(connection, memory, task.path);
     case "import":
-      return importMemory(memory, task.path, task.vaultIds, task.options);
+      return importMemory(connection, memory, task.path, task.vaultIds, task.options);
     case "snapshot":
       return createSnapshot(connection, memory, task.name);
     case "restore":

@@ -5,6 +5,7 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { AgentMemory } from "../conversations/agent-memory.ts";
 import { AgentMemoryExportThreadSchema } from "./agent-memory-export.ts";
+import { inTransaction } from "./in-transaction.ts";
 import type { MemorySnapshot } from "./memory-snapshot.ts";
 import { putBackConversation } from "./put-back-conversation.ts";
 import { readConversations } from "./read-conversations.ts";
@@ -15,8 +16,14 @@ const SnapshotDocumentSchema = z.object({
   workingMemory: z.record(z.string(), z.unknown()),
 });
 
-export interface RestoredMemory {
+/** What an agent remembers at one time. */
+interface CapturedMemory {
+  readonly blob: Buffer;
   readonly threadCount: number;
+  readonly messageCount: number;
+}
+
+export interface RestoredMemory {
   /** Why what was there before could not be kept. */
   readonly backupError?: string;
 }
@@ -26,6 +33,38 @@ export async function createSnapshot(
   memory: AgentMemory,
   name: string,
 ): Promise<MemorySnapshot> {
+  const captured = await inTransaction(connection, "read", () => capture(memory));
+  return keep(connection, memory, name, captured);
+}
+
+/** Replaces all conversations of the agent, or leaves all as it is. */
+export async function restoreSnapshot(
+  connection: QueryConnection,
+  memory: AgentMemory,
+  snapshotId: string,
+  vaultIds: readonly string[],
+): Promise<RestoredMemory> {
+  const blob = readSnapshot(connection, memory.getResourceId(), snapshotId);
+  const { threads, workingMemory } = SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
+  // This takes longest, and nobody can write during the transaction.
+  const version = readDataVersion(connection);
+  const captured = await captureIfReadable(memory);
+
+  return inTransaction(connection, "write", async () => {
+    const isCurrent = readDataVersion(connection) === version;
+    const backup = isCurrent ? captured : await captureIfReadable(memory);
+    if ("blob" in backup) {
+      keep(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`, backup);
+    }
+    await deleteConversations(memory);
+    for (const thread of threads) {
+      await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] }, vaultIds);
+    }
+    return "blob" in backup ? {} : backup;
+  });
+}
+
+async function capture(memory: AgentMemory): Promise<CapturedMemory> {
   const conversations = await readConversations(memory);
   const document: z.input<typeof SnapshotDocumentSchema> = {
     threads: conversations.map(({ workingMemory: _keptApart, ...thread }) => thread),
@@ -33,12 +72,31 @@ export async function createSnapshot(
       conversations.map(({ id, workingMemory = null }) => [id, workingMemory]),
     ),
   };
-  const blob = gzipSync(JSON.stringify(document));
-  const snapshot: MemorySnapshot = {
-    ...{ id: randomUUID(), agentId: memory.getResourceId(), name, createdAt: Date.now() },
+  return {
+    blob: gzipSync(JSON.stringify(document)),
     threadCount: conversations.length,
     messageCount: conversations.reduce((count, { messages }) => count + messages.length, 0),
-    sizeBytes: blob.length,
+  };
+}
+
+// What is damaged can't be kept, and may be the very reason to restore.
+async function captureIfReadable(memory: AgentMemory): Promise<CapturedMemory | { backupError: string }> {
+  try {
+    return await capture(memory);
+  } catch (error) {
+    return { backupError: messageOf(error) };
+  }
+}
+
+function keep(
+  connection: QueryConnection,
+  memory: AgentMemory,
+  name: string,
+  { blob, ...counts }: CapturedMemory,
+): MemorySnapshot {
+  const snapshot: MemorySnapshot = {
+    ...{ id: randomUUID(), agentId: memory.getResourceId(), name, createdAt: Date.now() },
+    ...{ ...counts, sizeBytes: blob.length },
   };
   connection.run(
     `INSERT INTO memory_snapshots
@@ -49,27 +107,18 @@ export async function createSnapshot(
   return snapshot;
 }
 
-/** Replaces all conversations of the agent. Belongs into a transaction. */
-export async function restoreSnapshot(
-  connection: QueryConnection,
-  memory: AgentMemory,
-  snapshotId: string,
-  vaultIds: readonly string[],
-): Promise<RestoredMemory> {
-  const blob = readSnapshot(connection, memory.getResourceId(), snapshotId);
-  const backupError = await backUp(connection, memory);
-  const { threads, workingMemory } = SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
-
+async function deleteConversations(memory: AgentMemory): Promise<void> {
   const { threadManager } = memory.getMemoryBackend();
   for (const { id } of await memory.threads.list()) {
     // The journal of its runs stays: it belongs to the conversations that come back.
     await threadManager.forget(id);
     await threadManager.delete(id);
   }
-  for (const thread of threads) {
-    await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] }, vaultIds);
-  }
-  return { threadCount: threads.length, ...(backupError !== undefined && { backupError }) };
+}
+
+/** Another one as soon as somebody else has changed the database. */
+function readDataVersion({ raw }: QueryConnection): unknown {
+  return raw.pragma("data_version", { simple: true });
 }
 
 function readSnapshot(connection: QueryConnection, agentId: string, snapshotId: string): Buffer {
@@ -82,14 +131,4 @@ function readSnapshot(connection: QueryConnection, agentId: string, snapshotId: 
     throw new Error(`Snapshot ${snapshotId} does not belong to agent ${agentId}`);
   }
   return row.blob;
-}
-
-// What is damaged can't be backed up, and may be the very reason to restore.
-async function backUp(connection: QueryConnection, memory: AgentMemory): Promise<string | undefined> {
-  try {
-    await createSnapshot(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`);
-    return undefined;
-  } catch (error) {
-    return messageOf(error);
-  }
 }
