@@ -1,0 +1,92 @@
+import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../../../libs/message-of.ts";
+import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
+import { PROJECT_TEXT_BOUNDS } from "../../../agents/project-text-bounds.ts";
+import type { PromptContribution, PromptLayerEntry } from "../prompt/prompt-contribution.ts";
+import type { ProjectRun } from "./project-run.ts";
+import {
+  type OpenProject,
+  openProject,
+  type ProjectContributionStepInput,
+  type ProjectContributionStepOutput,
+  passThrough,
+} from "./project-texts-step.ts";
+import { TextAllowance } from "./text-allowance.ts";
+
+/** Beyond the number of paragraphs of any document. */
+export const ADDITIONAL_DOCUMENT_PRIORITY_BASE = 1_000_000_000;
+
+const logger = OTelLoggerFactory.getLogger(
+  "kestrune.services.agent.memory.context.project-additional-documents",
+);
+
+const STEP = {
+  ...{ name: "resolve-project-additional-documents", texts: "project additional documents" },
+  ...{ resolution: "document resolution", logger },
+};
+
+/** Adds the project's documents that the user wants to be read in this conversation. */
+export const resolveProjectAdditionalDocumentsStep = {
+  async execute(
+    input: ProjectContributionStepInput,
+    { vaultId }: Pick<ProjectRun, "vaultId">,
+  ): Promise<ProjectContributionStepOutput> {
+    const unchanged = passThrough(input);
+    const { scopeParams, includedViewIds = [] } = input;
+    if (!scopeParams?.projectId || includedViewIds.length === 0) return unchanged;
+    const opened = await openProject({ vaultId, scopeParams }, STEP);
+    if (!opened) return unchanged;
+
+    const { project, projectId } = opened;
+    const allowance = new TextAllowance(
+      PROJECT_TEXT_BOUNDS.additionalDocument,
+      PROJECT_TEXT_BOUNDS.allAdditionalDocuments,
+    );
+    const contributions: PromptContribution[] = [];
+    const contributionsById: Record<string, PromptLayerEntry> = {};
+    for (const [position, documentViewId] of includedViewIds.entries()) {
+      if (allowance.isSpent) break;
+      const document = await readDocument(opened, documentViewId);
+      if (document.trim() === "") continue;
+      const allowed = allowance.take(document);
+      if (!allowed) break;
+      const { text, truncationReason } = allowed;
+      const id = `project.${project.guid}.document.${documentViewId}`;
+      contributions.push({
+        ...{ id, tier: "user", priority: ADDITIONAL_DOCUMENT_PRIORITY_BASE + position, mutableBy: "user" },
+        ...{ source: "project-additional-document-block", content: escapeXmlText(text) },
+      });
+      contributionsById[id] = { documentViewId, ...(truncationReason && { truncationReason }) };
+    }
+    if (allowance.isSpent) {
+      const { used: runningTotal, total: cap } = allowance;
+      logger.warn("Project additional documents total char cap reached", { projectId, runningTotal, cap });
+    }
+    logger.info("Project additional documents resolved", {
+      ...{ projectId, projectGuid: project.guid },
+      ...{ includedViewCount: includedViewIds.length, emittedContributionCount: contributions.length },
+    });
+    return {
+      ...unchanged,
+      promptContributions: [...unchanged.promptContributions, ...contributions],
+      promptLayer: { contributionsById },
+    };
+  },
+};
+
+async function readDocument({ projects, vaultId, projectId }: OpenProject, viewId: string): Promise<string> {
+  try {
+    const { blocks } = await projects.listDocumentBlocks(vaultId, projectId, viewId);
+    return blocks
+      .map(({ markdown, content }) => markdown || content)
+      .filter(Boolean)
+      .join("\n\n");
+  } catch (error) {
+    const message = messageOf(error);
+    logger.error("Failed to read additional document blocks", { projectId, viewId, error: message });
+    throw new Error(
+      `${STEP.name}: failed to read document view ${viewId} (vaultId=${vaultId}, projectId=${projectId}): ${message}`,
+      { cause: error },
+    );
+  }
+}
