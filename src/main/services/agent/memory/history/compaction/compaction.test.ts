@@ -3,7 +3,7 @@ import type { CheckpointSummarizer } from "../checkpoints/checkpoint-summarizer.
 import { openConversation, type TestConversation } from "../testing/open-conversation.ts";
 import { CommandArtifactStore } from "./command-artifact-store.ts";
 import { CompactCommandHandler } from "./compact-command-handler.ts";
-import { ThreadCompactor, type ThreadCompactorParts } from "./thread-compactor.ts";
+import { type CompactionRequest, ThreadCompactor, type ThreadCompactorParts } from "./thread-compactor.ts";
 
 const summarizer = vi.fn<CheckpointSummarizer>();
 
@@ -26,9 +26,8 @@ function createHandler(parts: Partial<ThreadCompactorParts> = {}, waitForThreadS
     summarizer,
     ...parts,
   });
-  const compactThread = (
-    request: Parameters<CompactCommandHandler["compactThreadContext"]>[0]["request"] & { artifactId: string },
-  ) => compactor.compactThread({ ...request, historyBudget: 30 });
+  const compactThread = (request: Omit<CompactionRequest, "historyBudget">) =>
+    compactor.compactThread({ ...request, historyBudget: 30 });
   return new CompactCommandHandler({
     commandArtifactStore: artifacts,
     waitForThreadSettlement,

@@ -14,9 +14,9 @@ export interface TestConversation {
   say(...tokenCounts: readonly number[]): Promise<AgentMessage[]>;
 }
 
-export async function openConversation(): Promise<TestConversation> {
+export async function openConversation(agentId = "archivist"): Promise<TestConversation> {
   const { connection } = await applicationDatabase("memory");
-  const thread = await new ThreadManager(connection).create({ agentId: "archivist", vaultId: "vault-1" });
+  const thread = await new ThreadManager(connection).create({ agentId, vaultId: "vault-1" });
   const messages = new MessageStore(connection);
   let count = 0;
   return {

@@ -1,0 +1,70 @@
+import { expect, it, onTestFinished } from "vitest";
+import { tempActorsDatabase } from "../../../../../database/testing/temp-actors-database.ts";
+import { userContext } from "../../../../../database/testing/test-contexts.ts";
+import { ActionRegistry } from "../../../../action-registry/action-registry.ts";
+import { DEFAULT_AGENT_ID } from "../../../agents/agent-configuration.ts";
+import { AgentRegistry } from "../../../agents/agent-registry.ts";
+import { AgentStorage } from "../../../agents/agent-storage.ts";
+import { DailySpendTracker } from "../../../budgets/daily-spend-tracker.ts";
+import { createTestProviders } from "../../../testing/create-test-providers.ts";
+import { ModelServices } from "../../../testing/model-services.ts";
+import { ModelExpenses } from "../../../usage/model-expenses.ts";
+import { UsageTracker } from "../../../usage/usage-tracker.ts";
+import { ThreadManager } from "../../threads/thread-manager.ts";
+import { openConversation } from "../testing/open-conversation.ts";
+import { ContextCompaction } from "./context-compaction.ts";
+import { createCompactContextAction } from "./create-compact-context-action.ts";
+
+async function offerCompaction() {
+  const services = await ModelServices.start(() => ({
+    ...{ text: "They planned a trip.", usage: { input: 5000, output: 20 } },
+  }));
+  onTestFinished(() => services.close());
+  const conversation = await openConversation(DEFAULT_AGENT_ID);
+  const actors = await tempActorsDatabase();
+  const registry = new AgentRegistry({
+    providers: createTestProviders(services, { environment: {} }),
+    storage: new AgentStorage(actors),
+  });
+  await registry.initialize();
+  const usage = new UsageTracker(actors);
+  const spend = new DailySpendTracker();
+  const compaction = new ContextCompaction({
+    ...{ connection: conversation.connection, registry, expenses: new ModelExpenses(usage, spend) },
+    waitForThreadSettlement: async () => {},
+  });
+  const actions = new ActionRegistry();
+  actions.register(createCompactContextAction(async () => compaction));
+  const compact = (input: object = {}, vaultId = "vault-1") =>
+    actions.invoke(
+      "agent.context.compact",
+      { threadId: conversation.threadId, ...input },
+      userContext(vaultId),
+      { surface: "in-app" },
+    );
+  return { ...conversation, services, spend, usage, compact };
+}
+
+it("has the conversation's own model write the summary, and counts what it costs", async () => {
+  const { say, connection, threadId, services, spend, usage, compact } = await offerCompaction();
+  await say(30_000, 60_000, 60_000);
+  await new ThreadManager(connection).updateMetadata(threadId, { _model: "anthropic/claude-sonnet-4-6" });
+  expect(await compact()).toMatchObject({
+    success: true,
+    data: { status: "success", artifact: { summary: "They planned a trip.", coveredMessageCount: 2 } },
+  });
+  expect(services.requests).toMatchObject([{ service: "anthropic", modelId: "claude-sonnet-4-6" }]);
+  expect(services.requests[0]?.sent).toContain("user: Message 1");
+  expect(spend.getDailyUsdSpent()).toBeGreaterThan(0);
+  expect(await usage.getDailyUsage("agent", DEFAULT_AGENT_ID)).toMatchObject({ totalInputTokens: 5000 });
+});
+
+it("keeps to the vault that the conversation belongs to", async () => {
+  const { services, compact } = await offerCompaction();
+  expect(await compact({}, "vault-2")).toMatchObject({
+    success: false,
+    error: { message: expect.stringContaining("is not in the active vault") },
+  });
+  expect(await compact({ threadId: "gone" })).toMatchObject({ success: false });
+  expect(services.requests).toEqual([]);
+});
