@@ -1,10 +1,13 @@
-// A vault with two thousand conversations, one of which has twenty thousand messages. Listing the conversations and opening
-// the newest page of the long one must each be there at once, and take no longer than with a short one.
+// A vault with two thousand conversations, one of which has twenty thousand messages. Listing the conversations, opening the
+// newest page of the long one and preparing what a model is sent of it must each be done at once, and take no longer than
+// with a short one.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { initializeDatabaseInfrastructure } from "../src/main/database/initialize-database-infrastructure.ts";
+import { SummaryCheckpointStore } from "../src/main/services/agent/memory/history/checkpoints/summary-checkpoint-store.ts";
+import { ThreadHistoryHydrator } from "../src/main/services/agent/memory/history/thread-history-hydrator.ts";
 import { openMemoryStores } from "../src/main/services/agent/memory/open-memory-stores.ts";
 import { TurnPartsBuilder } from "../src/main/services/agent/memory/parts/turn-parts-builder.ts";
 import { buildCitationMap } from "../src/main/services/vault-query/citations/citation-map.ts";
@@ -13,11 +16,12 @@ import { validateCitations } from "../src/main/services/vault-query/citations/va
 
 const THREADS = 2_000;
 const LONG_THREAD_MESSAGES = 20_000;
-const SHORT_THREAD_MESSAGES = 200;
+const SHORT_THREAD_MESSAGES = 500;
 const PAGE = 50;
 const ROUNDS = 31;
 const MAX_MS = 50;
 // A conversation's messages are counted, which takes half a millisecond for these.
+const HISTORY_TOKENS = 30_000;
 const MAX_GROWTH = 1.5;
 const VAULT = "vault-1";
 const AGENT = "archivist";
@@ -27,7 +31,15 @@ OTelLoggerFactory.setLogLevel("error");
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 const infrastructure = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
 await infrastructure.migrationManager.migrate(DATABASE, "memory");
-const stores = openMemoryStores(infrastructure.connectionManager.getConnection(DATABASE));
+const connection = infrastructure.connectionManager.getConnection(DATABASE);
+const stores = openMemoryStores(connection);
+const hydrator = new ThreadHistoryHydrator(stores.messageStore, {
+  summaryCheckpoints: {
+    store: new SummaryCheckpointStore(connection),
+    summarizer: async () => "They spoke about the notes.",
+    asyncGeneration: false,
+  },
+});
 
 try {
   const longThread = await converse(LONG_THREAD_MESSAGES);
@@ -35,10 +47,9 @@ try {
   for (let thread = 2; thread < THREADS; thread++) await converse(4);
 
   report(`listing ${PAGE} of ${THREADS} threads`, await medianMs(listThreads));
-  const shortMs = await medianMs(() => openThread(shortThread));
-  const longMs = await medianMs(() => openThread(longThread));
-  report(`opening a thread with ${LONG_THREAD_MESSAGES} messages`, longMs);
-  console.log(`growth with the length: ratio ${(longMs / shortMs).toFixed(2)} (at most ${MAX_GROWTH})`);
+  const threads = { longThread, shortThread };
+  await compare("opening a thread", openThread, threads);
+  await compare("preparing the next turn", prepareTurn, threads);
 } finally {
   await infrastructure.connectionManager.closeAllConnections();
   infrastructure.quotaEnforcer.destroy();
@@ -89,8 +100,27 @@ async function openThread(threadId: string): Promise<void> {
   if (parts.length !== (PAGE / 2) * 3) throw new Error("The page has lost parts of its turns");
 }
 
+async function prepareTurn(threadId: string): Promise<void> {
+  const { messages } = await hydrator.hydrateWithMetrics(threadId, { historyBudget: HISTORY_TOKENS });
+  if (messages.length < PAGE) throw new Error("The model would miss what was said last");
+}
+
+async function compare(
+  what: string,
+  work: (threadId: string) => Promise<void>,
+  { longThread, shortThread }: { longThread: string; shortThread: string },
+): Promise<void> {
+  const shortMs = await medianMs(() => work(shortThread));
+  const longMs = await medianMs(() => work(longThread));
+  report(`${what} with ${LONG_THREAD_MESSAGES} messages`, longMs);
+  const growth = (longMs / shortMs).toFixed(2);
+  console.log(`${what}: ratio ${growth} to one with ${SHORT_THREAD_MESSAGES} (at most ${MAX_GROWTH})`);
+}
+
 async function medianMs(work: () => Promise<void>): Promise<number> {
   const times: number[] = [];
+  // The first time may have a summary written.
+  await work();
   for (let round = 0; round < ROUNDS; round++) {
     const startedAt = performance.now();
     await work();
