@@ -62,7 +62,7 @@ function MemberText({ member, isCurrent }: { member: Member; isCurrent: boolean 
   return (
     <>
       <DatastoreIcon datastore={{ datasourceName, metadata: null }} className="text-text-tertiary" />
-      <span className="min-w-0 flex-1">
+      <span className="min-w-0 flex-1 text-left">
         <span title={text} className={cx("block truncate", isCurrent && "font-medium")}>
           {text}
         </span>

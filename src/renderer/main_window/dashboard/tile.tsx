@@ -60,10 +60,9 @@ export const TileRow = ({ href, icon, title, aside, note }: TileRowProps) => (
   </a>
 );
 
-/** How long ago something was; its tooltip is exact. */
-export const TileTime = ({ of: time }: { of: number | Date }) => (
-  <Moment at={time} className="shrink-0 text-xs text-text-tertiary tabular-nums" />
-);
+/** How long ago something was; its tooltip is exact. What came without a time reads as the beginning of all time. */
+export const TileTime = ({ of: time }: { of: number | Date }) =>
+  Number(time) !== 0 && <Moment at={time} className="shrink-0 text-xs text-text-tertiary tabular-nums" />;
 
 /** Leads from a tile to all of what it shows a part of. */
 export const MoreLink = ({ to, children }: { to: string; children: ReactNode }) => (

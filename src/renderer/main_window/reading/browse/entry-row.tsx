@@ -116,7 +116,7 @@ function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: Ent
           className="mt-2 self-start text-text-tertiary"
         />
       )}
-      <span className="min-w-0 flex-1">
+      <span className="min-w-0 flex-1 text-left">
         <span className={cx("block truncate", isCurrent && "font-medium")} title={title}>
           {title}
         </span>
