@@ -1,4 +1,5 @@
 import type Database from "better-sqlite3";
+import type { DatastoreScope } from "../../database/context/datastore-scope.ts";
 import { DATASTORES_OPEN_TO_AI } from "../../database/vault/schema/open-to-ai.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
@@ -32,8 +33,14 @@ export function readingScopeOf(
   { ctx, surface }: Pick<ActionInvocationContext, "ctx" | "surface">,
   vaultId: string,
 ): ReadingScope {
-  const isForAi = actsForAnAgent(ctx.type, surface);
-  const { datastoreScope: scope } = ctx.capabilities.data;
+  return toReadingScope(actsForAnAgent(ctx.type, surface), ctx.capabilities.data.datastoreScope, vaultId);
+}
+
+export function toReadingScope(
+  isForAi: boolean,
+  scope: DatastoreScope | undefined,
+  vaultId: string,
+): ReadingScope {
   if (!scope) return { isForAi };
   // Datastores of different vaults have the same ids.
   const isOfVault = vaultDatabaseName(scope.vaultId) === vaultDatabaseName(vaultId);

@@ -1,0 +1,29 @@
+import { projectSources, type SourceProjection } from "../../../vault-query/projections/project-sources.ts";
+import {
+  buildProjectionRequest,
+  type ProjectionOptions,
+} from "../../../vault-query/projections/projection-request.ts";
+import type { ProjectionSource } from "../../../vault-query/projections/projection-source.ts";
+
+const CHARACTERS_PER_TOKEN = 4;
+
+/** The sources as a model reads them to answer a question, as far as they fit. */
+export function projectForBudget(
+  sources: readonly ProjectionSource[],
+  budget: number,
+  citationPolicy?: ProjectionOptions["citationPolicy"],
+): SourceProjection {
+  const tokenBudget = Math.max(1, Math.floor(budget));
+  const request = buildProjectionRequest("answer-question", {
+    ...{ mode: "citation-card.v1", tokenBudget, citationPolicy },
+  });
+  return projectSources({ request, sources });
+}
+
+/** For sources that can't be put into a form for a model. */
+export function estimateCoarsely(sources: readonly ProjectionSource[]): number {
+  return sources.reduce(
+    (sum, { content }) => sum + Math.ceil((content ?? "").length / CHARACTERS_PER_TOKEN),
+    0,
+  );
+}

@@ -1,0 +1,69 @@
+import { type SqlBool, sql } from "kysely";
+import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
+import type { ExecutionContext } from "../../../../../database/context/execution-context.ts";
+import { DatabaseAPI } from "../../../../../database/database-api.ts";
+import type { DatabaseInfrastructure } from "../../../../../database/database-infrastructure.ts";
+import { readInThread } from "../../../../../database/queries/read-in-thread.ts";
+import {
+  allOf,
+  isAmong,
+  isNotAmong,
+  type MaybeCondition,
+  where,
+} from "../../../../data-grid/queries/ui-filters.ts";
+import { findHiddenDatastores } from "../../../../vault-query/visible-datastores.ts";
+
+export interface RecentBlocksRequest {
+  readonly vaultId: string;
+  /** Without them: those of the project, or all where there is none. */
+  readonly datastoreIds?: readonly number[] | undefined;
+  readonly projectId?: number | undefined;
+  readonly timeColumn: "ctime" | "mtime";
+  /** Epoch milliseconds. */
+  readonly after: number;
+  readonly before: number;
+  readonly limit: number;
+}
+
+export interface RecentBlock {
+  readonly content: string;
+  readonly datastore: number;
+  readonly time: number;
+}
+
+/** The newest blocks that an AI may read, the newest first. */
+export async function readRecentBlocks(
+  context: ExecutionContext,
+  dbInfra: DatabaseInfrastructure,
+  { vaultId, timeColumn, after, before, limit, ...request }: RecentBlocksRequest,
+): Promise<RecentBlock[]> {
+  const vault = new DatabaseAPI(context, dbInfra).vault(vaultId);
+  const isInScope = findScopeCondition(vault, request);
+  if (isInScope === "nothing") return [];
+  const time = sql.ref(`block.${timeColumn}`);
+  const isInTime = sql<SqlBool>`${time} BETWEEN ${after} AND ${before}`;
+  return readInThread(
+    vault,
+    sql<RecentBlock>`SELECT content, datastore, ${time} AS time FROM block
+      ${where(allOf([isInScope, isInTime]))} ORDER BY ${time} DESC LIMIT ${limit}`,
+  );
+}
+
+function findScopeCondition(
+  vault: QueryConnection,
+  { datastoreIds, projectId }: Pick<RecentBlocksRequest, "datastoreIds" | "projectId">,
+): MaybeCondition | "nothing" {
+  const wanted = datastoreIds ?? (projectId === undefined ? undefined : listOfProject(vault, projectId));
+  const hidden = findHiddenDatastores(vault.raw, {
+    isForAi: true,
+    ...(wanted && { datastoreIds: wanted }),
+  });
+  if (!wanted) return isNotAmong("block.datastore", [...hidden]);
+  const visible = wanted.filter((id) => !hidden.has(id));
+  return visible.length > 0 ? isAmong("block.datastore", visible) : "nothing";
+}
+
+function listOfProject(vault: QueryConnection, projectId: number): number[] {
+  const sql = "SELECT DISTINCT datastore_id AS id FROM v_project_scope_datastores WHERE project_id = ?";
+  return vault.all<{ id: number }>(sql, projectId).map(({ id }) => id);
+}
