@@ -1,15 +1,23 @@
 import { Piscina } from "piscina";
 import { locateWorkerScript } from "../../../../core/workers/locate-worker-script.ts";
-import type { MemoryCopyResults, MemoryCopyTask } from "./memory-copy-task.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import type { AgentMemory } from "../conversations/agent-memory.ts";
+import type { MemoryCopyResults, MemoryCopyTask, MemoryCopyWork } from "./memory-copy-task.ts";
 
 const WORKER = locateWorkerScript("memory-copy-worker.ts");
 
-export async function copyInThread<Task extends MemoryCopyTask>(
-  task: Task,
-): Promise<MemoryCopyResults[Task["kind"]]> {
-  const thread = new Piscina({ filename: WORKER, minThreads: 0, maxThreads: 1 });
+export async function copyInThread<Work extends MemoryCopyWork>(
+  connection: QueryConnection,
+  memory: AgentMemory,
+  work: Work,
+): Promise<MemoryCopyResults[Work["kind"]]> {
+  const thread = new Piscina<MemoryCopyTask, MemoryCopyResults[Work["kind"]]>({
+    ...{ filename: WORKER, minThreads: 0, maxThreads: 1 },
+  });
   try {
-    return await thread.run(task);
+    return await thread.run({
+      ...{ databasePath: connection.raw.name, agentId: memory.getResourceId(), work },
+    });
   } finally {
     await thread.destroy();
   }

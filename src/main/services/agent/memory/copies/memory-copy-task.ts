@@ -15,7 +15,7 @@ export interface MemoryCopyResults {
   readonly restore: RestoredMemory;
 }
 
-export type MemoryCopyTask = { readonly databasePath: string; readonly agentId: string } & (
+export type MemoryCopyWork =
   | { readonly kind: "export"; readonly path: string }
   | {
       readonly kind: "import";
@@ -24,38 +24,46 @@ export type MemoryCopyTask = { readonly databasePath: string; readonly agentId: 
       readonly vaultIds: readonly string[];
     }
   | { readonly kind: "snapshot"; readonly name: string }
-  | { readonly kind: "restore"; readonly snapshotId: string; readonly vaultIds: readonly string[] }
-);
+  | { readonly kind: "restore"; readonly snapshotId: string; readonly vaultIds: readonly string[] };
+
+export interface MemoryCopyTask {
+  readonly databasePath: string;
+  readonly agentId: string;
+  readonly work: MemoryCopyWork;
+}
 
 // Whoever writes meanwhile is done soon.
 const BUSY_TIMEOUT_MS = 30_000;
 
 /** Belongs in a thread: it takes the longer the more conversations the agent has. */
-export async function runMemoryCopyTask(
-  task: MemoryCopyTask,
-): Promise<MemoryCopyResults[MemoryCopyTask["kind"]]> {
-  const raw = new Database(task.databasePath, { fileMustExist: true });
+export async function runMemoryCopyTask({
+  databasePath,
+  agentId,
+  work,
+}: MemoryCopyTask): Promise<MemoryCopyResults[MemoryCopyWork["kind"]]> {
+  const raw = new Database(databasePath, { fileMustExist: true });
   try {
     setUpConnection(raw, BUSY_TIMEOUT_MS);
-    return await perform(task, new QueryConnection(raw));
+    const connection = new QueryConnection(raw);
+    return await perform(work, connection, new AgentMemory(agentId, {}, openMemoryStores(connection)));
   } finally {
     raw.close();
   }
 }
 
 function perform(
-  task: MemoryCopyTask,
+  work: MemoryCopyWork,
   connection: QueryConnection,
-): Promise<MemoryCopyResults[MemoryCopyTask["kind"]]> {
-  const memory = new AgentMemory(task.agentId, {}, openMemoryStores(connection));
-  switch (task.kind) {
+  memory: AgentMemory,
+): Promise<MemoryCopyResults[MemoryCopyWork["kind"]]> {
+  switch (work.kind) {
     case "export":
-      return exportMemory(connection, memory, task.path);
+      return exportMemory(connection, memory, work.path);
     case "import":
-      return importMemory(connection, memory, task.path, task.vaultIds, task.options);
+      return importMemory(connection, memory, work.path, work.vaultIds, work.options);
     case "snapshot":
-      return createSnapshot(connection, memory, task.name);
+      return createSnapshot(connection, memory, work.name);
     case "restore":
-      return restoreSnapshot(connection, memory, task.snapshotId, task.vaultIds);
+      return restoreSnapshot(connection, memory, work.snapshotId, work.vaultIds);
   }
 }

@@ -15,7 +15,7 @@ export class MemoryExporter {
   }
 
   async exportAgentMemory(agentId: string, path: string): Promise<ExportedMemory> {
-    return copyInThread({ ...this.#describe(agentId), kind: "export", path });
+    return copyInThread(this.#connection, this.#conversations.require(agentId), { kind: "export", path });
   }
 
   /** Takes all conversations or none. Those of a vault that is not among these are shown in each. */
@@ -25,11 +25,7 @@ export class MemoryExporter {
     vaultIds: readonly string[],
     options?: MemoryImportOptions,
   ): Promise<ImportedMemory> {
-    return copyInThread({ ...this.#describe(agentId), kind: "import", path, vaultIds, options });
-  }
-
-  #describe(agentId: string) {
-    this.#conversations.require(agentId);
-    return { databasePath: this.#connection.raw.name, agentId };
+    const memory = this.#conversations.require(agentId);
+    return copyInThread(this.#connection, memory, { kind: "import", path, vaultIds, options });
   }
 }

@@ -17,7 +17,7 @@ export class MemoryVersioning {
   }
 
   async createSnapshot(agentId: string, name: string): Promise<MemorySnapshot> {
-    return copyInThread({ ...this.#describe(agentId), kind: "snapshot", name });
+    return copyInThread(this.#connection, this.#conversations.require(agentId), { kind: "snapshot", name });
   }
 
   /** The newest first. */
@@ -32,8 +32,9 @@ export class MemoryVersioning {
 
   /** Replaces the agent's conversations, which are kept as a snapshot themselves. */
   async restoreSnapshot(agentId: string, snapshotId: string, vaultIds: readonly string[]): Promise<void> {
-    const task = { ...this.#describe(agentId), kind: "restore", snapshotId, vaultIds } as const;
-    const { backupError: error } = await copyInThread(task);
+    const memory = this.#conversations.require(agentId);
+    const work = { kind: "restore", snapshotId, vaultIds } as const;
+    const { backupError: error } = await copyInThread(this.#connection, memory, work);
     if (error) this.#logger.warn("Failed to create backup before restore", { agentId, error });
   }
 
@@ -42,10 +43,5 @@ export class MemoryVersioning {
       () => this.#connection,
       (connection) => connection.run("DELETE FROM memory_snapshots WHERE id = ?", snapshotId),
     );
-  }
-
-  #describe(agentId: string) {
-    this.#conversations.require(agentId);
-    return { databasePath: this.#connection.raw.name, agentId };
   }
 }
