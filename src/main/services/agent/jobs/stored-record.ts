@@ -51,7 +51,7 @@ export class RecordFormat<Stored extends object> {
   }
 }
 
-function toColumn(field: string): string {
+export function toColumn(field: string): string {
   return field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 }
 
