@@ -1,7 +1,9 @@
 import { setImmediate } from "node:timers/promises";
 import { expect, it, vi } from "vitest";
+import { ThreadManager } from "../threads/thread-manager.ts";
 import type { CheckpointSummarizer, HistoryMessage } from "./checkpoints/checkpoint-summarizer.ts";
 import type { SummaryCheckpointOptions } from "./checkpoints/summary-checkpoint-options.ts";
+import { historyBefore } from "./history-before.ts";
 import { isInjectedSummary } from "./injected-summary.ts";
 import { openConversation } from "./testing/open-conversation.ts";
 import { ThreadHistoryHydrator } from "./thread-history-hydrator.ts";
@@ -126,4 +128,26 @@ it("sends the summaries that fit, and leaves no stretch to one that says less", 
   });
   expect(messages.map(numbersIn)).toEqual([[4, 8], ...[12, 13, 14, 15, 16, 17, 18, 19, 20].map((n) => [n])]);
   expect(await store.listPendingOrFailedForHydration({ threadId })).toEqual([]);
+});
+
+it("keeps no summary of a conversation that was cleared meanwhile", async () => {
+  const cleared = async () => {
+    await new ThreadManager(connection).forget(threadId);
+    return "They spoke of secrets.";
+  };
+  const { say, hydrate, connection, checkpoints, threadId } = await openHistory({ summarizer: cleared });
+  await say(...Array(6).fill(30_000));
+  await expect(hydrate(40_000)).rejects.toThrow("not found");
+  await hydrate(40_000);
+  expect(await checkpoints.listReadyForHydration({ threadId })).toEqual([]);
+});
+
+it("can leave out the question that is being answered", async () => {
+  const { say, messages, threadId } = await openConversation();
+  const question = (await say(10, 10, 10)).at(-1)!;
+  const hydrator = new ThreadHistoryHydrator(historyBefore(messages, question), { pageSize: 1 });
+  expect(await hydrator.hydrateWithMetrics(threadId, { historyBudget: 100 })).toMatchObject({
+    messages: [{ content: "Message 1" }, { content: "Message 2" }],
+    totalMessages: 2,
+  });
 });

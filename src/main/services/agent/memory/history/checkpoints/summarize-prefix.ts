@@ -21,6 +21,7 @@ export async function summarizePrefix(
   const { continues, messages } = await readTrimmedPrefix({ ...request, checkpoints: options.store });
   let latest = continues;
   for (const step of cutIntoSteps(messages)) {
+    if (await isCleared(request)) return;
     latest = await summarizeStep(options, step, latest);
     if (!latest.summary) return;
   }
@@ -43,6 +44,11 @@ async function summarizeStep(
   } catch (error) {
     return store.markFailed(checkpoint.id, { reason: messageOf(error) });
   }
+}
+
+// Whoever clears a conversation wants no summary of it either.
+async function isCleared({ store, threadId, before }: Omit<PrefixRequest, "checkpoints">): Promise<boolean> {
+  return (await store.getMessages(threadId, { limit: 1, before })).length === 0;
 }
 
 function cutIntoSteps(messages: readonly AgentMessage[]): [AgentMessage, ...AgentMessage[]][] {

@@ -68,3 +68,18 @@ it("keeps to the vault that the conversation belongs to", async () => {
   expect(await compact({ threadId: "gone" })).toMatchObject({ success: false });
   expect(services.requests).toEqual([]);
 });
+
+it("takes the agent's model where the conversation is held with a program outside", async () => {
+  const { say, connection, threadId, services, compact } = await offerCompaction();
+  await say(100_000, 100_000, 100_000);
+  await new ThreadManager(connection).updateMetadata(threadId, { _model: "external:terminal-1" });
+  expect(await compact()).toMatchObject({ data: { status: "success" } });
+  expect(services.requests).toMatchObject([{ service: "openai" }]);
+});
+
+it("tells receipts that there was a text after the command, and not what it said", () => {
+  const { sanitizeInputForReceipt } = createCompactContextAction(() => Promise.reject());
+  expect(sanitizeInputForReceipt?.({ threadId: "t1", agentId: "", unsupportedCustomText: "   " })).toEqual({
+    ...{ threadId: "t1", unsupportedCustomTextPresent: false, unsupportedCustomTextLength: 3 },
+  });
+});
