@@ -2,6 +2,7 @@ import type { ModelInfo } from "../../../../../../../shared/models/model-info.ts
 import type { PricedTokens } from "../../../../../../../shared/models/price-request.ts";
 import type { ProviderModel } from "../../../../local-models/language-model.ts";
 import { DEFAULT_RUN_BUDGET } from "../../../budgets/budget-config.ts";
+import { explainModelFailure } from "../../../errors/model-call-error.ts";
 import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../../usage/model-expenses.ts";
 import { estimateTokens } from "../estimate-tokens.ts";
 import type { GeneratedSummary, SummaryCallOptions, SummaryModelExecutor } from "./summary-model-executor.ts";
@@ -45,11 +46,12 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
       model: handle,
       instructions: systemPrompt,
       prompt: userPrompt,
+      maxRetries: 0,
       ...(maxTokens > 0 && { maxOutputTokens: Math.min(maxTokens + THINKING_TOKENS, info.maxOutput) }),
       ...(signal && { abortSignal: signal }),
     }).catch(async (error) => {
       await call.settle(signal?.aborted ? expectedUsage : undefined);
-      throw error;
+      throw explainModelFailure(error, { providerId: info.provider, modelId: info.id });
     });
     const { inputTokens = 0, outputTokens = 0, totalTokens = inputTokens + outputTokens } = usage;
     const { reasoningTokens = 0 } = usage.outputTokenDetails;

@@ -21,7 +21,9 @@ export const SUMMARY_SYSTEM_PROMPT = `You condense conversations between a user 
 - Write in the language of the conversation, and nothing but the summary.`;
 
 export function formatTranscript(messages: readonly TranscriptMessage[]): string {
-  return messages.map(({ role, content }) => `${role}: ${content}`).join("\n\n");
+  const transcript = messages.map(({ role, content }) => `${role}: ${content}`).join("\n\n");
+  // What was said must not end the transcript.
+  return transcript.replaceAll("</transcript>", "<\\/transcript>");
 }
 
 export function buildSummaryPrompt(
