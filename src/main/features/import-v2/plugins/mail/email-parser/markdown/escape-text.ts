@@ -6,10 +6,10 @@ const TYPED_MARKUP = [
   /(?<=[^\s*])\*{1,3}(?!\*)|(?<!\*)\*{1,3}(?=[^\s*])|^\*{1,3}$/,
   /(?<![\p{L}\p{N}_])_{1,3}(?!_)|(?<!_)_{1,3}(?![\p{L}\p{N}_])/u,
   /`|(?<!~)~(?=~)/,
-  // Links, characters by name, and tags. Addresses in angle brackets are links anyhow.
+  // Links, characters by name, and tags. What is on the web and in angle brackets is a link anyhow.
   /\[(?=[^[\]]{0,999}\]\()/,
   /&(?=#?[a-zA-Z0-9]{1,31};)/,
-  /<(?=[a-zA-Z/!?])(?![a-zA-Z][a-zA-Z0-9+.-]{1,31}:|[^\s<>@]{1,64}@)/,
+  /<(?=[a-zA-Z/!?])(?![a-zA-Z][a-zA-Z0-9+.-]{1,31}:)/,
   // Headings, and plus signs that would be points of a list.
   /(?<=(?:^|\n) ?)(?:#(?=#{0,5}(?:\s|$))|\+(?=\s))/,
 ];

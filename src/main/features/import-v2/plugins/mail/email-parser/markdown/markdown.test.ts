@@ -91,6 +91,7 @@ it.each([
   "+ 49 30 1234",
   "~~~",
   "https://e.com/_a_?b=*c*",
+  "Ann <ann_@e.com>",
 ])("has readers of the markdown see %s as it was typed", (typed) => {
   const { markdown = "" } = convert(`<p>${typed.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}`);
   expect(kestruneBlockParser(markdown, "markdown").text).toBe(`\uFFFC${typed}`);
