@@ -5,6 +5,8 @@ export type ImportPluginFactory = () => ImportPlugin | Promise<ImportPlugin>;
 /** The importers by their ids, in the order in which they are offered. Each is loaded when an import needs it. */
 export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   chatgpt: async () => new (await import("../plugins/chatgpt/chatgpt-plugin-v2.ts")).ChatGPTPluginV2(),
+  "chromium-bookmarks": async () =>
+    new (await import("../plugins/bookmarks/chromium-bookmarks-plugin-v2.ts")).ChromiumBookmarksPluginV2(),
   claude: async () => new (await import("../plugins/claude/claude-plugin-v2.ts")).ClaudePluginV2(),
   "codex-local": async () =>
     new (await import("../plugins/codex-local/codex-local-plugin-v2.ts")).CodexLocalPluginV2(),

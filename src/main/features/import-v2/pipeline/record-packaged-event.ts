@@ -33,7 +33,7 @@ export async function recordPackagedEvent(
   }
 }
 
-const FOLDERS_IN_USE: readonly string[] = ["filesystem", "markdown"];
+const FOLDERS_IN_USE: readonly string[] = ["filesystem", "markdown", "chromium-bookmarks"];
 
 /** A folder in use is read again, and its files are opened, where it lay at the last import. */
 async function followMovedFolder(vault: WorkerDbClient, { input, refs }: TypedEventContext): Promise<void> {
