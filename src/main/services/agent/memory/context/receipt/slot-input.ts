@@ -1,3 +1,4 @@
+import type { CitationMap } from "../../../../vault-query/citations/citation-map.ts";
 import type { ContextOwner } from "../../scope/find-owner-boundary-violations.ts";
 
 /** What a run took from one source of context, without its texts. */
@@ -59,4 +60,8 @@ export type CollectionContextReason = (typeof CollectionContextReason)[keyof typ
 export interface BlockContextSlotInput extends SlotInput<CollectionContextReason> {
   /** How many blocks are gone from the vault. */
   readonly tombstoned: number;
+  /** What the model reads; empty where there is nothing to read. */
+  readonly renderedContext: string;
+  /** Leads from the handles in it back to the blocks. */
+  readonly citationMap: CitationMap;
 }
