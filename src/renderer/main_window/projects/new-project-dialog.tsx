@@ -7,6 +7,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { createProject } from "./change-project.ts";
+import { newProjectId } from "./new-project.ts";
 import { changeScope } from "./scope/change-scope.ts";
 import { ScopeChooser } from "./scope/scope-chooser.tsx";
 import { chooseSource } from "./scope/scope-draft.ts";
@@ -26,6 +27,7 @@ export function NewProjectDialog({ source, onClose }: NewProjectDialogProps) {
   const create = async () => {
     const { _id: projectId } = await createProject(vaultId, name.trim());
     onClose();
+    newProjectId.set(projectId);
     goTo(`/projects/${projectId}`);
     await changeScope({ vaultId, projectId }, { added: choice.wanted, removed: [] }).catch((error: unknown) =>
       notify("error", `Its sources could not be chosen. ${explainBriefly(error)}`),

@@ -1,5 +1,5 @@
 import { Ellipsis, Pencil, Plus, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { DocumentView } from "../../../../../shared/projects/project-documents.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { useStore } from "../../bridge/store.ts";
@@ -9,6 +9,7 @@ import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
+import { newProjectId } from "../new-project.ts";
 import { DocumentEditor } from "./document-editor.tsx";
 import { DocumentDialog, type DocumentQuestion } from "./document-question.tsx";
 import { sessionOf } from "./document-sessions.ts";
@@ -25,6 +26,8 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
   const { data: documents, error, refetch } = useDocuments(project);
   const wanted = useStore(openDocuments)[place];
   const [createdId, setCreatedId] = useState<string>();
+  const isNewProject = useStore(newProjectId) === projectId;
+  useEffect(() => () => newProjectId.set((id) => (id === projectId ? undefined : id)), [projectId]);
   const [question, setQuestion] = useState<DocumentQuestion | null>(null);
   if (!documents) {
     return error ? (
@@ -65,7 +68,7 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
         <DocumentEditor
           key={shown.id}
           name={shown.name}
-          isNew={shown.id === createdId}
+          isNew={shown.id === createdId || (isNewProject && shown.isDefault)}
           session={sessionOf(shown.isDefault ? project : { ...project, viewId: shown.id })}
         />
       )}
