@@ -6,6 +6,8 @@ import {
 import type { ProjectionSource } from "../../../vault-query/projections/projection-source.ts";
 
 const CHARACTERS_PER_TOKEN = 4;
+/** Even a source without a text has its elements. */
+const FEWEST_TOKENS_PER_SOURCE = 20;
 
 /** The sources as a model reads them to answer a question, as far as they fit. */
 export function projectForBudget(
@@ -17,7 +19,9 @@ export function projectForBudget(
   const request = buildProjectionRequest("answer-question", {
     ...{ mode: "citation-card.v1", tokenBudget, citationPolicy },
   });
-  return projectSources({ request, sources });
+  // A collection can have thousands of texts, and each would be prepared in vain.
+  const candidates = sources.slice(0, Math.ceil(tokenBudget / FEWEST_TOKENS_PER_SOURCE));
+  return projectSources({ request, sources: candidates });
 }
 
 /** For sources that can't be put into a form for a model. */
