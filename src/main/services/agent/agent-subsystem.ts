@@ -30,6 +30,7 @@ import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import { createMemoryCopyActions } from "./memory/actions/create-memory-copy-actions.ts";
 import { createMemoryRecordActions } from "./memory/actions/create-memory-record-actions.ts";
+import { createListThreadArtifactsAction } from "./memory/artifacts/create-list-thread-artifacts-action.ts";
 import { CommandArtifactStore } from "./memory/history/compaction/command-artifact-store.ts";
 import type { ContextCompaction } from "./memory/history/compaction/context-compaction.ts";
 import { createCompactContextAction } from "./memory/history/compaction/create-compact-context-action.ts";
@@ -89,6 +90,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
         return new MemoryManager(await this.#openMemory());
       }),
       createCompactContextAction(() => this.#openCompaction()),
+      createListThreadArtifactsAction({ ...parts, openMemory: () => this.#openMemory() }),
     ]);
     this.#followProviders();
     this.#offerAgents();

@@ -2,6 +2,7 @@
 export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
   "action.list",
   "agent.context.compact",
+  "agent.threadArtifacts.list",
   "block.previewAiMetadata",
   "block.resolveFile",
   "block.resolveFilePath",

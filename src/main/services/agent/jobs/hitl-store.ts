@@ -47,6 +47,23 @@ const CONDITIONS = {
   requestedByActorId: "requested_by ->> '$.actorId' = @requestedByActorId",
 } as const satisfies Partial<Record<keyof HITLQuery, string>>;
 
+const REQUESTS_PER_RUN = 100;
+
+// Questions about single actions are filed under their invocation, and name the run.
+const REQUESTS_OF_THREAD = `
+  WITH runs AS (
+    SELECT coalesce(nullif(metadata ->> '$.executionId', ''), id) AS id FROM assistant_jobs
+    WHERE input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId
+  ), asked AS (
+    SELECT id, row_number() OVER (
+      PARTITION BY coalesce(metadata ->> '$.runExecutionId', execution_id) ORDER BY created_at DESC, rowid DESC
+    ) AS place
+    FROM hitl_requests
+    WHERE execution_id IN (SELECT id FROM runs) OR metadata ->> '$.runExecutionId' IN (SELECT id FROM runs)
+  )
+  SELECT * FROM hitl_requests WHERE id IN (SELECT id FROM asked WHERE place <= ${REQUESTS_PER_RUN})
+  ORDER BY created_at DESC, rowid DESC`;
+
 /** Keeps what people were asked, and what they answered. */
 export class HITLStore {
   protected readonly connection: QueryConnection;
@@ -92,6 +109,13 @@ export class HITLStore {
 
   getRequestsByExecution(executionId: string): Promise<HITLRequest[]> {
     return this.queryRequests({ executionId });
+  }
+
+  /** What was asked during a thread's runs, of each the newest. The newest first. */
+  async getRequestsByThread(threadId: string): Promise<HITLRequest[]> {
+    return this.connection
+      .all<StoredRow>(REQUESTS_OF_THREAD, { threadId })
+      .map((row) => REQUESTS.toRecord(row));
   }
 
   async updateRequestStatus(

@@ -1,3 +1,5 @@
+import type { ErrorNotification } from "../../../../../shared/agent/error-notification.ts";
+
 /** What a run leaves behind for its thread. */
 interface RunArtifact {
   readonly id: string;
@@ -46,6 +48,18 @@ export interface CitationRecord extends RunArtifact {
   readonly url?: string;
   readonly filename?: string;
   readonly mimeType?: string;
+}
+
+/** What a thread shows of a job that failed. Its times are milliseconds since the epoch. */
+export interface FailedJob {
+  readonly id: string;
+  readonly threadId: string;
+  readonly executionId: string;
+  /** What the user was told, if anything. */
+  readonly notification: Partial<ErrorNotification> | undefined;
+  readonly message: string | null;
+  readonly updatedAt: number;
+  readonly completedAt: number | null;
 }
 
 /** The store says itself when something was recorded. */

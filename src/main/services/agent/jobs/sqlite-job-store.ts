@@ -4,23 +4,10 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
 import type { AgentJob, AgentJobPatch, AgentJobStatus, NewAgentJob } from "./agent-job.ts";
 import { createJobTables } from "./create-job-tables.ts";
-import { HITLStore } from "./hitl-store.ts";
-import type {
-  CitationRecord,
-  New,
-  ReasoningTraceRecord,
-  ToolCallRecord,
-  UsageRecord,
-} from "./run-artifacts.ts";
+import { RunArtifactStore } from "./run-artifact-store.ts";
 import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts";
 
-type FlatUsageRecord = Omit<UsageRecord, "usage"> & UsageRecord["usage"];
-
 const JOBS = new RecordFormat<AgentJob>(["input", "output", "error", "metadata", "tags"], { input: {} });
-const TOOL_CALLS = new RecordFormat<ToolCallRecord>(["args", "result"]);
-const USAGE = new RecordFormat<FlatUsageRecord>([]);
-const REASONING = new RecordFormat<ReasoningTraceRecord>([]);
-const CITATIONS = new RecordFormat<CitationRecord>([]);
 
 const CHILDREN_FIRST = [
   ...["tool_calls", "usage_records", "reasoning_traces", "citations"],
@@ -33,7 +20,7 @@ const FILE_VERSION = 0;
 export class NewerJobsError extends Error {}
 
 /** Keeps the assistant's jobs, what it asks people during them and what they leave behind. */
-export class SQLiteJobStore extends HITLStore {
+export class SQLiteJobStore extends RunArtifactStore {
   /** A file's path, or ":memory:". */
   constructor(location: string) {
     const raw = new Database(location.replace(/^file:/, ""));
@@ -135,59 +122,5 @@ export class SQLiteJobStore extends HITLStore {
         { threadId, statuses: JSON.stringify(statuses) },
       )
       .map((row) => JOBS.toRecord(row));
-  }
-
-  async recordToolCall(
-    call: Omit<New<ToolCallRecord>, "args"> & Partial<Pick<ToolCallRecord, "args">>,
-  ): Promise<void> {
-    const { args = {}, error } = call;
-    await this.#record("tool_calls", TOOL_CALLS.toRow({ ...call, args, error: error || null }));
-  }
-
-  /** The oldest first, as in the lists below. */
-  async getToolCallsByThread(threadId: string): Promise<ToolCallRecord[]> {
-    return this.#listOfThread("tool_calls", threadId).map((row) => TOOL_CALLS.toRecord(row));
-  }
-
-  async recordUsage({ usage, ...record }: New<UsageRecord>): Promise<void> {
-    await this.#record("usage_records", USAGE.toRow({ ...record, ...usage }));
-  }
-
-  async getUsageByThread(threadId: string): Promise<UsageRecord[]> {
-    return this.#listOfThread("usage_records", threadId).map((row) => {
-      const { promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens, ...record } =
-        USAGE.toRecord(row);
-      return {
-        ...record,
-        usage: { promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens },
-      };
-    });
-  }
-
-  async recordReasoningTrace(trace: New<ReasoningTraceRecord>): Promise<void> {
-    await this.#record("reasoning_traces", REASONING.toRow({ ...trace, duration: trace.duration || null }));
-  }
-
-  async getReasoningTracesByThread(threadId: string): Promise<ReasoningTraceRecord[]> {
-    return this.#listOfThread("reasoning_traces", threadId).map((row) => REASONING.toRecord(row));
-  }
-
-  async recordCitation(citation: New<CitationRecord>): Promise<void> {
-    await this.#record("citations", CITATIONS.toRow(citation));
-  }
-
-  async getCitationsByThread(threadId: string): Promise<CitationRecord[]> {
-    return this.#listOfThread("citations", threadId).map((row) => CITATIONS.toRecord(row));
-  }
-
-  async #record(table: string, row: StoredRow): Promise<void> {
-    await this.insert(table, { ...withoutSecrets(row), timestamp: Date.now() });
-  }
-
-  #listOfThread(table: string, threadId: string): StoredRow[] {
-    return this.connection.all(
-      `SELECT * FROM ${table} WHERE thread_id = ? ORDER BY timestamp, rowid`,
-      threadId,
-    );
   }
 }

@@ -44,6 +44,12 @@ export interface AgentStep {
   readonly commitStatus: "committed" | "rolled_back";
 }
 
+/** The tools that were called in a step, and what they answered. */
+export interface JournaledStep extends Pick<AgentStep, "stepNumber" | "timestamp" | "toolResults"> {
+  readonly runId: string;
+  readonly toolCalls: readonly StepToolCall[];
+}
+
 export interface AgentStepRow {
   readonly step_number: number;
   readonly timestamp: string;

@@ -6,6 +6,7 @@ import { type AgentRun, type AgentRunRow, listRunsOfThread, toAgentRunRecord } f
 import {
   type AgentStep,
   type AgentStepRow,
+  type JournaledStep,
   type StepModelResponse,
   toAgentStep,
   toAgentStepRow,
@@ -43,6 +44,18 @@ const PENDING_APPROVALS = `
   FROM agent_runs AS run JOIN agent_steps AS step USING (run_id) JOIN json_each(step.approvals) AS approval
   WHERE run.thread_id = ? AND approval.value = 'pending'
   ORDER BY run.run_id, step.step_number, approval.id`;
+
+const TOOL_STEPS = `
+  SELECT run_id AS runId, step_number AS stepNumber, timestamp,
+    model_response -> '$.toolCalls' AS toolCalls, tool_results AS toolResults
+  FROM agent_runs JOIN agent_steps USING (run_id)
+  WHERE thread_id = ? AND tool_results IS NOT NULL
+  ORDER BY started_at, run_id, step_number`;
+
+type ToolStepRow = Omit<JournaledStep, "toolCalls" | "toolResults"> & {
+  readonly toolCalls: string | null;
+  readonly toolResults: string;
+};
 
 const NO_LIMIT = -1;
 
@@ -109,6 +122,14 @@ export class StepJournalStore {
     return this.#connection
       .all<AgentStepRow>("SELECT * FROM agent_steps WHERE run_id = ? ORDER BY step_number", runId)
       .map(toAgentStep);
+  }
+
+  /** One by one, since tools can answer a lot. Belongs in a thread. */
+  *iterateToolStepsOfThread(threadId: string): Generator<JournaledStep> {
+    const steps = this.#connection.raw.prepare<string, ToolStepRow>(TOOL_STEPS).iterate(threadId);
+    for (const { toolCalls, toolResults, ...step } of steps) {
+      yield { ...step, toolCalls: JSON.parse(toolCalls ?? "[]"), toolResults: JSON.parse(toolResults) };
+    }
   }
 
   async getStep(runId: string, stepNumber: number): Promise<AgentStep | null> {

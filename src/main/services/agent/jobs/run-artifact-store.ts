@@ -1,0 +1,93 @@
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { HITLStore } from "./hitl-store.ts";
+import type {
+  CitationRecord,
+  FailedJob,
+  New,
+  ReasoningTraceRecord,
+  ToolCallRecord,
+  UsageRecord,
+} from "./run-artifacts.ts";
+import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts";
+
+type FlatUsageRecord = Omit<UsageRecord, "usage"> & UsageRecord["usage"];
+
+const TOOL_CALLS = new RecordFormat<ToolCallRecord>(["args", "result"]);
+const USAGE = new RecordFormat<FlatUsageRecord>([]);
+const REASONING = new RecordFormat<ReasoningTraceRecord>([]);
+const CITATIONS = new RecordFormat<CitationRecord>([]);
+
+// Single members: the input of a job holds whatever files came with the message.
+const FAILED_JOBS = `
+  SELECT id, updated_at AS updatedAt, completed_at AS completedAt,
+    coalesce(nullif(input ->> '$.threadId', ''), metadata ->> '$.threadId') AS threadId,
+    coalesce(nullif(metadata ->> '$.executionId', ''), id) AS executionId,
+    error -> '$.notification' AS notification, error ->> '$.message' AS message
+  FROM assistant_jobs
+  WHERE (input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId)
+    AND status = 'failed' AND json_type(metadata, '$.dependencies.errorDismissed') IS NOT 'true'
+  ORDER BY created_at DESC, rowid DESC`;
+
+/** Keeps what the runs of a thread leave behind, also when their jobs are gone. */
+export class RunArtifactStore extends HITLStore {
+  async recordToolCall(
+    call: Omit<New<ToolCallRecord>, "args"> & Partial<Pick<ToolCallRecord, "args">>,
+  ): Promise<void> {
+    const { args = {}, error } = call;
+    await this.#record("tool_calls", TOOL_CALLS.toRow({ ...call, args, error: error || null }));
+  }
+
+  /** The oldest first, as in the lists below. */
+  async getToolCallsByThread(threadId: string): Promise<ToolCallRecord[]> {
+    return this.#listOfThread("tool_calls", threadId).map((row) => TOOL_CALLS.toRecord(row));
+  }
+
+  /** Without those whose error the user dismissed. The newest first. */
+  async getFailedJobsByThread(threadId: string): Promise<FailedJob[]> {
+    return this.connection
+      .all<Omit<FailedJob, "notification"> & { notification: string | null }>(FAILED_JOBS, { threadId })
+      .map(({ notification, ...job }) => ({ ...job, notification: parseRecord(notification) }));
+  }
+
+  async recordUsage({ usage, ...record }: New<UsageRecord>): Promise<void> {
+    await this.#record("usage_records", USAGE.toRow({ ...record, ...usage }));
+  }
+
+  async getUsageByThread(threadId: string): Promise<UsageRecord[]> {
+    return this.#listOfThread("usage_records", threadId).map((row) => {
+      const { promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens, ...record } =
+        USAGE.toRecord(row);
+      return {
+        ...record,
+        usage: { promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens },
+      };
+    });
+  }
+
+  async recordReasoningTrace(trace: New<ReasoningTraceRecord>): Promise<void> {
+    await this.#record("reasoning_traces", REASONING.toRow({ ...trace, duration: trace.duration || null }));
+  }
+
+  async getReasoningTracesByThread(threadId: string): Promise<ReasoningTraceRecord[]> {
+    return this.#listOfThread("reasoning_traces", threadId).map((row) => REASONING.toRecord(row));
+  }
+
+  async recordCitation(citation: New<CitationRecord>): Promise<void> {
+    await this.#record("citations", CITATIONS.toRow(citation));
+  }
+
+  async getCitationsByThread(threadId: string): Promise<CitationRecord[]> {
+    return this.#listOfThread("citations", threadId).map((row) => CITATIONS.toRecord(row));
+  }
+
+  async #record(table: string, row: StoredRow): Promise<void> {
+    await this.insert(table, { ...withoutSecrets(row), timestamp: Date.now() });
+  }
+
+  #listOfThread(table: string, threadId: string): StoredRow[] {
+    return this.connection.all(
+      `SELECT * FROM ${table} WHERE thread_id = ? ORDER BY timestamp, rowid`,
+      threadId,
+    );
+  }
+}
