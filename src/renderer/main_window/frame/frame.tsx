@@ -27,7 +27,10 @@ export function Frame() {
   useFrameCommands();
   useSettingsCommands();
   useReadingMemory();
-  const [part = ""] = useRoute().parts;
+  const {
+    path,
+    parts: [part = ""],
+  } = useRoute();
   const CurrentScreen = findScreen(part);
   const isPaletteOpen = useStore(paletteStore) !== null;
   const isSuggesting = useStore(suggestionRequest) !== null;
@@ -39,7 +42,7 @@ export function Frame() {
     <div className="grid h-full grid-cols-[auto_minmax(0,1fr)] grid-rows-[minmax(0,1fr)_auto]">
       <Sidebar />
       <main className="min-h-0 min-w-0">
-        <ScreenBoundary key={part}>
+        <ScreenBoundary key={part} place={path}>
           <Suspense fallback={<ScreenSkeleton />}>{CurrentScreen ? <CurrentScreen /> : <Nowhere />}</Suspense>
         </ScreenBoundary>
       </main>

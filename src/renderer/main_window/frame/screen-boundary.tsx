@@ -3,6 +3,8 @@ import { writeLog } from "../bridge/write-log.ts";
 import { Problem } from "../problems/problem.tsx";
 
 interface Props {
+  /** Where the user is. What failed there may work elsewhere. */
+  readonly place?: string;
   readonly children: ReactNode;
 }
 
@@ -16,6 +18,10 @@ export class ScreenBoundary extends Component<Props, { error: unknown }> {
 
   override componentDidCatch(error: unknown): void {
     writeLog("error", "A screen failed", { error });
+  }
+
+  override componentDidUpdate({ place }: Props): void {
+    if (this.state.error !== null && place !== this.props.place) this.setState({ error: null });
   }
 
   override render(): ReactNode {

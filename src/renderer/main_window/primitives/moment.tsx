@@ -8,9 +8,13 @@ interface MomentProps {
   readonly children?: ReactNode;
 }
 
-/** When something was. Its tooltip is exact. */
-export const Moment = ({ at, className, children = formatAgo(at) }: MomentProps) => (
-  <time dateTime={new Date(at).toISOString()} title={formatMoment(at)} className={className}>
-    {children}
-  </time>
-);
+/** When something was. Its tooltip is exact. Nothing where damaged data tells no time. */
+export function Moment({ at, className, children }: MomentProps) {
+  const time = new Date(at);
+  if (Number.isNaN(time.getTime())) return null;
+  return (
+    <time dateTime={time.toISOString()} title={formatMoment(time)} className={className}>
+      {children ?? formatAgo(time)}
+    </time>
+  );
+}
