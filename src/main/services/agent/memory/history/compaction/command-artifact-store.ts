@@ -49,14 +49,15 @@ export const COMPACT_COMMAND = "compact";
 const STALE_REASON = "The application ended before the conversation was compacted.";
 const DUPLICATE_REASON = "The conversation is being compacted already.";
 
+// Of this process. Only the application itself compacts, and it runs once: whatever else is unfinished never will be.
+const liveCommands = new Set<string>();
+
 /** Keeps the commands that users gave in conversations. A conversation is compacted once at a time. */
 export class CommandArtifactStore {
   readonly #connection: QueryConnection;
-  readonly #processStartedAt: string;
 
-  constructor(connection: QueryConnection, processStartMs = performance.timeOrigin) {
+  constructor(connection: QueryConnection) {
     this.#connection = connection;
-    this.#processStartedAt = new Date(processStartMs).toISOString();
   }
 
   /** The table comes with the database. */
@@ -74,12 +75,16 @@ export class CommandArtifactStore {
       metadata: parseArtifactMetadata(command.metadata),
       ...{ createdAt: now, updatedAt: now, completedAt: null },
     };
+    liveCommands.add(id);
     return this.#write(() => {
       const active =
         queued.command === COMPACT_COMMAND ? this.#findActiveCompact(queued.threadId) : undefined;
-      const isStale = active && this.#isStale(active);
-      if (isStale) this.#failStale(active, now, id);
-      this.#insert(active ? (isStale ? recovering(queued, active) : rejecting(queued, active)) : queued);
+      if (active && isStale(active)) {
+        this.#failStale(active, now, id);
+        this.#insert(recovering(queued, active));
+      } else {
+        this.#insert(active ? rejecting(queued, active) : queued);
+      }
       return this.#read(id, `Failed to read inserted command artifact ${id}`);
     });
   }
@@ -93,7 +98,7 @@ export class CommandArtifactStore {
           COMPACT_COMMAND,
         )
         .map(toCommandArtifact);
-      for (const artifact of active) if (this.#isStale(artifact)) this.#failStale(artifact, now);
+      for (const artifact of active) if (isStale(artifact)) this.#failStale(artifact, now);
     });
   }
 
@@ -186,11 +191,6 @@ export class CommandArtifactStore {
     return row && toCommandArtifact(row);
   }
 
-  // Only the application itself compacts, and it runs once: what it began before this start has ended.
-  #isStale({ createdAt }: CommandArtifact): boolean {
-    return createdAt < this.#processStartedAt;
-  }
-
   #failStale(artifact: CommandArtifact, now: string, recoveredByArtifactId?: string): void {
     this.#update({
       ...artifact,
@@ -215,6 +215,10 @@ export class CommandArtifactStore {
     const { compose } = this.#connection;
     this.#connection.run(compose.updateTable("agent_command_artifacts").set(columns).where("id", "=", id));
   }
+}
+
+function isStale({ id }: CommandArtifact): boolean {
+  return !liveCommands.has(id);
 }
 
 function recovering(queued: CommandArtifact, stale: CommandArtifact): CommandArtifact {

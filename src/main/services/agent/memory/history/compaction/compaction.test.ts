@@ -108,16 +108,23 @@ describe("Compacting a conversation", () => {
 
   it("is not kept by a command that the application did not live to finish", async () => {
     const command = { threadId: conversation.threadId, command: "compact" };
-    const stale = await artifacts.createQueued({ ...command, now: "2020-01-01T00:00:00.000Z" });
+    const leaveBehind = async (id: string) => {
+      const queued = await artifacts.createQueued(command);
+      conversation.connection.run("UPDATE agent_command_artifacts SET id = ? WHERE id = ?", id, queued.id);
+    };
+    await leaveBehind("stale");
     const next = await artifacts.createQueued(command);
-    expect(next).toMatchObject({ status: "queued", metadata: { recoveredStaleArtifactId: stale.id } });
-    expect(await artifacts.requireById(stale.id)).toMatchObject({
+    expect(next).toMatchObject({ status: "queued", metadata: { recoveredStaleArtifactId: "stale" } });
+    expect(await artifacts.requireById("stale")).toMatchObject({
       ...{ status: "failed", metadata: { recoveredAsStaleActive: true, recoveredByArtifactId: next.id } },
     });
     await artifacts.failInterrupted();
-    expect(await artifacts.requireById(next.id)).toEqual(next);
-    await new CommandArtifactStore(conversation.connection, Date.now() + 1000).failInterrupted();
-    expect(await artifacts.findActiveCompact(conversation.threadId)).toBeNull();
+    expect(await artifacts.findActiveCompact(conversation.threadId)).toEqual(next);
+
+    await artifacts.markNoop(next.id);
+    await leaveBehind("interrupted");
+    await artifacts.failInterrupted();
+    expect(await artifacts.requireById("interrupted")).toMatchObject({ status: "failed" });
   });
 });
 
