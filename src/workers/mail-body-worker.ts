@@ -1,3 +1,6 @@
-import { convertHtml } from "../main/features/import-v2/plugins/mail/mbox/blocks/convert-html.ts";
+import {
+  type ConvertedHtml,
+  convertHtml,
+} from "../main/features/import-v2/plugins/mail/mbox/blocks/convert-html.ts";
 
-export default convertHtml;
+export default (mails: readonly string[]): ConvertedHtml[] => mails.map(convertHtml);

@@ -41,7 +41,7 @@ interface LoadedThreads {
 }
 
 const THREADS_BETWEEN_PROGRESS = 10;
-const BODIES_CONVERTED_AHEAD = 32;
+const BODIES_CONVERTED_AHEAD = 64;
 
 /** Imports an archive of mails. These wait in the import's database, so that only a few are in memory at a time. */
 export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThreads> {

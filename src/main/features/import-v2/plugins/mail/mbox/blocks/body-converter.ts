@@ -1,16 +1,12 @@
-import { availableParallelism } from "node:os";
-import { Piscina } from "piscina";
-import { locateWorkerScript } from "../../../../../../core/workers/locate-worker-script.ts";
 import { messageOf } from "../../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../../framework/plugin-context.ts";
 import { type ConvertedHtml, convertHtml } from "./convert-html.ts";
+import { HtmlThreads } from "./html-threads.ts";
 import type { ThreadedEmail } from "./threaded-email.ts";
 
 const CONVERSION_FAILED = "[ HTML to MARKDOWN conversion FAILED ]";
 /** Starting threads takes as long as converting some hundred mails. */
 const MAILS_WORTH_THREADS = 1000;
-const MAX_THREADS = 4;
-const IDLE_TIMEOUT_MS = 30_000;
 
 export interface EmailBody {
   readonly text: string;
@@ -22,15 +18,10 @@ export interface EmailBody {
 export class BodyConverter {
   markdownSuccesses = 0;
   markdownFailures = 0;
-  #threads: Piscina<string, ConvertedHtml> | undefined;
+  #threads: HtmlThreads | undefined;
 
   open(mailCount: number): void {
-    const maxThreads = Math.min(availableParallelism() - 1, MAX_THREADS);
-    if (mailCount < MAILS_WORTH_THREADS || maxThreads < 1) return;
-    const filename = locateWorkerScript("mail-body-worker.ts");
-    this.#threads = new Piscina({ filename, minThreads: 0, maxThreads, idleTimeout: IDLE_TIMEOUT_MS });
-    // The conversion that a thread fails with tells of it.
-    this.#threads.on("error", () => {});
+    if (mailCount >= MAILS_WORTH_THREADS && HtmlThreads.count > 0) this.#threads = new HtmlThreads();
   }
 
   async close(): Promise<void> {
@@ -56,7 +47,7 @@ export class BodyConverter {
 
   async #convertHtml(html: string): Promise<ConvertedHtml> {
     try {
-      return this.#threads ? await this.#threads.run(html) : convertHtml(html);
+      return this.#threads ? await this.#threads.convert(html) : convertHtml(html);
     } catch (error) {
       this.markdownFailures += 1;
       return { failure: messageOf(error) };
