@@ -20,7 +20,7 @@ const CITATIONS = new RecordFormat<CitationRecord>([]);
 // Single members: the input of a job holds whatever files came with the message.
 const FAILED_JOBS = `
   SELECT id, updated_at AS updatedAt, completed_at AS completedAt,
-    coalesce(nullif(input ->> '$.threadId', ''), metadata ->> '$.threadId') AS threadId,
+    @threadId AS threadId,
     coalesce(nullif(metadata ->> '$.executionId', ''), id) AS executionId,
     error -> '$.notification' AS notification, error ->> '$.message' AS message
   FROM assistant_jobs

@@ -46,7 +46,13 @@ async function leaveTraces({
   const notification = { type: "actionable", severity: "error", title: "No key", message: "Add one." };
   await executionStore.updateJob("job-1", { status: "failed", error: { notification, message: "hidden" } });
   const call = { ...OF_RUN, toolName: "web.fetch", args: { privateNote: "hidden" } };
-  await executionStore.recordToolCall({ ...call, id: "call-1", status: "failed", error: "hidden" });
+  await executionStore.recordToolCall({
+    ...call,
+    id: "call-1",
+    status: "failed",
+    result: { error: { message: "hidden" } },
+    error: "hidden",
+  });
   await executionStore.recordToolCall({ ...call, id: "call-2", status: "success", result: "fine" });
   await executionStore.recordUsage({
     ...{ ...THREAD, id: "usage-1", provider: "openai", model: "m", usage: USAGE },

@@ -25,7 +25,7 @@ export function announceAttachment(
       createBusEvent({
         ...{ type, category: "SYSTEM", severity: "info", metadata: { source: "agent" } },
         ...(record.grantId !== null && { correlationId: record.grantId }),
-        data: Object.fromEntries(TOLD.map((field) => [field, fields[field] ?? undefined])),
+        data: Object.fromEntries(TOLD.map((field) => [field, fields[field]])),
       }),
     );
   } catch (error) {

@@ -22,7 +22,7 @@ export interface SourceToGrant extends AskingScope {
   readonly owner?: ContextOwner;
 }
 
-export type CurrentUse = Partial<AskingScope> & { readonly owner?: ContextOwner | undefined };
+export type CurrentUse = Partial<AskingScope> & { readonly owner?: ContextOwner };
 
 type Admission = Pick<SlotScopeDecision, "reason" | "boundaryDimensions"> & {
   readonly status: "selected" | "narrowed";

@@ -1,4 +1,5 @@
 import type { ThreadArtifact } from "../../../../../../../shared/agent/thread-artifact.ts";
+import { isRecord } from "../../../../../libs/parse-record.ts";
 import type { ToolCallRecord } from "../../../jobs/run-artifacts.ts";
 import type { JournaledStep } from "../../journal/agent-step.ts";
 import { activityActions } from "../activity-actions.ts";
@@ -85,5 +86,10 @@ const describeArgs = (args: unknown) => ({
 
 const describeResult = (result: unknown) => ({
   resultSummary: describeValueShape(result),
-  resultPreview: previewValueRedacted(result),
+  resultPreview: previewValueRedacted(withoutErrorText(result)),
 });
+
+/** Models are told of a failure in the result. */
+function withoutErrorText(result: unknown): unknown {
+  return isRecord(result) && result.error ? { ...result, error: HIDDEN_ERROR } : result;
+}
