@@ -12,6 +12,8 @@ export interface ImportGuide {
     readonly holds: string;
     /** It is a folder that holds files of this ending, somewhere in it. */
     readonly folderOf?: string;
+    /** It is no export, but lies where its program keeps it and goes on changing. */
+    readonly isInUse?: boolean;
     /** What lies beside it, when the exports of other services have a main file of the same name. */
     readonly neighbours?: RegExp;
   };

@@ -21,6 +21,7 @@ export const CHROMIUM_BOOKMARKS: ImportableDatasource = {
       mainFile: {
         name: "file “Bookmarks”",
         pattern: /^(Account)?Bookmarks$/,
+        isInUse: true,
         holds: "Bookmarks",
         neighbours: /^(Preferences|Secure Preferences|Bookmarks\.bak)$/,
       },

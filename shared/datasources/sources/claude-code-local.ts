@@ -20,6 +20,7 @@ export const CLAUDE_CODE_LOCAL: ImportableDatasource = {
         name: "folder “projects”",
         pattern: /^projects$/,
         folderOf: "jsonl",
+        isInUse: true,
         holds: "Sessions",
         neighbours: /^(settings\.json|\.credentials\.json|history\.jsonl|shell-snapshots|CLAUDE\.md)$/,
       },

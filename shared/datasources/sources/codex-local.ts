@@ -20,6 +20,7 @@ export const CODEX_LOCAL: ImportableDatasource = {
         name: "folder “sessions”",
         pattern: /^sessions$/,
         folderOf: "jsonl",
+        isInUse: true,
         holds: "Sessions",
         neighbours: /^(config\.toml|auth\.json|history\.jsonl|archived_sessions)$/,
       },

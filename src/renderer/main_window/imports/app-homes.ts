@@ -1,22 +1,34 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chromium-bookmarks.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { MARKDOWN } from "../../../../shared/datasources/sources/markdown.ts";
+import type { ChromiumBookmarkDiscoveryResponse } from "../../../../shared/imports/found-sources.ts";
+import type { ImportInput } from "../../../../shared/imports/import-input.ts";
 import { LOCAL_AI_PLUGIN_IDS, type LocalAiAppHomeDiscovery } from "../../../../shared/imports/local-ai.ts";
 import { ask } from "../bridge/ask.ts";
 import { changeDraft, draftStore } from "./import-draft.ts";
 
-/** A folder of this computer in which an assistant keeps its sessions. */
+/** A folder of this computer in which an assistant keeps its sessions, or a browser its bookmarks. */
 export interface AppHome {
   readonly kind: string;
   readonly path: string;
+  /** What a source of it is called, unless its kind says enough. */
+  readonly name?: string;
+  /** What its importer is told of it. */
+  readonly settings?: ImportInput["pluginConfig"];
 }
 
 export const useAppHomes = (): readonly AppHome[] =>
   useQuery({ queryKey: ["app-homes"], queryFn: findAppHomes, staleTime: 60_000 }).data ?? [];
 
 async function findAppHomes(): Promise<readonly AppHome[]> {
+  const [assistants, browsers] = await Promise.all([findAssistantHomes(), findBrowserProfiles()]);
+  return [...assistants, ...browsers];
+}
+
+async function findAssistantHomes(): Promise<readonly AppHome[]> {
   const found = await Promise.all(
     LOCAL_AI_PLUGIN_IDS.map(async (pluginId) => {
       const request = { pluginId };
@@ -32,10 +44,27 @@ async function findAppHomes(): Promise<readonly AppHome[]> {
   return found.flat();
 }
 
+async function findBrowserProfiles(): Promise<readonly AppHome[]> {
+  const { profiles } = await ask<ChromiumBookmarkDiscoveryResponse>(
+    V2TestIpcChannel.CHROMIUM_BOOKMARKS_DISCOVER_PROFILES,
+  );
+  return profiles
+    .filter(({ status }) => status === "supported")
+    .map(({ id: discoveryId, browserId, browserLabel, channel, userDataPath, profileLabel, profilePath }) => {
+      const isOnly = profiles.every((other) => other.browserId !== browserId || other.id === discoveryId);
+      return {
+        ...{ kind: CHROMIUM_BOOKMARKS.id, path: profilePath },
+        name: `${browserLabel} bookmarks${isOnly ? "" : `, ${profileLabel}`}`,
+        settings: { browserId, browserLabel, channel, userDataPath, profileLabel },
+      };
+    });
+}
+
 /** Nobody has to look for a folder that is known. A source that is updated has its own. */
 export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {
-  const home = useAppHomes().find((each) => each.kind === kind);
-  const isFolderInUse = home !== undefined || kind === FILESYSTEM.id || kind === MARKDOWN.id;
+  const homes = useAppHomes().filter((each) => each.kind === kind);
+  const home = homes.length === 1 ? homes[0] : undefined;
+  const isFolderInUse = homes.length > 0 || kind === FILESYSTEM.id || kind === MARKDOWN.id;
   const path = (isFolderInUse && sourceUri) || home?.path;
   useEffect(() => {
     if (path !== undefined && draftStore.value.paths.length === 0) changeDraft({ paths: [path] });

@@ -41,7 +41,7 @@ export function ExportCard({ importer, found, isInside }: ExportCardProps) {
 function describe({ name, guide }: Importer, isCertain: boolean, fileCount: number | undefined): string {
   if (fileCount) return `${countOf(fileCount, "file")} for one source`;
   // Without a main file, the kind of a file is all there is to know it by. What lies in use here is no export.
-  if (!guide.mainFile || guide.mainFile.folderOf) return name;
+  if (!guide.mainFile || guide.mainFile.isInUse) return name;
   return isCertain ? `${name} export` : `This may be an export of ${name}`;
 }
 

@@ -24,5 +24,5 @@ export const ExportSteps = ({ importer }: { importer: Importer }) => (
 
 function nameSteps({ guide: { mainFile } }: Importer): string {
   if (!mainFile) return "Good to know";
-  return mainFile.folderOf ? "Where is it?" : "No export yet?";
+  return mainFile.isInUse ? "Where is it?" : "No export yet?";
 }

@@ -1,6 +1,7 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chromium-bookmarks.ts";
 import type { LocalAiResyncResponse, LocalAiSyncStatus } from "../../../../shared/imports/local-ai.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
@@ -15,10 +16,13 @@ import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { type AppHome, useAppHomes } from "./app-homes.ts";
+import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, isActive } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
+import { nameOfPath } from "./recognise-export.ts";
+import { startImport } from "./start-import.ts";
 
-/** What assistants keep on this computer, whether it is in the vault already or not. */
+/** What assistants and browsers keep on this computer, whether it is in the vault already or not. */
 export function FoundHomes() {
   const homes = useAppHomes();
   const datastores = useDatastores().data;
@@ -40,35 +44,40 @@ export function FoundHomes() {
 const holds = ({ datasourceName, sourceUri, status }: UiDatastore, { kind, path }: AppHome): boolean =>
   datasourceName === kind && sourceUri === path && status === "active";
 
-function FoundHome({
-  home: { kind, path },
-  datastore,
-}: {
-  home: AppHome;
-  datastore: UiDatastore | undefined;
-}) {
+function FoundHome({ home, datastore }: { home: AppHome; datastore: UiDatastore | undefined }) {
+  const { kind, path } = home;
   const { icon: Icon, name } = kindOf(kind);
+  const isBrowser = kind === CHROMIUM_BOOKMARKS.id;
   return (
     <li className="flex items-start gap-3 px-3 py-2.5">
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline gap-2.5">
-          <span className="truncate font-medium">{datastore?.name ?? name}</span>
+          <span className="truncate font-medium">{datastore?.name ?? home.name ?? name}</span>
           <span className="min-w-0 flex-1 truncate text-text-tertiary" title={path}>
             {path}
           </span>
         </p>
         <p className="text-text-secondary">
-          {datastore ? <LastSync datastore={datastore} /> : "Its sessions are not in this vault yet."}
+          {isBrowser ? (
+            `They are ${datastore ? "in this vault" : "not in this vault yet"}.`
+          ) : datastore ? (
+            <LastSync datastore={datastore} />
+          ) : (
+            "Its sessions are not in this vault yet."
+          )}
         </p>
       </div>
       {datastore ? (
-        <SyncButton datastore={datastore} />
+        <SyncButton home={home} datastore={datastore} />
       ) : (
         <Button
           size="small"
-          aria-label={`Import the sessions of ${name}`}
-          onClick={() => goTo("/imports/new", { kind })}
+          aria-label={isBrowser ? `Import “${home.name}”` : `Import the sessions of ${name}`}
+          onClick={() => {
+            draftStore.set({ ...EMPTY_DRAFT, paths: [path] });
+            goTo("/imports/new", { kind });
+          }}
           className="self-center"
         >
           Import
@@ -101,10 +110,12 @@ function LastSync({ datastore: { guid } }: { datastore: UiDatastore }) {
   );
 }
 
-function SyncButton({ datastore: { guid, name } }: { datastore: UiDatastore }) {
+function SyncButton({ home, datastore }: { home: AppHome; datastore: UiDatastore }) {
+  const { id: vaultId } = useVault();
+  const { guid, name } = datastore;
   const runs = useStore(runStore).filter((run) => datastoreGuidOf(run) === guid);
   const update = useMutation({
-    mutationFn: () => ask<LocalAiResyncResponse>(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId: guid }),
+    mutationFn: () => bringUpToDate(home, datastore, vaultId),
     onMutate: () => Date.now(),
     onSuccess({ success, error = "" }, _request, startedAt) {
       // An import that was begun tells of its end by itself, also after nobody waits for it any more.
@@ -126,4 +137,19 @@ function SyncButton({ datastore: { guid, name } }: { datastore: UiDatastore }) {
       Update
     </Button>
   );
+}
+
+async function bringUpToDate(
+  { kind, path, settings }: AppHome,
+  datastore: UiDatastore,
+  vaultId: string,
+): Promise<LocalAiResyncResponse> {
+  const { guid: datastoreId, name: datastoreName, description: datastoreDescription } = datastore;
+  if (kind !== CHROMIUM_BOOKMARKS.id) return ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId });
+  const file = { path, name: nameOfPath(path), size: 0, isDirectory: true };
+  await startImport({
+    ...{ vaultId, datastore, file, datasourceName: kind, datastoreName, datastoreDescription },
+    ...(settings && { settings }),
+  });
+  return { success: true };
 }

@@ -13,13 +13,14 @@ import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
-import { useKnownPath } from "./app-homes.ts";
+import { useAppHomes, useKnownPath } from "./app-homes.ts";
 import { type Choosable, chooseExport, labelOfChoice, listChoosable } from "./choose-export.ts";
 import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
 import { ExportSteps } from "./export-steps.tsx";
 import { FolderCard } from "./folder-card.tsx";
+import { HomeChoice } from "./home-choice.tsx";
 import {
   changeDraft,
   claimDraft,
@@ -58,13 +59,15 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const { exports = [], obstacle } = recognition.data ?? {};
   const found = exports.length === 1 ? exports[0] : undefined;
 
+  const homes = useAppHomes().filter(({ kind }) => kind === importer.id);
+  const home = homes.find(({ path }) => path === found?.path);
   const datastores = useDatastores().data ?? [];
   const updatable = datastores.filter(
     ({ datasourceName, status }) => datasourceName === importer.id && status !== "deleting",
   );
   const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
   // A folder that is in use has one source, which follows it.
-  const follower = importer.guide.mainFile?.folderOf || found?.folderContents ? ofSamePath : undefined;
+  const follower = importer.guide.mainFile?.isInUse || found?.folderContents ? ofSamePath : undefined;
   // A person may keep several notebooks. An export could be a newer one of any source.
   const likely = ofSamePath?.guid ?? (found && isOwnFolder(found, importer) ? null : undefined);
   const ownChoice = draft.target === undefined ? likely : draft.target;
@@ -72,7 +75,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
   const hasChoice = updatable.length > 0 && !found?.folderContents;
   const targetGuid = (updated ?? follower)?.guid ?? (hasChoice ? ownChoice : null);
   const target = updatable.find(({ guid }) => guid === targetGuid);
-  const name = draft.name ?? suggestName(nameOfSource(found, importer), datastores);
+  const name = draft.name ?? suggestName(home?.name ?? nameOfSource(found, importer), datastores);
   const nameError = useNameError(name);
 
   const choice = useMutation({
@@ -86,6 +89,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
         vaultId: vault.id,
         datastore: target,
         file: found,
+        ...(home?.settings && { settings: home.settings }),
         datasourceName: importer.id,
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
@@ -162,6 +166,7 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
           onChoose={(choosable) => choice.mutate(choosable)}
           onChange={(next) => changeDraft({ paths: next })}
         />
+        {typed.length === 0 && homes.length > 1 && <HomeChoice homes={homes} />}
         {recognition.isLoading && <Skeleton className="h-24 rounded-xl" />}
         {exports.length > 1 && (
           <ExportChoice exports={exports} onChoose={(next) => changeDraft({ paths: [next] })} />
@@ -211,7 +216,7 @@ function chooseOtherKind(): void {
 
 function describeUpdate({ guide: { mainFile } }: Importer): string {
   if (!mainFile) return "With the files as they are now";
-  return mainFile.folderOf ? "With what is in its folder now" : "With a newer export of the same account";
+  return mainFile.isInUse ? "With what is in its folder now" : "With a newer export of the same account";
 }
 
 /** The first of a form's buttons, which keeps the focus, as if it had been clicked. */

@@ -22,10 +22,17 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly datastore: UiDatastore | undefined;
   /** None to have the source's texts read anew. */
   readonly file: Pick<FoundExport, "path" | "name" | "size" | "isDirectory" | "files"> | undefined;
+  readonly settings?: ImportInput["pluginConfig"];
 }
 
 /** Done when the import is on its way. Fails with the reason when it is refused. */
-export async function startImport({ vaultId, datastore, file, ...made }: ImportOrder): Promise<void> {
+export async function startImport({
+  vaultId,
+  datastore,
+  file,
+  settings,
+  ...made
+}: ImportOrder): Promise<void> {
   const input: ImportInput = {
     vaultId,
     datasourceName: datastore?.datasourceName || made.datasourceName,
@@ -33,6 +40,7 @@ export async function startImport({ vaultId, datastore, file, ...made }: ImportO
     datastoreDescription: datastore?.description ?? made.datastoreDescription,
     importType: "manual",
     source: file ? toSource(file) : { type: "data", data: {} },
+    ...(settings && { pluginConfig: settings }),
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && { forceReparse: true }),
   };

@@ -1,0 +1,34 @@
+import { join } from "node:path";
+import { it } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const link = (name: string, url: string) => ({ type: "url", name, url, date_added: "13300000000000000" });
+const toFile = (...children: object[]) =>
+  JSON.stringify({ version: 1, roots: { bookmark_bar: { children }, other: { children: [] } } });
+
+it("finds the bookmarks of browsers on this computer, and shows them in their folders", async () => {
+  const home = tempFolder();
+  const bread = link("Rye bread", "https://bread.example/rye");
+  writeFiles(join(home, ".config/google-chrome"), {
+    "Default/Bookmarks": toFile({ type: "folder", name: "Recipes", children: [bread] }),
+    "Profile 1/Bookmarks": toFile(link("Work", "https://work.example/")),
+  });
+  const application = startApplication({ environment: { HOME: home } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+
+  await beginImport(ada, "chromium-bookmarks");
+  await ada.click("button", /^Google Chrome bookmarks, Default profile/);
+  await ada.click("button", "Import");
+  await ada.find("button", "Update “Google Chrome bookmarks, Default profile”");
+  await ada.find("button", "Import “Google Chrome bookmarks, Profile 1”");
+  await ada.click("button", /^Read/);
+  await ada.click("treeitem", /^Bookmarks bar/);
+  await ada.click("treeitem", /^Recipes/);
+  await ada.click("treeitem", /^Rye bread/);
+});
