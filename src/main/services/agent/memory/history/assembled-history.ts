@@ -1,6 +1,6 @@
 import { toHistoryMessage } from "./checkpoints/checkpoint-summarizer.ts";
 import type { SelectedSummaries } from "./checkpoints/select-summaries.ts";
-import { endOf } from "./checkpoints/summary-checkpoint.ts";
+import { endOf, startOf } from "./checkpoints/summary-checkpoint.ts";
 import type { HydratedHistory } from "./hydrated-history.ts";
 import { toInjectedSummary } from "./injected-summary.ts";
 import { isBefore } from "./message-position.ts";
@@ -34,7 +34,9 @@ export function withoutSummarized(
   recent: MessageWindow,
   { checkpoints }: SelectedSummaries,
 ): MessageWindow {
-  const latest = checkpoints.at(-1);
+  const [oldest] = messages;
+  // What comes before a summary's own stretch is not summarized by it.
+  const latest = checkpoints.findLast((checkpoint) => oldest && !isBefore(oldest, startOf(checkpoint)));
   const firstRecent = messages.length - recent.messages.length;
   const firstNew = latest ? messages.findIndex((message) => isBefore(endOf(latest), message)) : 0;
   return windowOf(messages.slice(firstNew < 0 ? firstRecent : Math.min(firstNew, firstRecent)));

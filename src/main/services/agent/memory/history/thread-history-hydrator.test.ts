@@ -130,6 +130,18 @@ it("sends the summaries that fit, and leaves no stretch to one that says less", 
   expect(await store.listPendingOrFailedForHydration({ threadId })).toEqual([]);
 });
 
+it("leaves out no message that comes before what a summary covers", async () => {
+  const { say, hydrate, checkpoints, threadId } = await openHistory({ summarizer: undefined });
+  const said = await say(...Array(12).fill(100));
+  const { id } = await checkpoints.createPending({
+    threadId,
+    coveredMessages: said.slice(4, 5),
+    generator: "test",
+  });
+  await checkpoints.markReady(id, { summary: "Message 5", tokenCount: 100 });
+  expect((await hydrate(1000)).messages.flatMap(numbersIn)).toEqual([5, 4, 5, 6, 7, 8, 9, 10, 11, 12]);
+});
+
 it("keeps no summary of a conversation that was cleared meanwhile", async () => {
   const cleared = async () => {
     await new ThreadManager(connection).forget(threadId);

@@ -173,8 +173,9 @@ export class ThreadHistoryHydrator {
   async #waitForSummary(turn: Turn, history: AssembledHistory): Promise<void> {
     const work = this.#summarizeOlder(turn, history);
     if (this.#checkpoints?.asyncGeneration === false) return work;
+    const reported = work.catch((error) => this.#reportFailure(turn, error));
     try {
-      await settleWithin(work, LONGEST_DELAY_MS, "The answer does not wait for the summary any longer");
+      await settleWithin(reported, LONGEST_DELAY_MS, "The answer does not wait for the summary any longer");
     } catch (error) {
       this.#reportFailure(turn, error);
     }

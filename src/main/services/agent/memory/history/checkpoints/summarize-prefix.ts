@@ -36,7 +36,8 @@ async function summarizeStep(
   const checkpoint = await store.createPending({
     ...{ threadId, coveredMessages: messages, continues, generator, generatorMetadata },
   });
-  if (checkpoint.summary || !summarizer) return checkpoint;
+  const isWritten = checkpoint.status === "ready" || checkpoint.status === "superseded";
+  if (isWritten || !summarizer) return checkpoint;
   try {
     const earlier = continues?.summary ? [toInjectedSummary(continues.summary)] : [];
     const summary = await summarizeForCheckpoint(summarizer, [...earlier, ...messages], checkpoint);

@@ -8,8 +8,10 @@ export function buildForkInjectedMessages(
   summary: string,
   verbatimMessages: readonly VerbatimMessage[],
 ): InjectedMessage[] {
-  const copies = verbatimMessages.map(({ role, content, timestamp }) => ({
-    ...{ id: randomUUID(), role, content, createdAt: timestamp },
+  // Messages of the same time are ordered by their ids.
+  const ids = verbatimMessages.map(() => randomUUID()).sort();
+  const copies = verbatimMessages.map(({ role, content, timestamp }, index) => ({
+    ...{ id: ids[index]!, role, content, createdAt: timestamp },
   }));
   if (!summary) return copies;
   const [first] = copies;

@@ -27,6 +27,7 @@ export interface ForkMemoryWriter {
     readonly threadId: string;
     readonly messages: readonly InjectedMessage[];
   }): Promise<void>;
+  /** Lays the metadata over what there is. */
   updateThread(changes: {
     readonly id: string;
     readonly title?: string;

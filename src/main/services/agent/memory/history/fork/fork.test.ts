@@ -5,7 +5,7 @@ import type { ThreadMetadata } from "../../threads/agent-thread.ts";
 import { buildForkSummaryPreview } from "../summaries/build-fork-summary-preview.ts";
 import type { ForkMemoryWriter, InjectedMessage } from "./fork-memory-writer.ts";
 import { gateForkSummarizationCost } from "./gate-fork-summarization-cost.ts";
-import { ThreadForker } from "./thread-forker.ts";
+import { type ForkOptions, ThreadForker } from "./thread-forker.ts";
 
 function createForker(metadata: ThreadMetadata = {}) {
   const threads = new Map([["source", { id: "source", title: "Plans", metadata }]]);
@@ -17,13 +17,14 @@ function createForker(metadata: ThreadMetadata = {}) {
     }),
     saveMessages: vi.fn(async (request) => void messages.set(request.threadId, request.messages)),
     updateThread: async ({ id, metadata: changed = {} }) => {
-      threads.set(id, { ...threads.get(id)!, metadata: changed });
+      const thread = threads.get(id)!;
+      threads.set(id, { ...thread, metadata: { ...thread.metadata, ...changed } });
     },
     getThread: async (id) => threads.get(id) ?? null,
     cleanupThread: vi.fn(async (id) => void threads.delete(id)),
   } satisfies ForkMemoryWriter;
   const forker = new ThreadForker({ memoryWriter: writer });
-  const fork = (details: { summary?: string; title?: string; sourceThreadId?: string } = {}) =>
+  const fork = (details: Partial<ForkOptions> = {}) =>
     forker.fork({
       ...{ sourceThreadId: "source", summary: "They met.", targetModel: "grok-4", agentId: "mira" },
       verbatimMessages: [{ role: "user", content: "And now?", timestamp: new Date(5000) }],
@@ -57,6 +58,17 @@ describe("A conversation that goes on in another", () => {
       },
     });
     expect((await fork({ sourceThreadId: "gone" })).thread.title).toBe("Chat (continued)");
+  });
+
+  it("keeps the order of messages of the same time", async () => {
+    const { messages, fork } = createForker();
+    const contents = Array.from({ length: 12 }, (_, index) => `Message ${index}`);
+    const { threadId } = await fork({
+      verbatimMessages: contents.map((content) => ({ role: "user", content, timestamp: new Date(5000) })),
+    });
+    const copies = messages.get(threadId)!.slice(1);
+    const ordered = copies.toSorted((one, other) => (one.id < other.id ? -1 : 1));
+    expect(ordered.map(({ content }) => content)).toEqual(contents);
   });
 
   it("leaves nothing behind when it can't be written", async () => {

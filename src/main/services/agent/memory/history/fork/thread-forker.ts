@@ -101,10 +101,10 @@ export class ThreadForker {
     const source = await this.#memoryWriter.getThread(sourceThreadId);
     if (!source) return;
     const { childThreadIds, branchCount } = source.metadata;
+    // Nothing else is written back: it can have changed meanwhile, as what the conversation may read does.
     await this.#memoryWriter.updateThread({
       id: sourceThreadId,
       metadata: {
-        ...source.metadata,
         childThreadIds: [...(Array.isArray(childThreadIds) ? childThreadIds : []), childThreadId],
         branchCount: (typeof branchCount === "number" ? branchCount : 0) + 1,
       },
