@@ -18,7 +18,11 @@ export type CreatedCollection = z.infer<typeof CreatedCollectionSchema>;
 export const FilledCollectionSchema = outcomeOf({ collection: CollectionSchema, itemCount: z.int() });
 export type FilledCollection = z.infer<typeof FilledCollectionSchema>;
 
-export const CollectionListingSchema = z.object({ collections: z.array(ListedCollectionSchema) });
+export const CollectionListingSchema = z.object({
+  collections: z.array(ListedCollectionSchema),
+  /** Why they could not be read. Then the list is empty, and there may be some all the same. */
+  error: z.string().optional(),
+});
 export type CollectionListing = z.infer<typeof CollectionListingSchema>;
 
 /** The items are in their order. */

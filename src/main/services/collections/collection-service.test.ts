@@ -131,6 +131,15 @@ it("lists collections with what they hold", async () => {
   ]);
 });
 
+it("says when collections can't be read, which are no missing ones", async () => {
+  const { service, vault } = collections;
+  vault.run("ALTER TABLE vault_collection RENAME TO damaged");
+  expect(await service.listCollections(VAULT)).toEqual({
+    collections: [],
+    error: expect.stringContaining("no such table"),
+  });
+});
+
 it("keeps the layout of its window without counting that as a change", async () => {
   const { service, vault, addCollection } = collections;
   const { id } = await addCollection("");

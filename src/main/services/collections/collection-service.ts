@@ -104,10 +104,16 @@ export class CollectionService {
   }
 
   async listCollections(vaultId: string, request: CollectionListRequest = {}): Promise<CollectionListing> {
-    const collections = await this.#list(vaultId, "listCollections", ({ databasePath }) =>
-      this.#parts.readers.read(databasePath, "listedCollections", request),
-    );
-    return { collections };
+    const vault = await this.#findVault(vaultId);
+    if (!vault) return { collections: [] };
+    try {
+      return {
+        collections: await this.#parts.readers.read(vault.databasePath, "listedCollections", request),
+      };
+    } catch (error) {
+      this.#logger.error("[CollectionService] listCollections failed", { error });
+      return { collections: [], error: messageOf(error) || "Unknown error listing collections" };
+    }
   }
 
   readCollection(vaultId: string, collectionId: number): Promise<ReadCollection> {

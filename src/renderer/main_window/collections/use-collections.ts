@@ -3,6 +3,7 @@ import { CollectionEntity, CollectionIpcChannel } from "../../../../shared/chann
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import type { CollectionListing, ReadCollection } from "../../../../shared/collections/collection-results.ts";
 import { ask } from "../bridge/ask.ts";
+import { RequestError } from "../bridge/request-error.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
@@ -13,7 +14,11 @@ export function useCollections() {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, CollectionEntity.COLLECTIONS],
-    queryFn: async () => (await ask<CollectionListing>(CollectionIpcChannel.LIST, { vaultId })).collections,
+    queryFn: async () => {
+      const { collections, error } = await ask<CollectionListing>(CollectionIpcChannel.LIST, { vaultId });
+      if (error !== undefined) throw new RequestError(CollectionIpcChannel.LIST, error);
+      return collections;
+    },
     select: sortByName,
   });
 }

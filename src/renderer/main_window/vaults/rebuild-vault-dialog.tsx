@@ -225,7 +225,7 @@ function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: strin
 const Part = ({ title, children }: { title: string; children: ReactNode }) => (
   <section>
     <h3 className="mb-1 font-medium">{title}</h3>
-    <ul className="flex flex-col">{children}</ul>
+    <ul className="flex flex-col text-left">{children}</ul>
   </section>
 );
 
