@@ -80,8 +80,6 @@ it("restores nothing of a snapshot that is damaged or somebody else's", async ()
     versioning.restoreSnapshot(agentId, snapshotId, VAULTS);
 
   await expect(restore("unknown")).rejects.toThrow("Snapshot unknown not found");
-  await expect(restore(id, "clerk")).rejects.toThrow("Agent clerk has no active memory instance");
-  manager.openAgentMemory("clerk");
   await expect(restore(id, "clerk")).rejects.toThrow(`Snapshot ${id} does not belong to agent clerk`);
   connection.run("UPDATE memory_snapshots SET messages_blob = substr(messages_blob, 1, 50)");
   await expect(restore(id)).rejects.toThrow();

@@ -4,8 +4,9 @@ import type { Shell } from "../../../../../shell/api/shell.ts";
 import { providePlatformShell } from "../../../../core/platform/platform-shell.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { tempFolder } from "../../../../database/testing/temp-infrastructure.ts";
-import { userContext } from "../../../../database/testing/test-contexts.ts";
+import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../../action-registry/action-registry.ts";
+import { createActionRegistryTools } from "../../tools/bridge/create-action-registry-tools.ts";
 import { MemoryManager } from "../memory-manager.ts";
 import { DurableMemoryStore } from "../records/durable-memory-store.ts";
 import { createMemoryCopyActions } from "./create-memory-copy-actions.ts";
@@ -25,7 +26,7 @@ async function offerActions() {
     if (!result.success) throw new Error(result.error.message);
     return result.data as never;
   };
-  return { invoke, threads: new MemoryManager(connection).getSharedMemory().threadManager };
+  return { invoke, registry, threads: new MemoryManager(connection).getSharedMemory().threadManager };
 }
 
 it("remembers facts of a vault until they are to be forgotten", async () => {
@@ -37,6 +38,21 @@ it("remembers facts of a vault until they are to be forgotten", async () => {
   expect(await invoke("memory.forget", { recordId }, "vault-2")).toEqual({ wasKnown: false });
   expect(await invoke("memory.forget", { recordId })).toEqual({ wasKnown: true });
   expect(await invoke("memory.list")).toEqual({ facts: [] });
+});
+
+it("leaves whole conversations to the user, and facts to who may read all of the vault", async () => {
+  const { registry } = await offerActions();
+  const ofAgents = createActionRegistryTools(registry, agentContext("trusted", "vault-1"));
+  expect(Object.keys(ofAgents)).toEqual(["memory_remember", "memory_list", "memory_forget"]);
+  expect(registry.discover({ surfaces: ["mcp"] })).toEqual([]);
+
+  // A fact can come from anywhere in the vault.
+  const ofOneDatastore = agentContext("trusted", "vault-1");
+  ofOneDatastore.updatePath("capabilities", "data", "datastoreScope", {
+    ...{ source: "request", vaultId: "vault-1", datastoreIds: ["7"], lockSource: "request" },
+  });
+  const facts = await registry.invoke("memory.list", {}, ofOneDatastore, { surface: "in-app" });
+  expect(facts).toMatchObject({ success: false, gate: "vault-scope" });
 });
 
 it("has the user keep conversations and bring them back", async () => {

@@ -8,7 +8,7 @@ const EpochMs = z.number();
 
 /** A conversation with all that was said in it. */
 export const AgentMemoryExportThreadSchema = z.object({
-  id: z.string(),
+  id: z.string().min(1),
   title: z.string(),
   messages: z.array(AgentMessageSchema.omit({ threadId: true })),
   metadata: z.record(z.string(), z.unknown()),

@@ -39,11 +39,13 @@ export async function importMemory(
     if (errors.length > 0) return { success: false, threadsImported: 0, errors };
     await inTransaction(connection, "write", async () => {
       if (includeThreads && mergeStrategy === "replace") {
-        for (const { id } of await memory.threads.list()) await memory.threads.delete(id);
+        for (const { id } of await memory.threads.list()) {
+          await orFail(`Failed to delete thread ${id}`, memory.threads.delete(id));
+        }
       }
       for (const { workingMemory, ...conversation } of conversations) {
         const withNotes = { ...conversation, ...(includeWorkingMemory && { workingMemory }) };
-        await putBackConversation(memory, withNotes, vaultIds);
+        await orFail(describeFailure(conversation), putBackConversation(memory, withNotes, vaultIds));
       }
     });
     return { success: true, threadsImported: conversations.length };
@@ -58,9 +60,21 @@ function readThreads(threads: AgentMemoryExport["threads"]) {
   for (const thread of threads) {
     const { data, error } = AgentMemoryExportThreadSchema.safeParse(thread);
     if (data) conversations.push(data);
-    else errors.push(`Failed to import thread "${thread.title || thread.id}": ${z.prettifyError(error)}`);
+    else errors.push(`${describeFailure(thread)}: ${z.prettifyError(error)}`);
   }
   return { conversations, errors };
+}
+
+function describeFailure({ title, id }: AgentMemoryExport["threads"][number]): string {
+  return `Failed to import thread "${title || id}"`;
+}
+
+async function orFail(failure: string, work: Promise<void>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    throw new Error(`${failure}: ${messageOf(error)}`, { cause: error });
+  }
 }
 
 function describe(error: unknown): string {

@@ -32,6 +32,7 @@ export class MemoryVersioning {
 
   /** Replaces the agent's conversations, which are kept as a snapshot themselves. */
   async restoreSnapshot(agentId: string, snapshotId: string, vaultIds: readonly string[]): Promise<void> {
+    this.#requireSnapshotOf(agentId, snapshotId);
     const memory = this.#conversations.require(agentId);
     const work = { kind: "restore", snapshotId, vaultIds } as const;
     const { backupError: error } = await copyInThread(this.#connection, memory, work);
@@ -43,5 +44,14 @@ export class MemoryVersioning {
       () => this.#connection,
       (connection) => connection.run("DELETE FROM memory_snapshots WHERE id = ?", snapshotId),
     );
+  }
+
+  #requireSnapshotOf(agentId: string, snapshotId: string): void {
+    const sql = "SELECT agent_id AS agentId FROM memory_snapshots WHERE id = ?";
+    const snapshot = this.#connection.get<{ agentId: string }>(sql, snapshotId);
+    if (!snapshot) throw new Error(`Snapshot ${snapshotId} not found`);
+    if (snapshot.agentId !== agentId) {
+      throw new Error(`Snapshot ${snapshotId} does not belong to agent ${agentId}`);
+    }
   }
 }

@@ -122,13 +122,8 @@ function readDataVersion({ raw }: QueryConnection): unknown {
 }
 
 function readSnapshot(connection: QueryConnection, agentId: string, snapshotId: string): Buffer {
-  const row = connection.get<{ agentId: string; blob: Buffer }>(
-    "SELECT agent_id AS agentId, messages_blob AS blob FROM memory_snapshots WHERE id = ?",
-    snapshotId,
-  );
-  if (!row) throw new Error(`Snapshot ${snapshotId} not found`);
-  if (row.agentId !== agentId) {
-    throw new Error(`Snapshot ${snapshotId} does not belong to agent ${agentId}`);
-  }
-  return row.blob;
+  const sql = "SELECT messages_blob AS blob FROM memory_snapshots WHERE id = ? AND agent_id = ?";
+  const snapshot = connection.get<{ blob: Buffer }>(sql, snapshotId, agentId);
+  if (!snapshot) throw new Error(`Snapshot ${snapshotId} not found`);
+  return snapshot.blob;
 }

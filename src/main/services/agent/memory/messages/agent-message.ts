@@ -9,8 +9,8 @@ export const AgentMessageSchema = z.object({
   role: z.enum(["user", "assistant", "system"]),
   /** Plain text, or a list of typed items. */
   content: z.unknown(),
-  /** For an answer, the last step of its run. */
-  stepIndex: z.int().nonnegative(),
+  /** For an answer, the last step of its run: -1 for a run without steps. */
+  stepIndex: z.int().min(-1),
   /** Null where nobody has counted. */
   tokenCount: z.number().nullable(),
   /** ISO-8601 text. With the id, it orders a conversation: an answer is at least a millisecond later than its question. */

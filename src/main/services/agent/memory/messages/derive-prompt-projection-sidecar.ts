@@ -29,7 +29,7 @@ export function derivePromptProjectionSidecar(
 ): CitationSidecar | undefined {
   const projections = steps
     .map(({ modelResponse }) => modelResponse.promptProjection)
-    .filter((projection) => projection !== undefined)
+    .filter((projection) => projection != null)
     .map((projection) => StepProjectionSchema.parse(projection));
   const latest = projections.at(-1);
   if (!latest) return undefined;

@@ -30,8 +30,8 @@ export function toMessagePartRow(threadId: string, part: TurnPart, now: string):
     seq,
     kind,
     tool_call_id: toolCallId ?? null,
-    // A tool may have been called with a key. What was written is the conversation itself.
-    payload: toolCallId === undefined ? json : maskSecrets(json),
+    // A tool may have been called with a key, and errors can name one. What was written is the conversation itself.
+    payload: "text" in part ? json : maskSecrets(json),
     created_at: startedAt,
   };
 }

@@ -73,7 +73,7 @@ it("tells from its journal what a run did", () => {
 });
 
 it("keeps turns, also when they are written again", async () => {
-  const { parts, threadId } = await openParts();
+  const { connection, parts, threadId } = await openParts();
   expect(await parts.hasParts(threadId)).toBe(false);
   const turn = recordTurn()
     .toOrderedParts()
@@ -90,6 +90,10 @@ it("keeps turns, also when they are written again", async () => {
   await expect(parts.writeParts("unknown", recordTurn("job-2").toOrderedParts())).rejects.toThrow(
     "FOREIGN KEY",
   );
+
+  const elsewhere = await new ThreadManager(connection).create({ agentId: "archivist", vaultId: "vault-1" });
+  await expect(parts.writeParts(elsewhere.id, turn)).rejects.toThrow("belongs elsewhere");
+  expect(await parts.getOrderedParts(threadId, ["job-1"])).toEqual(longer);
   await parts.deleteForThread(threadId);
   expect(await parts.hasParts(threadId)).toBe(false);
 });
@@ -100,13 +104,14 @@ it("passes over what can't be read, and keeps no keys that a tool was called wit
   turn.text("One");
   turn.toolCall("c1", "web.fetch", { apiKey: "hunter2" });
   turn.text("Two");
+  turn.error("Refused https://example.com/?token=hunter2");
   await parts.writeParts(threadId, turn.toOrderedParts());
   expect(JSON.stringify(connection.all("SELECT payload FROM agent_message_parts"))).not.toContain("hunter2");
 
   connection.run("UPDATE agent_message_parts SET payload = '{' WHERE seq = 0");
   connection.run("UPDATE agent_message_parts SET payload = '{}' WHERE seq = 1");
   const warn = vi.spyOn(OTelLoggerFactory.getLogger("kestrune.services.agent.memory.message-parts"), "warn");
-  expect(await parts.getOrderedParts(threadId)).toMatchObject([{ text: "Two" }]);
+  expect(await parts.getOrderedParts(threadId)).toMatchObject([{ text: "Two" }, { kind: "error" }]);
   expect(warn.mock.calls.map(([, attributes]) => attributes)).toEqual([
     { kind: "parse_failure" },
     { kind: "validation_failure" },

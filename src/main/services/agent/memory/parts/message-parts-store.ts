@@ -8,7 +8,8 @@ const WRITE_PART = `
   INSERT INTO agent_message_parts (id, thread_id, execution_id, seq, kind, tool_call_id, payload, created_at)
   VALUES (@id, @thread_id, @execution_id, @seq, @kind, @tool_call_id, @payload, @created_at)
   ON CONFLICT (id) DO UPDATE SET
-    seq = excluded.seq, kind = excluded.kind, tool_call_id = excluded.tool_call_id, payload = excluded.payload`;
+    seq = excluded.seq, kind = excluded.kind, tool_call_id = excluded.tool_call_id, payload = excluded.payload
+  WHERE thread_id = excluded.thread_id`;
 
 /** Keeps what happened in each turn of a conversation, in order. */
 export class MessagePartsStore {
@@ -24,7 +25,11 @@ export class MessagePartsStore {
     await writeWithoutStalling(
       () => this.#connection,
       (connection) => {
-        for (const part of parts) connection.run(WRITE_PART, toMessagePartRow(threadId, part, now));
+        for (const part of parts) {
+          const row = toMessagePartRow(threadId, part, now);
+          const { changes } = connection.run(WRITE_PART, row);
+          if (changes === 0) throw new Error(`Part ${row.id} belongs elsewhere`);
+        }
       },
     );
   }

@@ -73,8 +73,10 @@ it("lists what a vault shows in one go, and forgets it", async () => {
   expect((await threads.list("vault-1", page)).map(({ id }) => id)).toEqual([shared.id, plans.id]);
   expect(await threads.count("vault-1", shown)).toBe(2);
 
+  await threads.updateMetadata(plans.id, { workingMemory: "What was said", model: "small" });
   await threads.forgetAll("vault-1", "archivist");
   expect(await threads.get(plans.id)).toMatchObject({ title: "plans", status: "archived" });
+  expect((await threads.get(plans.id))?.metadata).toEqual({ model: "small" });
   await threads.forgetAll("vault-1");
   expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: others[0]!.id }]);
 });

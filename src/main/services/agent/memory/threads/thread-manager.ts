@@ -17,6 +17,12 @@ export interface NewThread {
   readonly title?: string;
 }
 
+/**
+ * Replaces the named entries whole; undefined removes one. A patch that depends on what is stored is a function, which is
+ * not called for a conversation that does not exist.
+ */
+export type MetadataPatch = ThreadMetadata | ((stored: ThreadMetadata) => ThreadMetadata);
+
 export interface ThreadFilter {
   readonly status?: AgentThreadStatus;
   readonly agentId?: string;
@@ -132,6 +138,7 @@ export class ThreadManager {
   async forget(threadId: string): Promise<void> {
     await this.#write(() => {
       this.#deleteContent(threadId);
+      this.#patchMetadata(threadId, { workingMemory: undefined });
       this.#update(threadId, "status", "archived");
     });
   }
@@ -174,20 +181,8 @@ export class ThreadManager {
     return this.#write(() => this.#update(threadId, "status", status));
   }
 
-  /**
-   * Replaces the named entries whole; undefined removes one. A patch that depends on what is stored is a function, which
-   * is not called for a conversation that does not exist.
-   */
-  updateMetadata(
-    threadId: string,
-    patch: ThreadMetadata | ((stored: ThreadMetadata) => ThreadMetadata),
-  ): Promise<void> {
-    return this.#write(() => {
-      const stored = this.#find(threadId)?.metadata;
-      if (!stored) return;
-      const changes = typeof patch === "function" ? patch(stored) : patch;
-      this.#update(threadId, "metadata", JSON.stringify({ ...stored, ...changes }));
-    });
+  updateMetadata(threadId: string, patch: MetadataPatch): Promise<void> {
+    return this.#write(() => this.#patchMetadata(threadId, patch));
   }
 
   /** Refused by the database, as a whole, while something refers to a run or a conversation. */
@@ -215,6 +210,13 @@ export class ThreadManager {
       .$if(Boolean(status), (query) => query.where("status", "=", status))
       .$if(Boolean(agentId), (query) => query.where("creator_agent_id", "=", agentId))
       .$if(Boolean(search), (query) => query.where("title", "like", `%${search}%`));
+  }
+
+  #patchMetadata(threadId: string, patch: MetadataPatch): void {
+    const stored = this.#find(threadId)?.metadata;
+    if (!stored) return;
+    const changes = typeof patch === "function" ? patch(stored) : patch;
+    this.#update(threadId, "metadata", JSON.stringify({ ...stored, ...changes }));
   }
 
   #deleteContent(threadId: string): void {
