@@ -19,7 +19,7 @@ const KINDS: readonly ParagraphKind[] = [
 ];
 
 /** What a paragraph's markdown says that it is, as the metadata of its block. */
-export function describeParagraph(markdown: string): Record<string, unknown> {
+export function describeParagraph(markdown: string) {
   const text = markdown.trim();
   const kind = KINDS.find(({ pattern }) => pattern.test(text));
   const { marks, ...attributes }: Record<string, unknown> = kind?.pattern.exec(text)?.groups ?? {};

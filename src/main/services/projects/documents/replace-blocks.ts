@@ -1,10 +1,12 @@
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
+import { INSTRUCTION_SUBTYPE } from "../../../../../shared/projects/instruction-subtype.ts";
 import type { DocumentBlock, DocumentRow } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { describeParagraph } from "./describe-paragraph.ts";
 import { createBlockUid, deleteBlock, hasBlock, insertBlock, listBlocks } from "./document-blocks.ts";
 import type { DocumentRoot } from "./document-root.ts";
+import { isInstruction } from "./is-instruction.ts";
 
 /** Writes only what differs: each paragraph that stays is the same block as before. To be called in a transaction. */
 export function replaceBlocks(
@@ -52,10 +54,17 @@ function updateBlock(
     }
     return;
   }
-  const metadata = row.metadata ?? { ...block.metadata, ...describeParagraph(markdown) };
+  const metadata = row.metadata ?? describeAnew(block, markdown);
   vault.run(
     `UPDATE block SET content = ?, annotations_text = ?, property_text = ?, sequence = ?, mtime = ?, metadata = ?
      WHERE _id = ?`,
     ...[content, content, markdown, sequence, now, JSON.stringify(metadata), block._id],
   );
+}
+
+/** An instruction for the project's assistant remains one, whatever it looks like now. */
+function describeAnew({ metadata }: DocumentBlock, markdown: string): Record<string, unknown> {
+  const { entity, ...described } = describeParagraph(markdown);
+  const subtype = isInstruction(metadata) ? INSTRUCTION_SUBTYPE : entity.subtype;
+  return { ...metadata, ...described, entity: { ...entity, subtype } };
 }

@@ -106,6 +106,11 @@ it("passes on what the user has written for a project's assistant", async () => 
   expect(promptLayer?.contributionsById).toEqual({
     [promptContributions[2]!.id]: { truncationReason: "char-cap-truncation" },
   });
+
+  const { sourceUid } = blocks[0]!;
+  await service.replaceDocumentContent(VAULT, projectId, [{ sourceUid, markdown: "# Be kind" }]);
+  const edited = await resolveProjectInstructionsStep.execute(input, context);
+  expect(edited.promptContributions).toMatchObject([given, { content: "# Be kind" }]);
 });
 
 it("passes on the documents that the user has included", async () => {

@@ -1,8 +1,5 @@
-import { INSTRUCTION_SUBTYPE } from "../../../../../../../shared/projects/instruction-subtype.ts";
-import type { DocumentBlock } from "../../../../../../../shared/projects/project-documents.ts";
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
-import { EntityType } from "../../../../../features/import-v2/shared/vocabulary/entity-type.ts";
-import { isRecord } from "../../../../../libs/parse-record.ts";
+import { isInstruction } from "../../../../projects/documents/is-instruction.ts";
 import { escapeXmlText } from "../../../agents/escape-xml-text.ts";
 import { PROJECT_TEXT_BOUNDS } from "../../../agents/project-text-bounds.ts";
 import type { PromptContribution, PromptLayerEntry } from "../prompt/prompt-contribution.ts";
@@ -34,7 +31,7 @@ export const resolveProjectInstructionsStep = {
     if (!opened) return unchanged;
     const { projects, project, projectId } = opened;
     const { blocks } = await projects.listDocumentBlocks(opened.vaultId, projectId);
-    const notes = blocks.filter(isInstruction);
+    const notes = blocks.filter(({ metadata }) => isInstruction(metadata));
 
     const allowance = new TextAllowance(
       PROJECT_TEXT_BOUNDS.instructionNote,
@@ -69,8 +66,3 @@ export const resolveProjectInstructionsStep = {
     };
   },
 };
-
-function isInstruction({ metadata }: DocumentBlock): boolean {
-  const entity = metadata?.entity;
-  return isRecord(entity) && entity.type === EntityType.Note && entity.subtype === INSTRUCTION_SUBTYPE;
-}
