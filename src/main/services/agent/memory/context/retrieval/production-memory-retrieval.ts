@@ -119,13 +119,14 @@ export class ProductionMemoryRetrieval implements IMemoryRetrieval {
     const context = executionContext ?? (await this.#search.getActiveUserContextForSearch());
     if (!context) return findNothing(RetrievalSelectionReason.NO_HITS);
     const { recencyWindowDays = RECENCY_WINDOW_DAYS } = this.#parts.options ?? {};
-    const timeColumn = scopeParams.timeRange?.field ?? "ctime";
+    const { start = -Infinity, end = Infinity, field: timeColumn = "ctime" } = scopeParams.timeRange ?? {};
+    const windowStart = Date.now() - recencyWindowDays * DAY_MS;
     try {
       const blocks = await readRecentBlocks(context, this.#parts.dbInfra, {
         ...{ vaultId, timeColumn, limit: this.#toLimit(limit) },
         ...toRowIds(scopeParams),
-        after: timeRange?.after ? Date.parse(timeRange.after) : Date.now() - recencyWindowDays * DAY_MS,
-        before: timeRange?.before ? Date.parse(timeRange.before) : Number.MAX_SAFE_INTEGER,
+        after: Math.max(start, timeRange?.after ? Date.parse(timeRange.after) : windowStart),
+        before: Math.min(end, timeRange?.before ? Date.parse(timeRange.before) : Infinity),
       });
       if (blocks.length === 0) return findNothing(RetrievalSelectionReason.NO_HITS);
       return {

@@ -11,7 +11,11 @@ import {
   type MaybeCondition,
   where,
 } from "../../../../data-grid/queries/ui-filters.ts";
-import { findHiddenDatastores } from "../../../../vault-query/visible-datastores.ts";
+import {
+  findHiddenDatastores,
+  type ReadingScope,
+  readingScopeOf,
+} from "../../../../vault-query/visible-datastores.ts";
 
 export interface RecentBlocksRequest {
   readonly vaultId: string;
@@ -38,7 +42,8 @@ export async function readRecentBlocks(
   { vaultId, timeColumn, after, before, limit, ...request }: RecentBlocksRequest,
 ): Promise<RecentBlock[]> {
   const vault = new DatabaseAPI(context, dbInfra).vault(vaultId);
-  const isInScope = findScopeCondition(vault, request);
+  const reader = readingScopeOf({ ctx: context, surface: "mcp" }, vaultId);
+  const isInScope = findScopeCondition(vault, request, reader);
   if (isInScope === "nothing") return [];
   const time = sql.ref(`block.${timeColumn}`);
   const isInTime = sql<SqlBool>`${time} BETWEEN ${after} AND ${before}`;
@@ -52,12 +57,11 @@ export async function readRecentBlocks(
 function findScopeCondition(
   vault: QueryConnection,
   { datastoreIds, projectId }: Pick<RecentBlocksRequest, "datastoreIds" | "projectId">,
+  { datastoreIds: readable, isForAi }: ReadingScope,
 ): MaybeCondition | "nothing" {
-  const wanted = datastoreIds ?? (projectId === undefined ? undefined : listOfProject(vault, projectId));
-  const hidden = findHiddenDatastores(vault.raw, {
-    isForAi: true,
-    ...(wanted && { datastoreIds: wanted }),
-  });
+  const asked = datastoreIds ?? (projectId === undefined ? undefined : listOfProject(vault, projectId));
+  const wanted = asked && readable ? asked.filter((id) => readable.includes(id)) : (asked ?? readable);
+  const hidden = findHiddenDatastores(vault.raw, { isForAi, ...(wanted && { datastoreIds: wanted }) });
   if (!wanted) return isNotAmong("block.datastore", [...hidden]);
   const visible = wanted.filter((id) => !hidden.has(id));
   return visible.length > 0 ? isAmong("block.datastore", visible) : "nothing";

@@ -1,4 +1,7 @@
 import { expect, it, onTestFinished } from "vitest";
+import type { DatastoreScope } from "../../../../../database/context/datastore-scope.ts";
+import { InMemoryContextPersistence } from "../../../../../database/context/in-memory-context-persistence.ts";
+import { createAgentExecutionContext } from "../../../../../database/context/permission-templates.ts";
 import { DatabaseAPI } from "../../../../../database/database-api.ts";
 import { tempInfrastructure } from "../../../../../database/testing/temp-infrastructure.ts";
 import { appContext, userContext } from "../../../../../database/testing/test-contexts.ts";
@@ -78,6 +81,35 @@ it("finds blocks by the words of a question, and the newest ones without words",
     expect(await find(query, { projectId: 9 })).toEqual(["no-hits"]);
   }
   expect(await memoryRetrieval.retrieve("harbour", { vaultId: "vault-9z" })).toEqual([]);
+});
+
+it("finds nothing beyond the scope of whoever asks", async () => {
+  const { addBlock, addDatastore, find, memoryRetrieval } = await openVault();
+  const [notes, mails] = [addDatastore(), addDatastore()];
+  addBlock("A harbour in a note", notes, 2);
+  addBlock("A harbour in a mail", mails, 5);
+  const datastoreScope: DatastoreScope = {
+    ...{ source: "request", vaultId: VAULT, datastoreIds: [String(mails)], lockSource: "request" },
+  };
+  const executionContext = createAgentExecutionContext(
+    new InMemoryContextPersistence(),
+    { publish: () => {} },
+    {
+      ...{ agentId: "agent-1", agentName: "Archivist", trustLevel: "trusted", ownerId: "user-1" },
+      ...{ ownerVaults: userContext(VAULT).environment.vaults, datastoreScope },
+    },
+  );
+  for (const query of ["harbour", ""]) {
+    const ask = async (scopeParams?: ScopeParams) => {
+      const options = { executionContext, scopeParams };
+      const { results } = await memoryRetrieval.retrieveWithOwners(query, { vaultId: VAULT }, options);
+      return results.map(({ content }) => content);
+    };
+    expect(await ask()).toEqual(["A harbour in a mail"]);
+    expect(await ask({ datastoreIds: [notes] })).toEqual([]);
+    const timeRange = { start: NOW - 3 * DAY_MS, end: NOW - DAY_MS };
+    expect(await find(query, { timeRange })).toEqual([expect.any(String), "A harbour in a note"]);
+  }
 });
 
 it("counts what a run may read of what was found", async () => {
