@@ -19,8 +19,9 @@ it("has the oldest results of tools make room for the newer ones", () => {
   expect(trimmed.messages.map(isTrimmedToolMessage)).toEqual([false, false, true, false, false]);
   expect(JSON.stringify(trimmed.messages[2])).toContain("100");
   expect(messages[2]).toBe(long);
-  const again = trimToolResultsToBudget(trimmed.messages, 1);
-  expect(again.messages[2]).toBe(trimmed.messages[2]);
+
+  const huge = trimToolResultsToBudget([result("x".repeat(1_000_000))], 1);
+  expect(trimToolResultsToBudget(huge.messages, 1).messages[0]).toBe(huge.messages[0]);
 
   expect(trimToolResultsToBudget(messages, 0)).toMatchObject({
     ...{ messages, selected: 4, didTrim: false },

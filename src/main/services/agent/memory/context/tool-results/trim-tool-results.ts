@@ -25,6 +25,7 @@ export function trimToolResultsToBudget(
   for (const position of budget > 0 ? positions : []) {
     if (tokenEstimate <= budget) break;
     const message = kept[position]!;
+    if (isTrimmedToolMessage(message)) continue;
     const shortened = trimToolMessage(message);
     const saved = estimateMessageTokens(message) - estimateMessageTokens(shortened);
     // A short result takes no more room than the note that would stand in its place.
