@@ -20,6 +20,7 @@ it.each<[string, unknown[]]>([
   ["# {{block:1}} [a](kestrune://block/2)", ["# {{block:1}} ", { 2: "a" }]],
   ["`{{block:1}}`\n\n    {{block:2}}", ["`{{block:1}}`\n\n    {{block:2}}"]],
   ["A &amp; \\* b {{block:3}} c", ["A &amp; \\* b ", { 3: undefined }, " c"]],
+  ["\uFEFF[a](kestrune://block/4) b", ["\uFEFF", { 4: "a" }, " b"]],
   ["[a {{block:3}}](https://example.org)", ["[a ", { 3: undefined }, "](https://example.org)"]],
 ])("finds the blocks that %j points at", (text, parts) => {
   expect(partsOf(text)).toEqual(parts);

@@ -42,7 +42,8 @@ export function countUnvalidatedMentions({ nodes }: MessageIR): number {
 
 function collectMentionSpans(text: string): MentionSpan[] {
   if (!MAY_MENTION.test(text) || hasTooMuchMarkup(text)) return [];
-  return findMentions(fromMarkdown(text), text, false);
+  // The parser drops a byte order mark, and would count all that follows from one place too early.
+  return findMentions(fromMarkdown(text.replace(/^\uFEFF/, " ")), text, false);
 }
 
 /** In the order of the text. Code has no text within, and a heading only links. */
