@@ -83,7 +83,7 @@ function RightNow({ project, rules }: RightNowProps) {
   return (
     <div className="mt-9">
       <Section title="Right now" note={note}>
-        <ul className="-mt-2 divide-y divide-border-subtle">
+        <ul className="-mt-2 divide-y divide-border-subtle text-left">
           {shown.map((source) => (
             <SourceCoverage key={source.guid} source={source} />
           ))}

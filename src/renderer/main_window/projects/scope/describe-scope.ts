@@ -22,11 +22,13 @@ export function describeScope(rules: readonly ProposedScopeRule[], sources: read
       isMeant("include", _id) &&
       !["include", "exclude"].some((action) => isMeant(action, datasourceId, "datasource")),
   );
-  return join([
+  const parts = [
     ...quoteNames(single),
     ...kinds.map(([, members]) => describeKind(members, excluded)),
     ...describeSearches(rules),
-  ]);
+  ];
+  // Without the comma, the second of two would read as one more exception.
+  return parts.length === 2 && excluded.length > 0 ? parts.join(", and ") : join(parts);
 }
 
 export const beginSentence = (text: string): string =>

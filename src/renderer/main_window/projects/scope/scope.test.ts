@@ -31,7 +31,11 @@ it("says in plain words what is chosen", () => {
   expect(describeScope([], sources)).toBe("");
   const allChats = chooseKind([], chats, true);
   expect(describeScope(allChats, sources)).toBe("all ChatGPT conversations");
-  const others = chooseSource(chooseSource(allChats, work, false), letters, true);
+  const mostChats = chooseSource(allChats, work, false);
+  expect(describeScope(addSearch(mostChats, toSavedSearch("harbour")!), sources)).toBe(
+    "all ChatGPT conversations except “Work”, and whatever mentions “harbour”",
+  );
+  const others = chooseSource(mostChats, letters, true);
   const searches = ["harbour", '"old port"'].map((text) => toSavedSearch(text)!);
   expect(describeScope(searches.reduce(addSearch, others), sources)).toBe(
     "“Letters”, all ChatGPT conversations except “Work”, and whatever mentions “harbour” or “old port”",
