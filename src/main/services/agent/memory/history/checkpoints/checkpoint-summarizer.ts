@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import type { AgentMessage } from "../../messages/agent-message.ts";
+import { requireSummary } from "../require-summary.ts";
 import type { SummaryCheckpoint } from "./summary-checkpoint.ts";
 
 /** What a model is told of an earlier message. */
@@ -19,7 +20,6 @@ export type CheckpointSummarizer = (
 
 export const toHistoryMessage = ({ role, content }: HistoryMessage): HistoryMessage => ({ role, content });
 
-/** A summary without text would lose what it stands for. */
 export async function summarizeForCheckpoint(
   summarizer: CheckpointSummarizer,
   messages: readonly HistoryMessage[],
@@ -27,6 +27,6 @@ export async function summarizeForCheckpoint(
 ): Promise<CheckpointSummary> {
   const result = await summarizer(messages.map(toHistoryMessage), checkpoint);
   const summary = typeof result === "string" ? { summary: result } : result;
-  if (!summary.summary.trim()) throw new Error("The model gave no summary");
+  requireSummary(summary.summary);
   return summary;
 }

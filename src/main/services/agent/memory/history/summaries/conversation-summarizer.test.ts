@@ -37,6 +37,13 @@ it.each([
   expect(generate).toHaveBeenCalledTimes(Math.min(summarized, 1));
 });
 
+it("fails rather than go on without what was said", async () => {
+  const { generate, summarizer } = createSummarizer();
+  const usage = { promptTokens: 100, completionTokens: 0, totalTokens: 100 };
+  generate.mockResolvedValueOnce({ text: "\n", usage, costUsd: 0 });
+  await expect(summarizer.summarizeMessages(said("Hi", "Hello", "Bye"))).rejects.toThrow("gave no summary");
+});
+
 it("reads a long conversation piece by piece, and loses none of it", async () => {
   const { generate, summarizer } = createSummarizer();
   const words = Array.from({ length: 4000 }, (_, index) => `word${index}`);

@@ -1,6 +1,7 @@
 import { getStaticModelInfo } from "../../../../../../../shared/models/static-models.ts";
 import type { ThreadMetadata } from "../../threads/agent-thread.ts";
 import { toInjectedSummary } from "../injected-summary.ts";
+import { requireSummary } from "../require-summary.ts";
 import {
   buildForkSummaryPreview,
   type ForkSummaryPreview,
@@ -69,7 +70,7 @@ export class ConversationSummarizer {
     let summary = "";
     for (const userPrompt of listPrompts(preview, messages, options)) {
       const { text, usage, costUsd } = await this.#ask(preview, userPrompt(summary), options);
-      summary = text;
+      summary = requireSummary(text);
       counts.summaryTokenCount = usage.completionTokens;
       counts.summarizationCostUsd += costUsd;
     }

@@ -1,3 +1,4 @@
+import type { FinishReason } from "ai";
 import type { ModelInfo } from "../../../../../../../shared/models/model-info.ts";
 import type { PricedTokens } from "../../../../../../../shared/models/price-request.ts";
 import type { ProviderModel } from "../../../../local-models/language-model.ts";
@@ -22,6 +23,7 @@ export interface ProviderSummaryParts {
 
 // Many models think before they write, which counts as output.
 const THINKING_TOKENS = 8000;
+const CUT_OFF: ReadonlySet<FinishReason> = new Set(["length", "content-filter", "interrupted", "error"]);
 
 /** Has summaries written by the user's models. What they cost counts like everything that agents do. */
 export class ProviderSummaryExecutor implements SummaryModelExecutor {
@@ -60,7 +62,7 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
       completionTokens: outputTokens,
       cachedTokens: usage.inputTokenDetails.cacheReadTokens ?? 0,
     });
-    if (finishReason === "length") throw new Error("The summary broke off before its end");
+    if (CUT_OFF.has(finishReason)) throw new Error("The summary broke off before its end");
     return {
       text,
       usage: { promptTokens: inputTokens, completionTokens: outputTokens - reasoningTokens, totalTokens },
