@@ -31,4 +31,5 @@ it("finds the bookmarks of browsers on this computer, and shows them in their fo
   await ada.click("treeitem", /^Bookmarks bar/);
   await ada.click("treeitem", /^Recipes/);
   await ada.click("treeitem", /^Rye bread/);
+  await ada.find("link", "https://bread.example/rye");
 });

@@ -102,9 +102,19 @@ function withoutSpeakerLine(text: string, metadata: UiBlock["metadata"]): string
   return isSpeakerLine ? text.slice(line.length).trim() : text;
 }
 
-export function titleOf({ content }: Pick<UiBlock, "content">): string {
-  const [line = ""] = content.trim().split("\n", 1);
+/** Pages without a title are known by their address. */
+export function titleOf({
+  content,
+  metadata,
+}: Pick<UiBlock, "content"> & Partial<Pick<UiBlock, "metadata">>): string {
+  const [line = ""] = (content.trim() || addressOf(metadata)).split("\n", 1);
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
+}
+
+function addressOf(metadata: Partial<UiBlock["metadata"]> = {}): string {
+  const { entity } = metadata as { entity?: { type?: string; properties?: { url?: unknown } } };
+  const url = entity?.type === "Bookmark" && entity.properties?.url;
+  return typeof url === "string" ? url : "";
 }
 
 function speakerOf({ metadata }: UiBlock): string | undefined {

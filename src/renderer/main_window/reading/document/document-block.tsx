@@ -7,6 +7,7 @@ import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { MailHeader } from "../mail/mail-header.tsx";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
+import { Bookmark } from "./bookmark.tsx";
 import { BranchStepper } from "./branch-stepper.tsx";
 import { indentationOf } from "./indentation.ts";
 import { LongContent } from "./long-content.tsx";
@@ -26,6 +27,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
   const { row, asides, turn, isOpen } = place;
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;
   if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
+  if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
   const isShown = !row.aside || isOpen;

@@ -51,6 +51,8 @@ export interface DocumentRow {
   readonly message: Message | null;
   /** It begins a mail. */
   readonly mail: Mail | null;
+  /** The address of the page that it is the bookmark of. */
+  readonly bookmark: string | null;
 }
 
 interface Message {
@@ -153,6 +155,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isEntry: block.is_entry === 1,
     message: isTurn ? readMessage(original, shape) : null,
     mail: entity.type === "Email" ? readMail(properties) : null,
+    bookmark: entity.type === "Bookmark" ? textOf(properties.url) || null : null,
   };
 }
 
