@@ -22,6 +22,8 @@ it("has the oldest results of tools make room for the newer ones", () => {
 
   const huge = trimToolResultsToBudget([result("x".repeat(1_000_000))], 1);
   expect(trimToolResultsToBudget(huge.messages, 1).messages[0]).toBe(huge.messages[0]);
+  const { value } = JSON.parse(JSON.stringify(huge.messages[0])).content[0].output;
+  expect(trimToolResultsToBudget([result(value + "x".repeat(10_000))], 1)).toMatchObject({ trimmed: 1 });
 
   expect(trimToolResultsToBudget(messages, 0)).toMatchObject({
     ...{ messages, selected: 4, didTrim: false },

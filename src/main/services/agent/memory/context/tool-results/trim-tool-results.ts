@@ -11,7 +11,10 @@ export interface ToolResultTrimResult {
   readonly didTrim: boolean;
 }
 
-const TRIMMED_RESULT = "[Result of an earlier call, left out to save space: ";
+const toNote = (bytes: number | string) =>
+  `[Result of an earlier call, left out to save space: ${bytes} bytes]`;
+/** A long result may begin in the same way. */
+const isNote = (text: string) => text === toNote(/\d+/.exec(text)?.[0] ?? "");
 
 /** Has the oldest results of tools make room until all fit the budget. Without a budget they stay. */
 export function trimToolResultsToBudget(
@@ -45,7 +48,7 @@ export function trimToolMessage(message: ModelMessage): ModelMessage {
     ...message,
     content: message.content.map((part) => {
       if (part.type !== "tool-result") return part;
-      const value = `${TRIMMED_RESULT}${Buffer.byteLength(toText(part.output))} bytes]`;
+      const value = toNote(Buffer.byteLength(toText(part.output)));
       return { ...part, output: { type: "text" as const, value } };
     }),
   };
@@ -54,8 +57,5 @@ export function trimToolMessage(message: ModelMessage): ModelMessage {
 export function isTrimmedToolMessage(message: ModelMessage): boolean {
   if (message.role !== "tool" || !Array.isArray(message.content)) return false;
   const results = message.content.filter((part) => part.type === "tool-result");
-  return (
-    results.length > 0 &&
-    results.every(({ output }) => output.type === "text" && output.value.startsWith(TRIMMED_RESULT))
-  );
+  return results.length > 0 && results.every(({ output }) => output.type === "text" && isNote(output.value));
 }
