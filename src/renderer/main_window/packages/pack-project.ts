@@ -28,23 +28,25 @@ async function readCovered(
     ProjectIpcChannel.GET_SCOPE_SUMMARY,
     request,
   );
-  const documents = await readLatest(vaultId, [
+  const paragraphs = await readLatest(vaultId, [
     { field: "datastoreId", operator: "eq", value: embeddedDatastoreId },
-    { field: "container", operator: "isNull" },
+    { field: "container", operator: "isNotNull" },
   ]);
+  // Those in which nothing is written yet are left out.
+  const written = paragraphs.filter(({ content }) => content.trim() !== "");
+  const documents = new Set(written.map(({ idPath, sourceUid }) => idPath[0] ?? sourceUid));
   const entries = await readLatest(vaultId, [
     { field: "datastoreId", operator: "in", value: summary.datastoreIds },
     { field: "isEntry", operator: "eq", value: true },
   ]);
-  return [...documents, ...entries];
+  return [...documents, ...entries.map(({ sourceUid }) => sourceUid)];
 }
 
-async function readLatest(database: string, filters: UiFilter[]): Promise<readonly string[]> {
+async function readLatest(database: string, filters: UiFilter[]): Promise<readonly UiBlock[]> {
   const request: DataGridQueryRequest = {
     ...{ database, entity: "blocks", filters },
     sorts: [{ field: "editedTime", direction: "desc" }],
     pagination: { limit: MOST_ENTRIES, offset: 0 },
   };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
-  return data.map(({ sourceUid }) => sourceUid);
+  return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
 }
