@@ -69,6 +69,31 @@ describe("Compacting a conversation", () => {
     expect(result.artifact).toMatchObject({ coveredStartMessageId: "m4", coveredEndMessageId: "m5" });
   });
 
+  it("leaves alone what a longer summary covers already", async () => {
+    const coveredMessages = (await conversation.say(10, 10, 10, 10, 10)).slice(0, 3);
+    await compact();
+    const { threadId, checkpoints } = conversation;
+    const longer = await checkpoints.createPending({ threadId, coveredMessages, generator: "test" });
+    await checkpoints.markReady(longer.id, { summary: "They planned two trips." });
+    expect(await compact()).toMatchObject({
+      status: "noop",
+      artifact: { failureReason: "Existing checkpoint is superseded.", coveredMessageCount: 2 },
+    });
+  });
+
+  it("keeps a summary whose command can't be marked as done", async () => {
+    await conversation.say(10, 10, 10, 10, 10);
+    vi.spyOn(artifacts, "markSuccess").mockRejectedValueOnce(new Error("The disk is full"));
+    expect(await compact()).toMatchObject({
+      status: "failed",
+      artifact: {
+        failureReason: "The disk is full",
+        metadata: { checkpointReadyButArtifactSuccessFailed: true },
+      },
+      checkpoint: { status: "ready" },
+    });
+  });
+
   it.each<[string, Partial<ThreadCompactorParts>, string]>([
     ["without a model", { summarizer: undefined }, "No model is there"],
     ["when the model fails", { summarizer: () => Promise.reject(new Error("Overloaded")) }, "Overloaded"],

@@ -49,7 +49,7 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
       instructions: systemPrompt,
       prompt: userPrompt,
       maxRetries: 0,
-      ...(maxTokens > 0 && { maxOutputTokens: Math.min(maxTokens + THINKING_TOKENS, info.maxOutput) }),
+      ...(maxTokens > 0 && { maxOutputTokens: limitOutput(info, maxTokens) }),
       ...(signal && { abortSignal: signal }),
     }).catch(async (error) => {
       await call.settle(signal?.aborted ? expectedUsage : undefined);
@@ -79,4 +79,9 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
     if (call.stopReason) throw new Error(`There is no money left for a summary: ${call.stopReason}`);
     return call;
   }
+}
+
+// What there is to read takes up to half of the window, and some servers refuse a request that could exceed it.
+function limitOutput({ maxOutput, contextWindow }: ModelInfo, summaryTokens: number): number {
+  return Math.min(summaryTokens + THINKING_TOKENS, maxOutput, Math.floor(contextWindow / 2));
 }
