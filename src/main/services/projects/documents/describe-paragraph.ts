@@ -37,6 +37,7 @@ export function describeParagraph(markdown: string) {
     },
     shape: node.shape,
     role: node.role,
-    ...(node.propertyFlags && { propertyFlags: node.propertyFlags }),
+    // Also without any: those of what the paragraph was before no longer hold.
+    propertyFlags: node.propertyFlags,
   };
 }

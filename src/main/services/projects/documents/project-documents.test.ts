@@ -124,6 +124,11 @@ it("What the editor saves keeps each paragraph's block and tells what it is", as
   expect(after.map(({ sourceUid }) => sourceUid)).not.toContain(soil!.sourceUid);
   expect(await replace([{ sourceUid: soil!.sourceUid }])).toMatchObject({ success: false });
   expect(await list()).toEqual(after);
+
+  await replace([{ sourceUid: "own", markdown: "```js\nsow()\n```" }]);
+  expect((await list())[0]!.metadata).toMatchObject({ propertyFlags: { hasCodeBlock: true } });
+  await replace([{ sourceUid: "own", markdown: "Sow" }]);
+  expect((await list())[0]!.metadata).not.toHaveProperty("propertyFlags");
 });
 
 it("A document that changed since it was read is not overwritten, nor one that is being written", async () => {
