@@ -16,6 +16,9 @@ const SnapshotDocumentSchema = z.object({
   workingMemory: z.record(z.string(), z.unknown()),
 });
 
+// To read what is there takes longest. Nobody else has to wait for it unless they write all the time.
+const ATTEMPTS_BESIDE_OTHERS = 3;
+
 /** What an agent remembers at one time. */
 interface CapturedMemory {
   readonly blob: Buffer;
@@ -27,6 +30,8 @@ export interface RestoredMemory {
   /** Why what was there before could not be kept. */
   readonly backupError?: string;
 }
+
+type Backup = CapturedMemory | Required<RestoredMemory>;
 
 export async function createSnapshot(
   connection: QueryConnection,
@@ -45,23 +50,24 @@ export async function restoreSnapshot(
   vaultIds: readonly string[],
 ): Promise<RestoredMemory> {
   const blob = readSnapshot(connection, memory.getResourceId(), snapshotId);
-  const { threads, workingMemory } = SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
-  // This takes longest, and nobody can write during the transaction.
-  const version = readDataVersion(connection);
-  const captured = await captureIfReadable(memory);
-
-  return inTransaction(connection, "write", async () => {
-    const isCurrent = readDataVersion(connection) === version;
-    const backup = isCurrent ? captured : await captureIfReadable(memory);
+  const snapshot = SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
+  const replaceBy = async (backup: Backup): Promise<RestoredMemory> => {
     if ("blob" in backup) {
       keep(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`, backup);
     }
-    await deleteConversations(memory);
-    for (const thread of threads) {
-      await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] }, vaultIds);
-    }
+    await replaceConversations(memory, snapshot, vaultIds);
     return "blob" in backup ? {} : backup;
-  });
+  };
+
+  for (let attempt = 0; attempt < ATTEMPTS_BESIDE_OTHERS; attempt += 1) {
+    const version = readDataVersion(connection);
+    const backup = await captureIfReadable(memory);
+    const restored = await inTransaction(connection, "write", async () =>
+      readDataVersion(connection) === version ? replaceBy(backup) : undefined,
+    );
+    if (restored) return restored;
+  }
+  return inTransaction(connection, "write", async () => replaceBy(await captureIfReadable(memory)));
 }
 
 async function capture(memory: AgentMemory): Promise<CapturedMemory> {
@@ -80,7 +86,7 @@ async function capture(memory: AgentMemory): Promise<CapturedMemory> {
 }
 
 // What is damaged can't be kept, and may be the very reason to restore.
-async function captureIfReadable(memory: AgentMemory): Promise<CapturedMemory | { backupError: string }> {
+async function captureIfReadable(memory: AgentMemory): Promise<Backup> {
   try {
     return await capture(memory);
   } catch (error) {
@@ -107,12 +113,19 @@ function keep(
   return snapshot;
 }
 
-async function deleteConversations(memory: AgentMemory): Promise<void> {
+async function replaceConversations(
+  memory: AgentMemory,
+  { threads, workingMemory }: z.output<typeof SnapshotDocumentSchema>,
+  vaultIds: readonly string[],
+): Promise<void> {
   const { threadManager } = memory.getMemoryBackend();
   for (const { id } of await memory.threads.list()) {
     // The journal of its runs stays: it belongs to the conversations that come back.
     await threadManager.forget(id);
     await threadManager.delete(id);
+  }
+  for (const thread of threads) {
+    await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] }, vaultIds);
   }
 }
 
