@@ -15,7 +15,7 @@ import { openConversation } from "../testing/open-conversation.ts";
 import { ContextCompaction } from "./context-compaction.ts";
 import { createCompactContextAction } from "./create-compact-context-action.ts";
 
-async function offerCompaction() {
+async function offerCompaction({ hasLocalServer = false } = {}) {
   const services = await ModelServices.start(() => ({
     ...{ text: "They planned a trip.", usage: { input: 5000, output: 20 } },
   }));
@@ -23,7 +23,7 @@ async function offerCompaction() {
   const conversation = await openConversation(DEFAULT_AGENT_ID);
   const actors = await tempActorsDatabase();
   const registry = new AgentRegistry({
-    providers: createTestProviders(services, { environment: {} }),
+    providers: createTestProviders(services, hasLocalServer ? {} : { environment: {} }),
     storage: new AgentStorage(actors),
   });
   await registry.initialize();
@@ -57,6 +57,18 @@ it("has the conversation's own model write the summary, and counts what it costs
   expect(services.requests[0]?.sent).toContain("user: Message 1");
   expect(spend.getDailyUsdSpent()).toBeGreaterThan(0);
   expect(await usage.getDailyUsage("agent", DEFAULT_AGENT_ID)).toMatchObject({ totalInputTokens: 5000 });
+});
+
+it("counts the words of a summary alone, also where thoughts are counted with them", async () => {
+  const { say, services, compact } = await offerCompaction({ hasLocalServer: true });
+  services.reply = () => ({
+    reasoning: "Let me see.",
+    text: "They met.",
+    usage: { input: 500, output: 3000 },
+  });
+  await say(2000, 2000, 2000, 2000);
+  const { data } = await compact({ modelId: "qwen3-8b" });
+  expect(data).toMatchObject({ status: "success", checkpoint: { tokenCount: 3 } });
 });
 
 it("keeps to the vault that the conversation belongs to", async () => {

@@ -44,6 +44,17 @@ it("fails rather than go on without what was said", async () => {
   await expect(summarizer.summarizeMessages(said("Hi", "Hello", "Bye"))).rejects.toThrow("gave no summary");
 });
 
+it("has a summary shortened that is far too long", async () => {
+  const { generate, summarizer } = createSummarizer();
+  const usage = { promptTokens: 100, completionTokens: 900, totalTokens: 1000 };
+  generate.mockResolvedValueOnce({ text: "They met. ".repeat(300), usage, costUsd: 0.5 });
+  const options = { verbatimTailCount: 0, maxSummaryTokens: 200 };
+  expect(await summarizer.summarizeMessages(said("Hi", "Hello"), options)).toMatchObject({
+    ...{ summary: "Summary 1", summaryTokenCount: 10, summarizationCostUsd: 1, summarizedMessageCount: 2 },
+  });
+  expect(generate.mock.lastCall?.[2]).toContain("They met. They met.");
+});
+
 it("reads a long conversation piece by piece, and loses none of it", async () => {
   const { generate, summarizer } = createSummarizer();
   const words = Array.from({ length: 4000 }, (_, index) => `word${index}`);

@@ -1,5 +1,6 @@
 import { getStaticModelInfo } from "../../../../../../../shared/models/static-models.ts";
 import type { ThreadMetadata } from "../../threads/agent-thread.ts";
+import { estimateTokens } from "../estimate-tokens.ts";
 import { toInjectedSummary } from "../injected-summary.ts";
 import { requireSummary } from "../require-summary.ts";
 import {
@@ -36,6 +37,8 @@ export interface ConversationSummary {
 const FALLBACK_CONTEXT_WINDOW_TOKENS = 8192;
 // The estimate can be too low, and the answer needs room as well.
 const READABLE_SHARE = 0.5;
+// Small models write more than they are asked for. What has no room in a history would not be sent at all.
+const LONGEST_OVERRUN = 2;
 
 /** Condenses conversations, however long, into one text. */
 export class ConversationSummarizer {
@@ -68,11 +71,15 @@ export class ConversationSummarizer {
     if (!preview.shouldSummarize) return { ...counts, summary: "", verbatimMessages, summarizedMessageCount };
 
     let summary = "";
-    for (const userPrompt of listPrompts(preview, messages, options)) {
-      const { text, usage, costUsd } = await this.#ask(preview, userPrompt(summary), options);
+    const goOn = async (userPrompt: string) => {
+      const { text, usage, costUsd } = await this.#ask(preview, userPrompt, options);
       summary = requireSummary(text);
       counts.summaryTokenCount = usage.completionTokens;
       counts.summarizationCostUsd += costUsd;
+    };
+    for (const userPrompt of listPrompts(preview, messages, options)) await goOn(userPrompt(summary));
+    if (estimateTokens(summary) > preview.maxSummaryTokens * LONGEST_OVERRUN) {
+      await goOn(continuePrompt(preview, summary));
     }
     return { ...counts, summary, verbatimMessages, summarizedMessageCount };
   }
@@ -89,18 +96,27 @@ export class ConversationSummarizer {
 
 /** One prompt where the model can read everything at once; otherwise each one goes on from the summary so far. */
 function listPrompts(
-  { modelId, strategy, maxSummaryTokens, estimatedInputTokens, userPrompt }: ForkSummaryPreview,
+  preview: ForkSummaryPreview,
   messages: readonly SummaryMessage[],
   { contextWindow, verbatimTailCount }: SummarizeOptions,
 ): ((summarySoFar: string) => string)[] {
+  const { modelId, maxSummaryTokens, estimatedInputTokens, userPrompt } = preview;
   const readableTokens = READABLE_SHARE * (contextWindow ?? windowOf(modelId));
   if (estimatedInputTokens <= readableTokens) return [() => userPrompt];
   const [earlier] = splitTail(messages, verbatimTailCount);
   const pieceTokens = Math.max(readableTokens - maxSummaryTokens, readableTokens / 2);
-  return cutTranscript(earlier.map(toVerbatimMessage), pieceTokens).map((piece) => (summarySoFar) => {
-    const transcript = formatTranscript([...asTranscript(summarySoFar), ...piece]);
-    return buildSummaryPrompt(transcript, strategy, maxSummaryTokens);
-  });
+  return cutTranscript(earlier.map(toVerbatimMessage), pieceTokens).map(
+    (piece) => (summarySoFar) => continuePrompt(preview, summarySoFar, piece),
+  );
+}
+
+function continuePrompt(
+  { strategy, maxSummaryTokens }: ForkSummaryPreview,
+  summarySoFar: string,
+  piece: readonly TranscriptMessage[] = [],
+): string {
+  const transcript = formatTranscript([...asTranscript(summarySoFar), ...piece]);
+  return buildSummaryPrompt(transcript, strategy, maxSummaryTokens);
 }
 
 function asTranscript(summary: string): TranscriptMessage[] {

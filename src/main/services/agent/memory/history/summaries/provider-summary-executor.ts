@@ -44,7 +44,7 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
     const expectedUsage = { promptTokens, completionTokens: maxTokens };
     const { generateText } = await import("ai");
     const call = this.#begin(info, expectedUsage);
-    const { text, usage, finishReason } = await generateText({
+    const { text, reasoningText, usage, finishReason } = await generateText({
       model: handle,
       instructions: systemPrompt,
       prompt: userPrompt,
@@ -57,6 +57,9 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
     });
     const { inputTokens = 0, outputTokens = 0, totalTokens = inputTokens + outputTokens } = usage;
     const { reasoningTokens = 0 } = usage.outputTokenDetails;
+    // Local servers don't tell thoughts from words.
+    const isCountedTogether = reasoningText && reasoningTokens === 0;
+    const completionTokens = isCountedTogether ? estimateTokens(text) : outputTokens - reasoningTokens;
     const costUsd = await call.settle({
       promptTokens: inputTokens,
       completionTokens: outputTokens,
@@ -65,7 +68,7 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
     if (CUT_OFF.has(finishReason)) throw new Error("The summary broke off before its end");
     return {
       text,
-      usage: { promptTokens: inputTokens, completionTokens: outputTokens - reasoningTokens, totalTokens },
+      usage: { promptTokens: inputTokens, completionTokens, totalTokens },
       costUsd,
     };
   }
