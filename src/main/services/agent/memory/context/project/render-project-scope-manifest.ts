@@ -61,7 +61,8 @@ function describeGrants(manifest: ProjectScopeManifest): string[] {
 }
 
 function describeSource({ datastoreId, datastoreName, aliases }: ManifestSource): string {
-  const quote = (name: string) => `"${excerptOf(name, NAME_LENGTH)}"`;
+  // Many names come from outside. None can end its quotation and go on as if it were ours.
+  const quote = (name: string) => `"${excerptOf(name, NAME_LENGTH).replaceAll('"', "'")}"`;
   const others = aliases.length > 0 ? `, also known as ${aliases.map(quote).join(" or ")}` : "";
   return `- ${quote(datastoreName)} (datastore ${datastoreId})${others}`;
 }
