@@ -10,6 +10,7 @@ const DOCX = "application/vnd.openxmlformats-officedocument.wordprocessingml.doc
 it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: string]>([
   [{ originalName: "voice.dat", headBuffer: WAV }, "voice.wav", "audio/wav", "audio"],
   [{ originalName: "/Library/Attachments/IMG.HEIC" }, "IMG.heic", "image/heic", "image"],
+  [{ originalName: "holiday\u202Egpj.exe" }, "holidaygpj.exe", "application/octet-stream", "other"],
   [{ originalName: "IMG", uti: "Public.JPEG " }, "IMG.jpg", "image/jpeg", "image"],
   [{ originalName: "IMG", headBuffer: media("mif1", "\0\0\0\0", "heic") }, "IMG.heic", "image/heic", "image"],
   [{ originalName: "IMG", headBuffer: media("avif", "\0\0\0\0", "mif1") }, "IMG.avif", "image/avif", "image"],

@@ -208,9 +208,12 @@ function resourceTypeOf(mimeType: string): ResourceType {
 const DOCUMENT_MIME_TYPES =
   /^(?:text\/|application\/(?:(?:pdf|x-pdf|msword|json|rtf)$|vnd\.(?:openxmlformats-officedocument|ms-|oasis\.opendocument|apple\.(?:numbers|keynote))))/;
 
+/** Some can't be seen. Others turn the text behind them around, so that "gpj.exe" looks like a picture. */
+export const DECEPTIVE_CHARACTERS = /[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu;
+
 /** Some sources give the whole path. */
 function normalizeName(originalName: string): string {
-  const name = originalName.replace(/^.*[/\\]/s, "").replace(/\p{Cc}/gu, "");
+  const name = originalName.replace(/^.*[/\\]/s, "").replace(DECEPTIVE_CHARACTERS, "");
   return name.trim() || UNNAMED;
 }
 

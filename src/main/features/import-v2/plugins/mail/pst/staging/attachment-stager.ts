@@ -3,6 +3,7 @@ import { getExtension } from "../../../../../../filesystem/paths/mime-types.ts";
 import { hasErrorCode } from "../../../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../../framework/plugin-context.ts";
+import { DECEPTIVE_CHARACTERS } from "../../../../shared/resource-identity.ts";
 import { detectMimeType } from "../../../../shared/vocabulary/extension-types.ts";
 import type { PstAttachmentFile } from "../pst-records.ts";
 import type { PstAttachment, PstItem } from "../reading/pst-archive.ts";
@@ -88,5 +89,6 @@ export class AttachmentStager {
 }
 
 export function sanitizeFileName(name: string): string {
-  return name.replace(/[<>:"/\\|?*\p{Cc}]/gu, "_").trim() || "attachment.bin";
+  const shown = name.replace(/[<>:"/\\|?*\p{Cc}]/gu, "_").replace(DECEPTIVE_CHARACTERS, "");
+  return shown.trim() || "attachment.bin";
 }
