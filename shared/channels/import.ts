@@ -45,6 +45,7 @@ export const V2TestIpcChannel = {
   FILESYSTEM_CREATE_SCHEDULE: "v2-test:filesystem-create-schedule",
   APPLE_NOTES_CREATE_SCHEDULE: "v2-test:apple-notes-create-schedule",
   READWISE_CREATE_SCHEDULE: "v2-test:readwise-create-schedule",
+  CHROMIUM_BOOKMARKS_CREATE_SCHEDULE: "v2-test:chromium-bookmarks-create-schedule",
   LOCAL_AI_CREATE_SCHEDULE: "v2-test:local-ai-create-schedule",
   LOCAL_AI_GET_SYNC_STATUS: "v2-test:local-ai-get-sync-status",
   LOCAL_AI_RESYNC: "v2-test:local-ai-resync",

@@ -31,6 +31,9 @@ export const SCHEDULE_REQUESTS = {
   handleCreateReadwiseSchedule: z.lazy(() =>
     z.object({ ...describeSeveralDatastores(), datasets: z.array(z.enum(READWISE_DATASET_NAMES)) }),
   ),
+  handleCreateChromiumBookmarksSchedule: z.lazy(() =>
+    z.object({ ...describeOneDatastore(), profilePath: z.string() }),
+  ),
   handleCreateLocalAiSchedule: z.lazy(() =>
     z.object({
       ...describeOneDatastore(),

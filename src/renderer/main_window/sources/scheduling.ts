@@ -63,6 +63,13 @@ const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
       },
     ],
   },
+  "chromium-bookmarks": {
+    needsFolder: true,
+    toRequest: (common, { sourceUri }) => [
+      V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE,
+      { ...common, profilePath: sourceUri! },
+    ],
+  },
   "codex-local": localAi,
   "claude-code-local": localAi,
 };

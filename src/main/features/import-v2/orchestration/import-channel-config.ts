@@ -67,6 +67,7 @@ const SOURCE_REQUESTS = [
   [V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE, "Schedule imports of Messages"],
   [V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, "Schedule imports of a folder"],
   [V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, "Schedule imports of Apple Notes"],
+  [V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE, "Schedule imports of a browser's bookmarks"],
   [V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, "Schedule imports of a local AI tool"],
   [V2TestIpcChannel.READWISE_CREATE_SCHEDULE, "Schedule imports of Readwise"],
   [V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, "Find where a local AI tool keeps its records"],

@@ -80,6 +80,19 @@ export function buildAppleNotesScheduleMetadata(
   };
 }
 
+export function buildChromiumBookmarksScheduleMetadata(
+  request: ScheduleRequests["handleCreateChromiumBookmarksSchedule"],
+  vaultId: string,
+): BaseDatastoreImportSchedule {
+  const { schedule, datastoreId, datastoreConfig, profilePath } = request;
+  return {
+    version: VERSION,
+    source: { type: "directory", path: profilePath, location: profilePath },
+    datasourceName: "chromium-bookmarks",
+    ...{ datastoreConfig, schedule, vaultId, datastoreId },
+  };
+}
+
 export function buildLocalAiScheduleMetadata(
   request: ScheduleRequests["handleCreateLocalAiSchedule"],
   vaultId: string,

@@ -44,6 +44,14 @@ it("registers a task for the source and starts its first import", async () => {
   expect(started.invoke).toHaveBeenCalledOnce();
 });
 
+it("registers a task for the bookmarks of a browser", async () => {
+  const request = { ...MINE, profilePath: "/browser/Default", runImmediately: false };
+  expect(await create("handleCreateChromiumBookmarksSchedule", request)).toMatchObject({ success: true });
+  expect(tasks().map(({ actionInput }) => actionInput)).toMatchObject([
+    { datasourceName: "chromium-bookmarks", source: { type: "directory", path: "/browser/Default" } },
+  ]);
+});
+
 it("registers a task for each dataset of Readwise", async () => {
   const request = { ...ALL, datasets: ["reader", "highlights"], runImmediately: false };
   expect(await create("handleCreateReadwiseSchedule", request)).toMatchObject({ success: true, count: 2 });

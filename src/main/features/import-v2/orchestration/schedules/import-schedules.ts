@@ -14,6 +14,7 @@ import { UserPathValidator } from "../user-path-validator.ts";
 import { validateFdaAccess } from "../validate-fda-access.ts";
 import {
   buildAppleNotesScheduleMetadata,
+  buildChromiumBookmarksScheduleMetadata,
   buildFilesystemScheduleMetadata,
   buildIMessageScheduleMetadata,
   buildLocalAiScheduleMetadata,
@@ -46,6 +47,7 @@ const CREATORS: Creators = {
   handleCreateIMessageSchedule: [SCHEDULE_KINDS.iMessage, createIMessageSchedule],
   handleCreateFilesystemSchedule: [SCHEDULE_KINDS.folder, createFolderSchedule],
   handleCreateAppleNotesSchedule: [SCHEDULE_KINDS.appleNotes, createAppleNotesSchedule],
+  handleCreateChromiumBookmarksSchedule: [SCHEDULE_KINDS.chromiumBookmarks, createBookmarksSchedule],
   handleCreateLocalAiSchedule: [SCHEDULE_KINDS.localAi, createLocalAiSchedule],
   handleCreateReadwiseSchedule: [SCHEDULE_KINDS.readwise, createReadwiseSchedule],
 };
@@ -114,6 +116,16 @@ async function createAppleNotesSchedule(
   if (missingAccess) return refuse(missingAccess);
   schedule.resolveScheduler();
   return scheduleOne(request, schedule, (vaultId) => buildAppleNotesScheduleMetadata(request, vaultId));
+}
+
+async function createBookmarksSchedule(
+  request: ScheduleRequests["handleCreateChromiumBookmarksSchedule"],
+  schedule: NewSchedule,
+): Promise<ScheduleCreation> {
+  if (!request.profilePath.trim()) return refuse("The folder of a browser's profile must be selected.");
+  schedule.resolveScheduler();
+  const build = (vaultId: string) => buildChromiumBookmarksScheduleMetadata(request, vaultId);
+  return scheduleOne(request, schedule, build, async () => findDenial(request.profilePath));
 }
 
 async function createLocalAiSchedule(

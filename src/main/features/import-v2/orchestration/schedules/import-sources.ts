@@ -24,6 +24,7 @@ const CREATION_CHANNELS = [
   [V2TestIpcChannel.IMESSAGE_CREATE_SCHEDULE, "handleCreateIMessageSchedule"],
   [V2TestIpcChannel.FILESYSTEM_CREATE_SCHEDULE, "handleCreateFilesystemSchedule"],
   [V2TestIpcChannel.APPLE_NOTES_CREATE_SCHEDULE, "handleCreateAppleNotesSchedule"],
+  [V2TestIpcChannel.CHROMIUM_BOOKMARKS_CREATE_SCHEDULE, "handleCreateChromiumBookmarksSchedule"],
   [V2TestIpcChannel.LOCAL_AI_CREATE_SCHEDULE, "handleCreateLocalAiSchedule"],
   [V2TestIpcChannel.READWISE_CREATE_SCHEDULE, "handleCreateReadwiseSchedule"],
 ] as const;

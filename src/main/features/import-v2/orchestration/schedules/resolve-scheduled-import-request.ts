@@ -58,6 +58,7 @@ async function findWhatToImport(
         ...(regionScope && { regionScope }),
       };
     }
+    case "chromium-bookmarks":
     case "codex-local":
     case "claude-code-local":
       return { source: toFolderSource(source), ...(pluginConfig && { pluginConfig }) };

@@ -32,6 +32,12 @@ export const SCHEDULE_KINDS = {
     taskIdPrefix: "apple-notes-auto-import-",
     taskNamePrefix: "Apple Notes Auto Import: ",
   },
+  chromiumBookmarks: {
+    name: "browser bookmarks",
+    nameInLog: "Chromium bookmarks",
+    taskIdPrefix: "chromium-bookmarks-auto-import-",
+    taskNamePrefix: "Browser Bookmarks Auto Import: ",
+  },
   localAi: {
     name: "Local AI",
     nameInLog: "Local AI",
