@@ -121,8 +121,9 @@ export class ThreadArtifactProjector {
     const filter = { source: "agent", type: [...NOTICE_EVENT_TYPES], threadId };
     for (let offset = 0; offset < MAX_EVENTS; offset += EVENTS_PER_PAGE) {
       const page = this.#stores.eventStoreQuery?.query({ ...filter, limit: EVENTS_PER_PAGE, offset });
-      found.push(...(page?.events ?? []));
-      if (!page?.hasMore) return found;
+      if (!page?.events.length) return found;
+      found.push(...page.events);
+      if (!page.hasMore) return found;
     }
     this.#logger.debug("Thread artifact eventstore projection reached cap", {
       ...{ threadId, maxEvents: MAX_EVENTS },

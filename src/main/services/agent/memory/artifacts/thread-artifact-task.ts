@@ -2,7 +2,9 @@ import { existsSync } from "node:fs";
 import Database from "better-sqlite3";
 import type { ThreadArtifact } from "../../../../../../shared/agent/thread-artifact.ts";
 import { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { EventBlobReader } from "../../../event-store/event-blob-reader.ts";
 import { EventStoreQuery } from "../../../event-store/event-store-query.ts";
+import { restorePayloads } from "../../../event-store/restore-payloads.ts";
 import { RunArtifactStore } from "../../jobs/run-artifact-store.ts";
 import { CommandArtifactStore } from "../history/compaction/command-artifact-store.ts";
 import { StepJournalStore } from "../journal/step-journal-store.ts";
@@ -25,12 +27,25 @@ export async function listThreadArtifacts(task: ThreadArtifactTask): Promise<Thr
       commandArtifactStore: memory && new CommandArtifactStore(new QueryConnection(memory)),
       stepJournalStore: memory && new StepJournalStore(new QueryConnection(memory)),
       executionStore: jobs && new RunArtifactStore(new QueryConnection(jobs)),
-      eventStoreQuery: eventStore && new EventStoreQuery(eventStore),
+      eventStoreQuery: eventStore && findWholeEvents(eventStore),
     });
     return await projector.listByThread({ threadId });
   } finally {
     for (const database of [memory, jobs, eventStore]) database?.close();
   }
+}
+
+/** What was kept from a model stands deep in the record of its context, which can be large. */
+function findWholeEvents(eventStore: Database.Database): Pick<EventStoreQuery, "query"> {
+  const events = new EventStoreQuery(eventStore);
+  const blobReader = new EventBlobReader(eventStore);
+  return {
+    query: (request) => {
+      const page = events.query(request);
+      // One by one, since only so much is restored at a time.
+      return { ...page, events: page.events.flatMap((event) => restorePayloads([event], blobReader)) };
+    },
+  };
 }
 
 function openForReading(path: string): Database.Database | undefined {

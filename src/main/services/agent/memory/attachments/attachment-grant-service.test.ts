@@ -66,6 +66,7 @@ it("keeps what was attached until it is revoked, without the name of a file", as
 });
 
 it.each<[string, Partial<AttachmentGrantRequest>]>([
+  ["a picture that has no name", { ...UPLOAD, sourceRef: { type: "image", fileName: "" } }],
   ["a file in a conversation that is limited to some datastores", { ...UPLOAD, ...LETTERS }],
   [
     "a file in a project that has no datastores yet",

@@ -7,7 +7,7 @@ import { containsRemoteUrl } from "./contains-remote-url.ts";
 
 const REFERENCES = {
   block: z.looseObject({ type: z.literal("block"), blockId: z.union([z.string().min(1), z.number()]) }),
-  pending_upload: z.looseObject({ type: z.enum(["file", "image"]), fileName: z.string().min(1) }),
+  pending_upload: z.looseObject({ type: z.enum(["file", "image"]), fileName: z.string() }),
 } as const satisfies Record<AttachmentSourceKind, z.ZodType>;
 
 /** Only what lies in the vault or was handed over with the message can be attached: nothing is fetched for it. */
