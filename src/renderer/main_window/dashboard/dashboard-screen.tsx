@@ -6,7 +6,6 @@ import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
-import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { WaitingNote } from "../questions/waiting-note.tsx";
 import { useSources } from "./dashboard-queries.ts";
@@ -15,6 +14,7 @@ import { useLatestEntries } from "./entry-queries.ts";
 import { TileGrid } from "./tile-grid.tsx";
 import { restorePlaces } from "./tile-layout.ts";
 import { STANDARD_PLACES, tilePlaces } from "./tiles.ts";
+import { UnreadableVault } from "./unreadable-vault.tsx";
 import { useEntryName } from "./use-entry-name.ts";
 import { useSize } from "./use-size.ts";
 
@@ -77,11 +77,7 @@ export default function DashboardScreen() {
         <WaitingNote />
         {sources.isPending && <TilesOnTheirWay />}
         {sources.isLoadingError && (
-          <Problem
-            what="The vault could not be read."
-            error={sources.error}
-            onRetry={() => void sources.refetch()}
-          />
+          <UnreadableVault error={sources.error} onRetry={() => void sources.refetch()} />
         )}
         {isEmpty && <EmptyVault />}
         {isFilled &&
