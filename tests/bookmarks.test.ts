@@ -13,9 +13,11 @@ const toFile = (...children: object[]) =>
 
 it("finds the bookmarks of browsers on this computer, and shows them in their folders", async () => {
   const home = tempFolder();
+  const browser = join(home, ".config/google-chrome");
   const bread = link("Rye bread", "https://bread.example/rye");
-  writeFiles(join(home, ".config/google-chrome"), {
-    "Default/Bookmarks": toFile({ type: "folder", name: "Recipes", children: [bread] }),
+  const recipes = { type: "folder", name: "Recipes", children: [bread] };
+  writeFiles(browser, {
+    "Default/Bookmarks": toFile(recipes),
     "Profile 1/Bookmarks": toFile(link("Work", "https://work.example/")),
   });
   const application = startApplication({ environment: { HOME: home } });
@@ -32,4 +34,13 @@ it("finds the bookmarks of browsers on this computer, and shows them in their fo
   await ada.click("treeitem", /^Recipes/);
   await ada.click("treeitem", /^Rye bread/);
   await ada.find("link", "https://bread.example/rye");
+
+  writeFiles(browser, { "Default/Bookmarks": toFile(recipes, link("News", "https://news.example/")) });
+  await ada.click("link", "Imports");
+  await ada.click("button", "Keep up to date");
+  await ada.click("button", "Keep up to date");
+  await ada.click("link", /^Google Chrome bookmarks/, "right");
+  await ada.click("menuitem", "Details");
+  await ada.click("button", /^Run Update of .* now$/);
+  await ada.read("2 bookmarks");
 });
