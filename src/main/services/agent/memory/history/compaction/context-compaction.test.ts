@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { tempActorsDatabase } from "../../../../../database/testing/temp-actors-database.ts";
 import { userContext } from "../../../../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../../../action-registry/action-registry.ts";
@@ -59,6 +59,21 @@ it("has the conversation's own model write the summary, and counts what it costs
   expect(await usage.getDailyUsage("agent", DEFAULT_AGENT_ID)).toMatchObject({ totalInputTokens: 5000 });
 });
 
+it("ends the model's work when it takes too long, and says so", async () => {
+  const { say, services, compact } = await offerCompaction();
+  services.reply = () => new Promise(() => {});
+  await say(100_000, 100_000, 100_000);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const result = compact();
+  await vi.waitFor(() => expect(services.requests).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await result).toMatchObject({
+    data: { status: "failed", artifact: { failureReason: expect.stringContaining("took too long") } },
+  });
+  await vi.waitFor(() => expect(services.requests[0]?.hungUp.aborted).toBe(true));
+});
+
 it("counts the words of a summary alone, also where thoughts are counted with them", async () => {
   const { say, services, compact } = await offerCompaction({ hasLocalServer: true });
   services.reply = () => ({
@@ -67,8 +82,9 @@ it("counts the words of a summary alone, also where thoughts are counted with th
     usage: { input: 500, output: 3000 },
   });
   await say(2000, 2000, 2000, 2000);
-  const { data } = await compact({ modelId: "qwen3-8b" });
-  expect(data).toMatchObject({ status: "success", checkpoint: { tokenCount: 3 } });
+  expect(await compact({ modelId: "qwen3-8b" })).toMatchObject({
+    data: { status: "success", checkpoint: { tokenCount: 3 } },
+  });
 });
 
 it("keeps to the vault that the conversation belongs to", async () => {

@@ -81,11 +81,12 @@ export class ContextCompaction {
     const resolved = await this.#resolveModel(thread, agent, request);
     const historyBudget = budgetOf(agent, resolved);
     const { providerId, modelInfoSource } = resolved;
+    const ended = new AbortController();
     const compactor = new ThreadCompactor({
       messageStore: this.#messageStore,
       checkpointStore: this.#checkpointStore,
       commandArtifactStore: this.#commandArtifactStore,
-      summarizer: this.#buildSummarizer(agent, resolved, historyBudget),
+      summarizer: this.#buildSummarizer(agent, resolved, historyBudget, ended.signal),
       summarizerTimeoutMs: SUMMARY_TIMEOUT_MS,
       generator: GENERATOR,
       generatorMetadata: {
@@ -93,7 +94,12 @@ export class ContextCompaction {
         ...(providerId !== null && { providerId }),
       },
     });
-    return compactor.compactThread({ ...command, historyBudget });
+    try {
+      return await compactor.compactThread({ ...command, historyBudget });
+    } finally {
+      // Nobody waits for a summary that took too long.
+      ended.abort();
+    }
   }
 
   async #resolveModel(
@@ -110,6 +116,7 @@ export class ContextCompaction {
     agent: ResolvedAgent,
     { model: handle, modelInfo: info }: ResolvedRunModel,
     historyBudget: number,
+    signal: AbortSignal,
   ): CheckpointSummarizer {
     if (!info) throw new Error(`Model ${handle.modelId} is not configured`);
     const model = { handle, info };
@@ -121,7 +128,7 @@ export class ContextCompaction {
         actor: { type: "agent", id: agent.config.id },
       }),
       maxSummaryTokens: summaryTokensFor(historyBudget),
-      signal: AbortSignal.timeout(SUMMARY_TIMEOUT_MS),
+      signal,
     });
   }
 }

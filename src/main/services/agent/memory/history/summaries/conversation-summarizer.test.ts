@@ -78,7 +78,7 @@ it.each([
   ["Hi", "Hi"],
   [undefined, ""],
   [{ format: 2, parts: [{ text: "a" }, { type: "image" }, { text: "b" }] }, "ab"],
-  [[{ type: "text", text: "a" }, "b"], "ab"],
+  [[{ type: "reasoning", text: "Hm" }, { type: "text", text: "a" }, "b"], "ab"],
   [{ content: "c" }, "c"],
   [{ text: 1, content: null }, ""],
 ])("reads the text of %j", (content, text) => {

@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../../libs/parse-record.ts";
 
-/** The text of what is kept of a message, without pictures, files and calls of tools. */
+/** The text of what is kept of a message, without pictures, files, calls of tools and what a model thought. */
 export function messageContentToText(content: unknown): string {
   if (typeof content === "string") return content;
   if (Array.isArray(content)) return content.map(partToText).join("");
@@ -11,6 +11,6 @@ export function messageContentToText(content: unknown): string {
 
 function partToText(part: unknown): string {
   if (typeof part === "string") return part;
-  if (!isRecord(part)) return "";
+  if (!isRecord(part) || part.type === "reasoning") return "";
   return [part.text, part.content].find((text) => typeof text === "string") ?? "";
 }
