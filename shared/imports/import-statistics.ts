@@ -15,6 +15,8 @@ export interface ImportStatistics {
     blocksModified: number;
     blocksDeleted: number;
     blocksUnchanged: number;
+    /** Of the unchanged ones, those that have another place in their source. */
+    blocksMoved?: number;
     wordCountDelta: number;
     charCountDelta: number;
     actualBlocksDeleted?: number;

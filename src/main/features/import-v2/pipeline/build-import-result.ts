@@ -67,8 +67,9 @@ function buildStatistics(
   const hierarchy = context.getStageMetadata<{ rootCount?: number }>("hierarchy");
   const transformation = context.getStageMetadata<{ blockCount?: number }>("transformation");
   const diff = context.getStageMetadata<{ stats?: Partial<Record<DiffType, number>> }>("diff")?.stats;
-  const written = context.getStageMetadata<{ statistics?: Partial<ImportStatistics> }>("persistence")
-    ?.statistics?.datastore;
+  const { datastore: written, activity } =
+    context.getStageMetadata<{ statistics?: Partial<ImportStatistics> }>("persistence")?.statistics ?? {};
+  const moved = activity?.blocksMoved ?? 0;
   const { resourceCount, resourcesCopied, resourcesAdded, resourcesDeduplicated } = cleanup;
   const { leftOutFiles } = context;
   const ms = (stage: string) => durations.get(stage) ?? 0;
@@ -85,9 +86,9 @@ function buildStatistics(
       rootBlocksDeleted: 0,
       rootBlocksUnchanged: 0,
       blocksAdded: diff?.added ?? 0,
-      blocksModified: diff?.modified ?? 0,
+      blocksModified: (diff?.modified ?? 0) - moved,
       blocksDeleted: diff?.deleted ?? 0,
-      blocksUnchanged: diff?.unchanged ?? 0,
+      blocksUnchanged: (diff?.unchanged ?? 0) + moved,
       wordCountDelta: 0,
       charCountDelta: 0,
     },

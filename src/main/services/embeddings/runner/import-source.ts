@@ -1,4 +1,5 @@
 import Database from "better-sqlite3";
+import { PLACE_IN_ARCHIVE } from "../../../features/import-v2/blocks/has-only-moved.ts";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import type { EmbeddedBlock } from "./embedding-text-context.ts";
 import { BLANKS, hasText } from "./has-text.ts";
@@ -13,8 +14,8 @@ const CHANGED = `
   CROSS JOIN new_state AS new ON new.id = coalesce(
     hierarchy.new_state_id, (SELECT min(id) FROM new_state WHERE source_uid = diff.source_uid))`;
 
-// A mail's place in its archive moves with each one that comes before it. Its text is the same there.
-const PLACE = ["sourceArchiveRef", "sourceOffset", "sourceByteRange"].map((name) => `'$.original.${name}'`);
+// The text of a mail that only lies elsewhere in its archive is the same.
+const PLACE = PLACE_IN_ARCHIVE.map((name) => `'$.original.${name}'`);
 const withoutPlace = (metadata: string) => `json_remove(diff.changes ->> '$[0].${metadata}', ${PLACE})`;
 const HAS_ONLY_MOVED = `iif(
   json_array_length(diff.changes) = 1 AND diff.changes ->> '$[0].property' = 'metadata'

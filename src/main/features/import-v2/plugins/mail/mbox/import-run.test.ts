@@ -235,4 +235,11 @@ it("changes only what changed in the archive, wherever it lies", async () => {
   writeFileSync(path, WITH_ATTACHMENTS + undated + mail("Message-ID: <new>\nStatus: RO"));
   const fourth = await importInThread(vault, "mbox", path, first.datastoreGuid);
   expect(fourth.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 1, blocksDeleted: 0 });
+
+  writeFileSync(
+    path,
+    mail("Message-ID: <front>") + WITH_ATTACHMENTS + undated + mail("Message-ID: <new>\nStatus: RO"),
+  );
+  const fifth = await importInThread(vault, "mbox", path, first.datastoreGuid);
+  expect(fifth.statistics.activity).toMatchObject({ blocksAdded: 3, blocksModified: 0, blocksDeleted: 0 });
 });
