@@ -34,7 +34,15 @@ const OF_DOCUMENTS: Readonly<Record<string, readonly [name: RegExp, trouble?: Do
 /** Nothing that a person could do anything about. */
 const FOR_LOGS: ReadonlySet<string> = new Set(["VOLUME_IDENTITY_UNKNOWN"]);
 
+const DAMAGED_BOOKMARKS = (): Finding => ({
+  text: "One of the browser’s files with bookmarks is damaged, and could not be read this time.",
+  isFlaw: true,
+});
+
 const OTHERS: Readonly<Record<string, (count: number) => Finding>> = {
+  CHROMIUM_BOOKMARKS_MALFORMED_JSON: DAMAGED_BOOKMARKS,
+  CHROMIUM_BOOKMARKS_INVALID_BOOKMARK_DOCUMENT: DAMAGED_BOOKMARKS,
+  CHROMIUM_BOOKMARKS_MISSING_ROOTS: DAMAGED_BOOKMARKS,
   DUPLICATE_FILENAMES: (count) => ({
     text: `${countOf(count, "name")} ${count === 1 ? "belongs" : "belong"} to several notes. Their titles tell them apart.`,
     isFlaw: false,

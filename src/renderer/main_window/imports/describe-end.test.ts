@@ -32,6 +32,12 @@ it("says of a document what is wrong with it when there is no other", () => {
   );
 });
 
+it("says why a browser's bookmarks can't be read", () => {
+  const message =
+    "ChromiumBookmarksPlugin: encrypted bookmark files are present, but clear-text ones are missing.";
+  expect(explainMishap(run({ state: "failed", error: { message } })).reason).toMatch(/^The browser keeps/);
+});
+
 it("gives the reason of a failure without saying twice that it failed", () => {
   const error = { message: "Failed to parse the file a.json: It breaks off." };
   expect(explainMishap(run({ state: "failed", error })).reason).toBe("It breaks off.");

@@ -96,10 +96,18 @@ export function explainMishap(run: ImportRun): Mishap {
       // It says already that something failed.
       const message = error?.message.replace(/^Failed to [^:]+: /, "") ?? "";
       const reason =
-        REASONS[code] ?? (explainDocument(message) || inPlainWords(message) || explainCode(code));
+        REASONS[code] ??
+        (explainBookmarks(message) || explainDocument(message) || inPlainWords(message) || explainCode(code));
       return { label: "Failed", reason, remains, needsOtherFile };
     }
   }
+}
+
+function explainBookmarks(message: string): string | undefined {
+  if (!message.startsWith("ChromiumBookmarksPlugin: ")) return undefined;
+  return message.includes("encrypted")
+    ? "The browser keeps the bookmarks of this profile encrypted, so that nothing else can read them."
+    : "There are no bookmarks in this folder that can be read. Choose the folder of another profile.";
 }
 
 /** For documents of which none could be imported. The message names the first. */
