@@ -1,37 +1,31 @@
-import type { ChromiumBookmarkProfile } from "../../../../../../shared/imports/found-sources.ts";
-
-type TextField =
-  | "browserId"
-  | "browserLabel"
-  | "channel"
-  | "userDataPath"
-  | "browserFamily"
-  | "profileName"
-  | "profileLabel"
-  | "profilePath";
-
 /** The profile that the bookmarks are from, as far as it is known. */
-export type ChromiumProfileMetadata = { readonly discoveryId?: string } & Partial<
-  Readonly<Record<TextField & keyof ChromiumBookmarkProfile, string>>
-> & { readonly profilePath: string };
+export interface ChromiumProfileMetadata {
+  readonly discoveryId?: string;
+  readonly browserId?: string;
+  readonly browserLabel?: string;
+  readonly channel?: string;
+  readonly userDataPath?: string;
+  readonly browserFamily: string;
+  readonly profileName: string;
+  readonly profileLabel: string;
+  readonly profilePath: string;
+}
 
 const WITHOUT_DEFAULT = ["discoveryId", "browserId", "browserLabel", "channel", "userDataPath"] as const;
 
+/** What the settings of the import tell of the profile, or else its folder. */
 export function readProfileMetadata(
-  pluginConfig: Readonly<Record<string, unknown>> = {},
+  settings: Readonly<Record<string, unknown>> = {},
   path: string,
   name: string,
 ): ChromiumProfileMetadata {
-  const read = (field: string) => {
-    const value = pluginConfig[field];
+  const read = (field: keyof ChromiumProfileMetadata) => {
+    const value = settings[field];
     return typeof value === "string" && value !== "" ? value : undefined;
   };
-  const known = WITHOUT_DEFAULT.flatMap((field) => {
-    const value = read(field);
-    return value === undefined ? [] : [[field, value] as const];
-  });
+  const known = WITHOUT_DEFAULT.map((field) => [field, read(field)] as const);
   return {
-    ...Object.fromEntries(known),
+    ...Object.fromEntries(known.filter(([, value]) => value !== undefined)),
     browserFamily: read("browserFamily") ?? "chromium",
     profileName: read("profileName") ?? name,
     profileLabel: read("profileLabel") ?? name,
