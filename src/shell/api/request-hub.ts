@@ -20,6 +20,8 @@ export interface RequestHub {
    */
   handle(channel: string, handler: RequestHandler): void;
   removeHandler(channel: string): void;
+  /** Until this settles, requests that nobody answers yet wait instead of failing. */
+  expectHandlers(until: Promise<unknown>): void;
   /** Listens to one-way messages (and synchronous requests, answered by `event.returnValue`). */
   on(channel: string, listener: RequestHandler): void;
   once(channel: string, listener: RequestHandler): void;

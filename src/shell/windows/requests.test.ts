@@ -13,6 +13,19 @@ it("A channel has one handler at a time", async () => {
   await expect(requests.answer(event, "vault:list", [])).rejects.toThrow("no handler");
 });
 
+it("A request for a service that is still starting waits for it", async () => {
+  const requests = new Requests();
+  const { promise: started, resolve: onStarted } = Promise.withResolvers<void>();
+  requests.expectHandlers(started);
+  const answers = Promise.allSettled([
+    requests.answer(event, "project:list", []),
+    requests.answer(event, "project:unknown", []),
+  ]);
+  requests.handle("project:list", () => ["garden"]);
+  onStarted();
+  expect(await answers).toMatchObject([{ value: ["garden"] }, { status: "rejected" }]);
+});
+
 it("Every listener hears a message, whatever the others do; some hear only one", () => {
   const logger = { ...console, error: vi.fn() };
   const requests = new Requests(logger);

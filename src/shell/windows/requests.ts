@@ -10,6 +10,7 @@ export class Requests implements RequestHub {
   readonly #logger: NamedLogger;
   readonly #handlers = new Map<string, RequestHandler>();
   readonly #subscriptions = new Map<string, readonly Subscription[]>();
+  #lastHandlers: Promise<unknown> = Promise.resolve();
 
   constructor(logger: NamedLogger = console) {
     this.#logger = logger;
@@ -24,6 +25,10 @@ export class Requests implements RequestHub {
 
   removeHandler(channel: string): void {
     this.#handlers.delete(channel);
+  }
+
+  expectHandlers(until: Promise<unknown>): void {
+    this.#lastHandlers = Promise.allSettled([this.#lastHandlers, until]);
   }
 
   on(channel: string, listener: RequestHandler): void {
@@ -46,6 +51,7 @@ export class Requests implements RequestHub {
 
   /** The answer to a page's request; fails as the handler does. */
   async answer(event: RequestEvent, channel: string, args: readonly unknown[]): Promise<unknown> {
+    if (!this.#handlers.has(channel)) await this.#lastHandlers;
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`There is no handler for the channel "${channel}".`);
     return handler(event, ...args);

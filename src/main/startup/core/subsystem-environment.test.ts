@@ -1,7 +1,11 @@
 import { expect, it, vi } from "vitest";
+import { BridgeChannel } from "../../../../shared/channels/bridge.ts";
+import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { providePlatformShell } from "../../core/platform/platform-shell.ts";
+import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import { setupSubsystemEnvironment } from "./subsystem-environment.ts";
 
@@ -27,15 +31,20 @@ vi.mock("../../services/users/user-service.ts", () => ({ UserService: fake("user
 vi.mock("../../services/oauth/oauth-service.ts", () => ({ OAuthService: fake("oauth") }));
 vi.mock("../../services/shell/shell-subsystem.ts", () => ({ ShellSubsystem: fake("shell") }));
 vi.mock("../../services/archive/archive-subsystem.ts", () => ({ ArchiveSubsystem: fake("archive") }));
+vi.mock("../../services/projects/project-subsystem.ts", () => ({ ProjectSubsystem: fake("projects") }));
 vi.mock("../../services/receipts/initialize-receipt-stores.ts", () => ({ initializeReceiptStores: vi.fn() }));
 
-it("starts each subsystem once, tries a broken one again and stops them in the opposite order", async () => {
+it("starts each subsystem once, some only with the first page, and stops them in the opposite order", async () => {
   const container = DIContainer.getInstance();
   const singleton = { type: "singleton" };
   container.bind(ServiceTokens.CentralEventBus, new CentralEventBus(), singleton);
   container.bind(ServiceTokens.SchedulerSubsystem, { isInitialized: true } as never, singleton);
   container.bind(ServiceTokens.SecretStore, {} as never, singleton);
   container.bind(ServiceTokens.DatabaseInfra, {} as never, singleton);
+
+  container.bind(ServiceTokens.ContextInfra, {} as never, singleton);
+  const requests = new FakeRequestHub();
+  providePlatformShell({ requests } as unknown as Shell);
 
   failing.add("users");
   await setupSubsystemEnvironment();
@@ -46,8 +55,13 @@ it("starts each subsystem once, tries a broken one again and stops them in the o
   expect(log.filter((entry) => entry.startsWith("start"))).toEqual([...others, "start users"]);
   expect(container.hasBinding(ServiceTokens.UserService)).toBe(true);
 
+  requests.send(BridgeChannel.PAGE_READY);
+  await vi.waitFor(() => expect(log.at(-1)).toBe("start projects"), 10_000);
+
   log.length = 0;
   container.removeBinding(ServiceTokens.DatabaseInfra);
   await getRuntimeShutdownBarrier().run();
-  expect(log).toEqual(["stop users", "stop archive", "stop shell", "stop oauth", "stop settings"]);
+  expect(log).toEqual(
+    ["projects", "users", "archive", "shell", "oauth", "settings"].map((name) => `stop ${name}`),
+  );
 });

@@ -1,6 +1,7 @@
+import { setImmediate as hearBrowser } from "node:timers/promises";
+import { BridgeChannel } from "../../../../shared/channels/bridge.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
-import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
@@ -9,16 +10,11 @@ import { ImportActions } from "../../features/import-v2/actions/import-actions.t
 import { messageOf } from "../../libs/message-of.ts";
 import { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
 import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
-import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
-import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
-import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
-import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { OAuthService } from "../../services/oauth/oauth-service.ts";
-import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
 import { SearchService } from "../../services/sessions/search-service.ts";
 import { SessionService } from "../../services/sessions/session-service.ts";
@@ -29,20 +25,7 @@ import { UserService } from "../../services/users/user-service.ts";
 import { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import { VaultRepairSubsystem } from "../../services/vault-repair/vault-repair-subsystem.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
-
-interface Subsystem {
-  initialize(): Promise<void>;
-  shutdown(): Promise<void>;
-}
-
-interface SubsystemLine {
-  readonly name: string;
-  /** Where others find it once it runs. */
-  readonly token?: ServiceToken;
-  readonly create: () => Subsystem;
-  /** What the lines below it rely on. */
-  readonly afterwards?: () => Promise<void>;
-}
+import type { Subsystem, SubsystemLine } from "./subsystem-line.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.startup.subsystems");
 const container = DIContainer.getInstance();
@@ -103,46 +86,6 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
       return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
     },
   },
-  {
-    name: "ProjectSubsystem",
-    token: ServiceTokens.ProjectSubsystem,
-    create: () => {
-      const { contextService } = resolve(ServiceTokens.ContextInfra);
-      return new ProjectSubsystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
-    },
-  },
-  {
-    name: "CollectionSubsystem",
-    token: ServiceTokens.CollectionSubsystem,
-    create: () =>
-      new CollectionSubsystem(bus(), {
-        contextService: resolve(ServiceTokens.ContextInfra).contextService,
-        dbInfra: resolve(ServiceTokens.DatabaseInfra),
-        readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
-      }),
-  },
-  {
-    name: "ContextPackageSubsystem",
-    token: ServiceTokens.ContextPackageSubsystem,
-    create: () => {
-      const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
-      return new ContextPackageSubsystem(bus(), {
-        contextService: resolve(ServiceTokens.ContextInfra).contextService,
-        dbInfra: resolve(ServiceTokens.DatabaseInfra),
-        resolveVaultDataPath: (vaultId) => vaultService.getVaultDataPath(vaultId),
-      });
-    },
-  },
-  {
-    name: "LocalUtilitySubsystem",
-    token: ServiceTokens.UtilityModelInspector,
-    create: () => new LocalUtilitySubsystem(bus(), resolve(ServiceTokens.DatabaseInfra)),
-  },
-  {
-    name: "ModelCatalogSubsystem",
-    token: ServiceTokens.ModelCatalogSubsystem,
-    create: () => createModelCatalogSubsystem(container),
-  },
   { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
   { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
   {
@@ -171,8 +114,10 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
   },
 ];
 
+const firstPage = Promise.withResolvers<void>();
 const running = new Map<string, Subsystem>();
 let eventRecorder: EventRecorder | undefined;
+let laterStart: Promise<void> | undefined;
 
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
@@ -182,16 +127,44 @@ export async function setupSubsystemEnvironment(): Promise<void> {
   if (receipts) barrier.stopLast("receipts", () => receipts.close());
   await recordEvents();
   await startScheduler();
-  for (const line of SUBSYSTEMS) {
-    if (barrier.isRunning() || barrier.isComplete()) return;
+  await startAll(SUBSYSTEMS);
+  if (isStopping()) return;
+  await startImports();
+  laterStart ??= startLaterSubsystems();
+}
+
+async function startAll(lines: readonly SubsystemLine[]): Promise<void> {
+  for (const line of lines) {
+    // The browser starts meanwhile, and each of its answers would wait until all of them run.
+    await hearBrowser();
+    if (isStopping()) return;
     if (!running.has(line.name)) await start(line);
     await line.afterwards?.();
   }
-  await startImports();
+}
+
+function isStopping(): boolean {
+  const barrier = getRuntimeShutdownBarrier();
+  return barrier.isRunning() || barrier.isComplete();
+}
+
+/** Once the first page runs; what pages ask of them waits. Never fails. */
+function startLaterSubsystems(): Promise<void> {
+  const { requests } = getPlatformShell();
+  requests.once(BridgeChannel.PAGE_READY, () => firstPage.resolve());
+  const started = firstPage.promise
+    .then(() => import("./later-subsystems.ts"))
+    .then(({ LATER_SUBSYSTEMS }) => startAll(LATER_SUBSYSTEMS))
+    .catch((error) => logger.error("Some subsystems could not be loaded", { error }));
+  requests.expectHandlers(started);
+  return started;
 }
 
 /** Stops everything that takes in work, before the services that do the work stop. */
 async function shutdownSubsystemEnvironment(): Promise<void> {
+  // Nothing starts any more, and whoever waits for it goes on.
+  firstPage.resolve();
+  await laterStart;
   for (const [name, subsystem] of [...running].reverse()) {
     try {
       await subsystem.shutdown();

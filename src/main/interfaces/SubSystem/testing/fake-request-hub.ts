@@ -37,6 +37,8 @@ export class FakeRequestHub implements RequestHub {
     this.#handlers.delete(channel);
   }
 
+  expectHandlers(): void {}
+
   on(channel: string, listener: RequestHandler): void {
     this.#listeners.set(channel, (this.#listeners.get(channel) ?? new Set()).add(listener));
   }

@@ -1,0 +1,56 @@
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
+import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
+import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
+import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
+import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
+import type { SubsystemLine } from "./subsystem-line.ts";
+
+const container = DIContainer.getInstance();
+const resolve = container.resolve.bind(container);
+const bus = () => resolve(ServiceTokens.CentralEventBus);
+
+/** Those that the first window appears without: they are loaded and started once its page runs. */
+export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
+  {
+    name: "ProjectSubsystem",
+    token: ServiceTokens.ProjectSubsystem,
+    create: () => {
+      const { contextService } = resolve(ServiceTokens.ContextInfra);
+      return new ProjectSubsystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
+    },
+  },
+  {
+    name: "CollectionSubsystem",
+    token: ServiceTokens.CollectionSubsystem,
+    create: () =>
+      new CollectionSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
+      }),
+  },
+  {
+    name: "ContextPackageSubsystem",
+    token: ServiceTokens.ContextPackageSubsystem,
+    create: () => {
+      const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
+      return new ContextPackageSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        resolveVaultDataPath: (vaultId) => vaultService.getVaultDataPath(vaultId),
+      });
+    },
+  },
+  {
+    name: "LocalUtilitySubsystem",
+    token: ServiceTokens.UtilityModelInspector,
+    create: () => new LocalUtilitySubsystem(bus(), resolve(ServiceTokens.DatabaseInfra)),
+  },
+  {
+    name: "ModelCatalogSubsystem",
+    token: ServiceTokens.ModelCatalogSubsystem,
+    create: () => createModelCatalogSubsystem(container),
+  },
+];

@@ -1,0 +1,15 @@
+import type { ServiceToken } from "../../core/container/service-token.ts";
+
+export interface Subsystem {
+  initialize(): Promise<void>;
+  shutdown(): Promise<void>;
+}
+
+export interface SubsystemLine {
+  readonly name: string;
+  /** Where others find it once it runs. */
+  readonly token?: ServiceToken;
+  readonly create: () => Subsystem;
+  /** What the lines below it rely on. */
+  readonly afterwards?: () => Promise<void>;
+}
