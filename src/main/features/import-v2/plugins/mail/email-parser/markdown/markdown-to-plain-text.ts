@@ -1,4 +1,7 @@
-/** Nothing in these patterns can match in two ways, so that their time grows only with the text. */
+/**
+ * Nothing in these patterns can match in two ways, so that their time grows only with the text. Those that look behind
+ * begin with a sign all the same, which is found many times faster.
+ */
 const LINK = /\[([^[\]]+)\]\([^)]*\)/g;
 const IMAGE = /!\[([^[\]]*)\]\([^)]*\)/g;
 /** White space before a marker goes too, but for the end of the line before. */
@@ -6,11 +9,11 @@ const LIST_MARKER = /(?:^|(?<=\S[^\S\n]*\n))\s*(?:[-*+]|\d+\.)\s+/g;
 
 export function markdownToPlainText(markdown: string): string {
   return withoutTargets(markdown)
-    .replace(/(?<!\\)\*\*(?!\*)([^*\\]*(?:\\.[^*\\]*)*)\*\*/gs, "$1")
-    .replace(/(?<!\\)\*(?!\*)([^*\\]*(?:\\.[^*\\]*)*)\*/gs, "$1")
-    .replace(/(?<!\\)__([^_]+)__/g, "$1")
-    .replace(/(?<!\\)_([^_]+)_/g, "$1")
-    .replace(/(?<!\\)`([^`]+)`/g, "$1")
+    .replace(/\*\*(?<!\\\*\*)(?!\*)([^*\\]*(?:\\.[^*\\]*)*)\*\*/gs, "$1")
+    .replace(/\*(?<!\\\*)(?!\*)([^*\\]*(?:\\.[^*\\]*)*)\*/gs, "$1")
+    .replace(/__(?<!\\__)([^_]+)__/g, "$1")
+    .replace(/_(?<!\\_)([^_]+)_/g, "$1")
+    .replace(/`(?<!\\`)([^`]+)`/g, "$1")
     .replace(/^#{1,6}\s+/gm, "")
     .replace(/^(?:>\s+)+/gm, "")
     .replace(LIST_MARKER, "")
