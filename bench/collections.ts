@@ -12,14 +12,12 @@ import {
 import { VaultReaders } from "../src/main/services/data-grid/reader/vault-readers.ts";
 import { READS_EVERYTHING } from "../src/main/services/vault-query/visible-datastores.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
+import { reportAgainstGoal as report } from "./support/report-against-goal.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const ITEMS = 10_000;
-const GOAL_MS = 100;
 /** For agents, who read all of it at once. */
 const TEXTS_GOAL_MS = 500;
-const ROUNDS = 20;
-const TITLE_WIDTH = 32;
 
 const COLLECTION = `
   INSERT INTO vault_collection (guid, name, created_by_actor, ctime, mtime) VALUES ('all-over', 'All over', 'ada', 1, 1);
@@ -56,16 +54,3 @@ await report(
 );
 await readers.shutdown();
 vault.raw.close();
-
-async function report(title: string, work: () => Promise<unknown>, goalMs = GOAL_MS): Promise<void> {
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    const startedAt = performance.now();
-    await work();
-    times.push(performance.now() - startedAt);
-  }
-  const [first] = times;
-  const median = times.toSorted((one, other) => one - other)[ROUNDS / 2]!;
-  const columns = [first!, median].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
-  console.log(`${title.padEnd(TITLE_WIDTH)}${columns.join("")}${median > goalMs ? "  beyond the goal" : ""}`);
-}

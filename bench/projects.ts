@@ -16,16 +16,14 @@ import {
   getScopeSummary,
 } from "../src/main/services/projects/scope/scope-previews.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
+import { reportAgainstGoal as report } from "./support/report-against-goal.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const DATASTORES = 200;
 const SEARCHES = 10;
 const FOUND_PER_SEARCH = 1000;
-const GOAL_MS = 100;
 const COUNTING_GOAL_MS = 500;
 const PARAGRAPHS = 2000;
-const ROUNDS = 20;
-const TITLE_WIDTH = 32;
 
 const NUMBERS = "WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n <";
 
@@ -84,17 +82,4 @@ async function reportDocument(): Promise<void> {
     rows.unshift(paragraph(PARAGRAPHS + edits));
     save();
   });
-}
-
-async function report(title: string, work: () => Promise<unknown>, goalMs = GOAL_MS): Promise<void> {
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    const startedAt = performance.now();
-    await work();
-    times.push(performance.now() - startedAt);
-  }
-  const [first] = times;
-  const median = times.toSorted((one, other) => one - other)[ROUNDS / 2]!;
-  const columns = [first!, median].map((ms) => `${ms.toFixed(1)} ms`.padStart(12));
-  console.log(`${title.padEnd(TITLE_WIDTH)}${columns.join("")}${median > goalMs ? "  beyond the goal" : ""}`);
 }

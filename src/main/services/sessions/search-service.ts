@@ -6,6 +6,7 @@ import { directResponsesOf } from "../../interfaces/SubSystem/base/direct-respon
 import type { ChannelName, ChannelRequest } from "../../interfaces/SubSystem/base/ipc-handler.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { reportFailedStart } from "./report-failed-start.ts";
 import { searchChannelConfig } from "./search-channel-config.ts";
 import type { SearchContext } from "./search-text.ts";
 import type { PopularSearch } from "./session-records.ts";
@@ -100,11 +101,7 @@ export class SearchService extends SubSystemBaseClass<Channels> {
       ).unref();
       this.publish(SearchEventType.SERVICE_INITIALIZED, { version: VERSION, timestamp: Date.now() });
     } catch (error) {
-      if (this.isInitialized) {
-        const context = { action: "initialize" };
-        const failure = { error: messageOf(error), context, timestamp: Date.now() };
-        this.publish(SearchEventType.SERVICE_ERROR, failure);
-      }
+      reportFailedStart(this, SearchEventType.SERVICE_ERROR, error);
       throw error;
     }
   }

@@ -8,6 +8,7 @@ import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-ba
 import { messageOf } from "../../libs/message-of.ts";
 import { LongTimer } from "./long-timer.ts";
 import { IN_MEMORY } from "./open-session-database.ts";
+import { reportFailedStart } from "./report-failed-start.ts";
 import { sessionChannelConfig } from "./session-channel-config.ts";
 import type { SearchSession } from "./session-records.ts";
 import { SessionStorage } from "./session-storage.ts";
@@ -79,11 +80,7 @@ export class SessionService extends SubSystemBaseClass<Channels> {
         ...{ version: VERSION, activeSessionId, timestamp: Date.now() },
       });
     } catch (error) {
-      if (this.isInitialized) {
-        const context = { action: "initialize" };
-        const failure = { error: messageOf(error), context, timestamp: Date.now() };
-        this.publish(SessionEventType.SERVICE_ERROR, failure);
-      }
+      reportFailedStart(this, SessionEventType.SERVICE_ERROR, error);
       throw error;
     }
   }

@@ -1,9 +1,7 @@
-import { useState } from "react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
-import { TextField } from "../primitives/field.tsx";
-import { FormDialog } from "../primitives/form-dialog.tsx";
+import { RenameDialog } from "../primitives/rename-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { changeProject, deleteProject } from "./change-project.ts";
@@ -29,30 +27,14 @@ interface OneProjectProps {
 
 function RenameProject({ project, onClose }: OneProjectProps) {
   const { id: vaultId } = useVault();
-  const [name, setName] = useState(project.name);
-  const rename = async () => {
-    if (name.trim() !== project.name) await changeProject(vaultId, project, { name: name.trim() });
-    onClose();
-  };
   return (
-    <FormDialog
-      title={`Rename “${project.name}”`}
-      submitLabel="Rename"
-      values={name}
-      isReady={name.trim() !== ""}
+    <RenameDialog
+      name={project.name}
       failure="The project could not be renamed."
-      onSubmit={rename}
+      maxLength={120}
+      onRename={(name) => changeProject(vaultId, project, { name })}
       onClose={onClose}
-    >
-      <TextField
-        label="Name"
-        value={name}
-        autoFocus
-        maxLength={120}
-        onFocus={(event) => event.target.select()}
-        onChange={(event) => setName(event.target.value)}
-      />
-    </FormDialog>
+    />
   );
 }
 

@@ -1,7 +1,7 @@
 import { DeleteDialog } from "./delete-dialog.tsx";
 import { GoBackDialog } from "./history/go-back-dialog.tsx";
 import { ReadAnewDialog } from "./read-anew-dialog.tsx";
-import { RenameDialog } from "./rename-dialog.tsx";
+import { RenameSourceDialog } from "./rename-source-dialog.tsx";
 import type { SourceQuestion } from "./source-menu.ts";
 
 interface SourceDialogsProps {
@@ -17,5 +17,5 @@ export default function SourceDialogs({ question, onClose }: SourceDialogsProps)
   if (kind === "delete") return <DeleteDialog datastores={datastores} onClose={onClose} />;
   if (kind === "read-anew") return <ReadAnewDialog datastore={first} onClose={onClose} />;
   if (kind === "go-back") return <GoBackDialog datastore={first} past={question.past} onClose={onClose} />;
-  return <RenameDialog datastore={first} onClose={onClose} />;
+  return <RenameSourceDialog datastore={first} onClose={onClose} />;
 }
