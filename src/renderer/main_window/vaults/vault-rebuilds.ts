@@ -13,6 +13,8 @@ type Sources = RebuildableVault["sources"];
 /** A vault that is being made anew from its folder, or was. */
 export interface VaultRebuild {
   readonly vaultId: string;
+  /** Tells the run from one that was stopped just before. */
+  readonly taskId?: string | undefined;
   readonly name: string;
   readonly sources: Sources;
   readonly state: "running" | "done" | "cancelled" | "failed";
@@ -26,8 +28,12 @@ export interface VaultRebuild {
   readonly problem?: string;
 }
 
-interface RebuildProgress {
+interface RunOfRebuild {
   readonly vaultId: string;
+  readonly taskId: string;
+}
+
+interface RebuildProgress extends RunOfRebuild {
   readonly datastoreIndex: number;
   readonly datastoreGuid: string;
   readonly stage: string;
@@ -43,23 +49,23 @@ export const rebuildStore = new Store<readonly VaultRebuild[]>([]);
 
 export function followRebuilds(): void {
   bridge.on<PushedEvent<RebuildProgress>>(VaultRendererChannel.REHYDRATION_PROGRESS, ({ data }) =>
-    change(data.vaultId, (rebuild) => advance(rebuild, data)),
+    change(data, (rebuild) => advance(rebuild, data)),
   );
-  bridge.on<PushedEvent<{ vaultId: string; totalBlocks: number }>>(
+  bridge.on<PushedEvent<RunOfRebuild & { totalBlocks: number }>>(
     VaultRendererChannel.REHYDRATION_COMPLETED,
-    ({ data: { vaultId, totalBlocks } }) => {
+    ({ data: { totalBlocks: blockCount, ...run } }) => {
       void refetchVaults();
-      change(vaultId, (rebuild) => ({ ...rebuild, state: "done", progress: 100, blockCount: totalBlocks }));
-      tellEnd(vaultId);
+      change(run, (rebuild) => ({ ...rebuild, state: "done", progress: 100, blockCount }));
+      tellEnd(run);
     },
   );
-  bridge.on<PushedEvent<{ vaultId: string; error: string }>>(
+  bridge.on<PushedEvent<RunOfRebuild & { error: string }>>(
     VaultRendererChannel.REHYDRATION_FAILED,
-    ({ data: { vaultId, error: problem } }) => {
-      change(vaultId, (rebuild) =>
+    ({ data: { error: problem, ...run } }) => {
+      change(run, (rebuild) =>
         rebuild.state === "cancelled" ? rebuild : { ...rebuild, state: "failed", problem },
       );
-      tellEnd(vaultId);
+      tellEnd(run);
     },
   );
 }
@@ -68,26 +74,33 @@ export async function startRebuild(
   { vaultId, name, sources }: Pick<VaultRebuild, "vaultId" | "name" | "sources">,
   userId: string,
 ): Promise<void> {
-  const { accepted, message = "" } = await ask<{ accepted: boolean; message?: string }>(
-    VaultIpcChannel.REHYDRATE_START,
-    { vaultId, userId },
-  );
+  const {
+    accepted,
+    taskId,
+    message = "",
+  } = await ask<{
+    accepted: boolean;
+    taskId?: string;
+    message?: string;
+  }>(VaultIpcChannel.REHYDRATE_START, { vaultId, userId });
   if (!accepted) throw new Error(message);
-  const started = { vaultId, name, sources, state: "running", progress: 0, broughtBack: [] } as const;
+  const started = { vaultId, taskId, name, sources, state: "running", progress: 0, broughtBack: [] } as const;
   rebuildStore.set((rebuilds) => [...rebuilds.filter((other) => other.vaultId !== vaultId), started]);
 }
 
 export async function cancelRebuild(vaultId: string): Promise<void> {
-  change(vaultId, (rebuild) => ({ ...rebuild, state: "cancelled" }));
+  rebuildStore.set((rebuilds) =>
+    rebuilds.map((rebuild) => (rebuild.vaultId === vaultId ? { ...rebuild, state: "cancelled" } : rebuild)),
+  );
   await ask(VaultIpcChannel.REHYDRATE_CANCEL, { vaultId });
 }
 
 export const forgetRebuild = (vaultId: string): void =>
   rebuildStore.set((rebuilds) => rebuilds.filter((rebuild) => rebuild.vaultId !== vaultId));
 
-function change(vaultId: string, work: (rebuild: VaultRebuild) => VaultRebuild): void {
+function change({ taskId }: RunOfRebuild, work: (rebuild: VaultRebuild) => VaultRebuild): void {
   rebuildStore.set((rebuilds) =>
-    rebuilds.map((rebuild) => (rebuild.vaultId === vaultId ? work(rebuild) : rebuild)),
+    rebuilds.map((rebuild) => (rebuild.taskId === taskId ? work(rebuild) : rebuild)),
   );
 }
 
@@ -104,8 +117,8 @@ export function advance(rebuild: VaultRebuild, event: RebuildProgress): VaultReb
 }
 
 /** Unless the user looks at it. */
-function tellEnd(vaultId: string): void {
-  const rebuild = rebuildStore.value.find((each) => each.vaultId === vaultId);
+function tellEnd({ vaultId, taskId }: RunOfRebuild): void {
+  const rebuild = rebuildStore.value.find((each) => each.taskId === taskId);
   const { value: dialog } = vaultDialog;
   const isWatched = dialog?.kind === "rebuild" && dialog.vaultId === vaultId;
   if (!rebuild || isWatched) return;
