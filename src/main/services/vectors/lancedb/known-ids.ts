@@ -14,6 +14,11 @@ interface KnownVersion {
  */
 let last: KnownVersion | undefined;
 
+/** Whether nobody else has changed the table since this thread wrote to it. */
+export async function isOwnVersion(table: Table, path: string): Promise<boolean> {
+  return last?.version === (await table.version()) && last.table === identify(path);
+}
+
 /** Nothing as soon as anybody else has changed the table: two who write in turn would only read it for each other. */
 export async function recallIds(table: Table, path: string): Promise<IdMarks | undefined> {
   const known = last;

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { Table } from "@lancedb/lancedb";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
@@ -19,7 +20,7 @@ import {
   readShape,
   toRows,
 } from "./collection-rows.ts";
-import { recallIds, rememberIds } from "./known-ids.ts";
+import { isOwnVersion, recallIds, rememberIds } from "./known-ids.ts";
 import type { LanceFolder } from "./lance-folder.ts";
 import { matchValues } from "./match-values.ts";
 import { takeTurns } from "./take-turns.ts";
@@ -30,6 +31,15 @@ const SCHEMA_VERSION = 2;
 const LEGACY_SCHEMA_VERSION = 1;
 /** The time that a condition takes grows faster than the number of its values. */
 const VALUES_PER_CONDITION = 1_000;
+
+interface EnsuredCollection {
+  readonly path: string;
+  readonly wanted: VectorCollectionMetadata;
+  readonly metadata: VectorCollectionMetadata;
+}
+
+/** What this thread has last made sure of. It holds until somebody else changes the table. */
+let ensured: EnsuredCollection | undefined;
 
 const NOTHING_OPTIMIZED = { fragmentsRemoved: 0, fragmentsAdded: 0, oldVersionsRemoved: 0, bytesRemoved: 0 };
 
@@ -70,7 +80,16 @@ export class LanceCollection {
 
   /** Refuses to mix vectors of different models or lengths. */
   ensure(wanted: Partial<VectorCollectionMetadata> = {}): Promise<VectorCollectionMetadata> {
-    return this.#change(() => this.#ensure(this.#complete(wanted)));
+    return this.#change(async () => {
+      const complete = this.#complete(wanted);
+      const known = ensured;
+      if (known?.path === this.#path && isSameWish(known.wanted, complete)) {
+        if (await this.read(false, (table) => isOwnVersion(table, this.#path))) return known.metadata;
+      }
+      const metadata = await this.#ensure(complete);
+      ensured = { path: this.#path, wanted: complete, metadata };
+      return metadata;
+    });
   }
 
   drop(): Promise<void> {
@@ -225,6 +244,10 @@ export class LanceCollection {
       schemaVersion: SCHEMA_VERSION,
     };
   }
+}
+
+function isSameWish(one: VectorCollectionMetadata, other: VectorCollectionMetadata): boolean {
+  return isDeepStrictEqual({ ...one, createdAt: other.createdAt }, other);
 }
 
 function versionOf(shape: CollectionShape | undefined): number {
