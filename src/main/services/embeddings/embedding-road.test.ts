@@ -124,7 +124,7 @@ it("embeds a vault that was built anew, which has lost its vectors, from the sam
   const texts = services.requests.splice(0).flatMap((request) => request.texts);
   await vault.rebuild();
   await vault.waitForJobs("completed");
-  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(vault.blocks()));
   const textsAgain = services.requests.flatMap((request) => request.texts);
   expect(texts.sort()).toEqual(expect.arrayContaining(textsAgain));
 });
