@@ -1,5 +1,23 @@
+import { AgentEventType } from "../agent/agent-event-type.ts";
+
 /** What the window asks the assistant. */
 export const AgentIpcChannel = {
+  /** Takes a `StreamChatRequest`. The answer follows on the stream's channels. */
+  STREAM_CHAT: "agent:stream-chat",
+  CANCEL_EXECUTION: "agent:cancel-execution",
+  /** The answers that are wanted or written, as `ActiveChat`. */
+  LIST_ACTIVE_CHATS: "agent:list-active-chats",
+  LIST_THREADS: "agent:list-threads",
+  GET_THREAD: "agent:get-thread",
+  CREATE_THREAD: "agent:create-thread",
+  UPDATE_THREAD: "agent:update-thread",
+  DELETE_THREADS: "agent:delete-threads",
+  /** Begins a conversation with all that was said before one message. The former one is archived. */
+  BRANCH_THREAD: "agent:branch-thread",
+  /** Goes on in a new conversation with a model of another provider. */
+  FORK_THREAD: "agent:fork-thread",
+  GET_HISTORY: "agent:get-history",
+  GET_PROVIDERS: "agent:get-providers",
   /** Looks anew which models the server on this computer has. */
   REFRESH_LOCAL_SERVER: "agent:refresh-local-server",
   GET_LOCAL_SERVER_CONFIG: "agent:get-local-server-config",
@@ -20,6 +38,19 @@ export const AgentRendererChannel = {
   /** Carries an `AgentStatus`. */
   STATUS_CHANGED: "agent:status-changed",
 } as const;
+
+/** What the engine tells of conversations and runs, beside the answers that stream. */
+export const AGENT_RENDERER_EVENT_CHANNELS: Readonly<Partial<Record<AgentEventType, string>>> = {
+  [AgentEventType.THREAD_UPDATED]: AgentEventType.THREAD_UPDATED,
+  [AgentEventType.MEMORY_CLEARED]: AgentEventType.MEMORY_CLEARED,
+  [AgentEventType.EXECUTION_QUEUED]: AgentEventType.EXECUTION_QUEUED,
+  [AgentEventType.EXECUTION_STARTED]: AgentEventType.EXECUTION_STARTED,
+  [AgentEventType.EXECUTION_COMPLETED]: AgentEventType.EXECUTION_COMPLETED,
+  [AgentEventType.EXECUTION_FAILED]: AgentEventType.EXECUTION_FAILED,
+  [AgentEventType.EXECUTION_CANCELLED]: AgentEventType.EXECUTION_CANCELLED,
+  [AgentEventType.EXECUTION_PAUSED]: AgentEventType.EXECUTION_PAUSED,
+  [AgentEventType.EXECUTION_RESUMED]: AgentEventType.EXECUTION_RESUMED,
+};
 
 export interface AgentStatus {
   /** Whether the assistant has no model to work with. */

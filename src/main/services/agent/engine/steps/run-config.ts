@@ -1,0 +1,50 @@
+import type { AppStateSnapshot } from "../../../../../../shared/agent/app-state-snapshot.ts";
+import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
+import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
+import type { ProviderModel } from "../../../local-models/language-model.ts";
+import type { RunReceiptConfig, RunReceiptResult } from "../../../receipts/build-run-receipt.ts";
+import type { ReceiptStore } from "../../../receipts/receipt-store.ts";
+import type { BudgetConfig } from "../../budgets/budget-config.ts";
+import type { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts";
+import type { ScopeParams } from "../../memory/scope/scope-params.ts";
+import type { RunTools } from "../../tools/run-tools.ts";
+import type { ModelExpenses } from "../../usage/model-expenses.ts";
+import type { RunJournalStep } from "./run-result.ts";
+import type { TurnInterceptor } from "./turn-interceptor.ts";
+
+/** Undoes what a run that failed has done, as far as its actions say how. */
+export interface CompensationRunner {
+  compensate(
+    steps: readonly RunJournalStep[],
+    context: ExecutionContext,
+  ): Promise<NonNullable<RunReceiptResult["compensation"]>>;
+}
+
+/** What one run works with. It stays the same until its end. */
+export interface RunConfig extends RunReceiptConfig {
+  readonly vaultId: string;
+  readonly threadId: string;
+  readonly model: ProviderModel;
+  /** Absent for a model that nobody has described: its calls count as free. */
+  readonly modelInfo?: ModelInfo | undefined;
+  /** The same model behind its provider's newer interface, where searching for tools needs that. */
+  readonly toolSearchResponsesModel?: ProviderModel | undefined;
+  readonly baseSystemPrompt: string;
+  readonly budgetConfig: BudgetConfig;
+  /** Which of its tools the model sees is planned anew for each step. */
+  readonly tools: RunTools;
+  /** How many tokens the model takes in at most. */
+  readonly inputBudget: number;
+  readonly expenses: ModelExpenses;
+  /** What the user has before them now. */
+  readonly readAppState?: (() => AppStateSnapshot | undefined) | undefined;
+  /** Absent where nobody follows the run: the model is then called without streaming. */
+  readonly telemetry?: KestruneBusIntegration | undefined;
+  readonly turnInterceptors?: readonly TurnInterceptor[] | undefined;
+  readonly scopeParams?: ScopeParams | undefined;
+  readonly abortSignal?: AbortSignal | undefined;
+  /** Who acts. Nothing is undone without it. */
+  readonly executionContext?: ExecutionContext | undefined;
+  readonly compensationRunner?: CompensationRunner | undefined;
+  readonly receiptStore?: Pick<ReceiptStore, "save"> | undefined;
+}

@@ -1,0 +1,29 @@
+import type { ModelMessage, ToolSet } from "ai";
+import type { RunOutcome, RunReceiptResult } from "../../../receipts/build-run-receipt.ts";
+import type { RunConsumption } from "../../budgets/budget-config.ts";
+import type { RunUsage } from "../../events/run-moments.ts";
+import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
+import type { AgentStep } from "../../memory/journal/agent-step.ts";
+
+/** How far a run has come. */
+export interface RunState extends RunConsumption {
+  /** By the names that the model knows them by. */
+  readonly resolvedTools: Readonly<ToolSet>;
+  readonly contextAssemblyReceipt?: ContextAssemblyReceipt | undefined;
+  readonly accumulatedUsage: RunUsage;
+  /** The last one is the answer once the run has ended, if it came to one. */
+  readonly messages: readonly ModelMessage[];
+  /** As the current step has it. */
+  readonly assembledSystem: string;
+}
+
+export interface RunJournalStep extends AgentStep {
+  /** In US dollars. The journal doesn't keep it. */
+  readonly cost: number;
+}
+
+export interface RunResult extends Pick<RunReceiptResult, "compensation"> {
+  readonly outcome: RunOutcome;
+  readonly state: RunState;
+  readonly journalSteps: readonly RunJournalStep[];
+}
