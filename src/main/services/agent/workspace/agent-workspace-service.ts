@@ -1,0 +1,298 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { PROJECT_WORKSPACE_THREAD_ID } from "../../../database/schemas/agent-workspace/project-workspace-thread-id.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import {
+  AGENT_WORKSPACE_SCHEMA_VERSION,
+  type AgentWorkspace,
+  type AgentWorkspaceMode,
+  computeManifestHash,
+  type WorkspaceManifestEntry,
+} from "./agent-workspace.ts";
+import { AgentWorkspaceError } from "./agent-workspace-error.ts";
+import type { AgentWorkspaceStore, WorkspaceScope } from "./agent-workspace-store.ts";
+import { checkWorkspaceRoot } from "./check-workspace-root.ts";
+import { nameMaterializedFile } from "./name-materialized-file.ts";
+import { validateLogicalPath } from "./validate-logical-path.ts";
+import {
+  type FileEdit,
+  type FileMove,
+  type FileToDelete,
+  type NewFile,
+  WorkspaceFileChanges,
+} from "./workspace-file-changes.ts";
+import {
+  assertMaterializedFileInsideWorkspace,
+  removeWorkspaceFile,
+  removeWorkspaceRoot,
+  toPathSegment,
+} from "./workspace-paths.ts";
+
+export interface AgentWorkspaceServiceOptions {
+  readonly store: AgentWorkspaceStore;
+  /** The folder below which all workspaces lie. */
+  readonly storageRoot: string;
+  readonly deniedRoots?: readonly string[];
+  readonly runtimeHomePath?: string;
+  readonly idFactory?: () => string;
+}
+
+interface Timed {
+  readonly now?: number;
+}
+
+interface InWorkspace extends Timed {
+  readonly workspaceId: string;
+}
+
+interface ProjectWorkspaceRequest extends Timed {
+  readonly vaultId: string;
+  readonly projectId: string;
+  readonly scopeLockHash: string;
+  readonly mode?: AgentWorkspaceMode;
+  readonly workspaceId?: string;
+  readonly checkpointAvailable?: boolean;
+}
+
+interface ThreadWorkspaceRequest extends Omit<ProjectWorkspaceRequest, "projectId"> {
+  readonly threadId: string;
+  readonly projectId?: string | null;
+  readonly expiresAt?: number | null;
+}
+
+interface AttachmentToMaterialize extends InWorkspace {
+  readonly attachmentId: string;
+  readonly grantId: string;
+  readonly sourceKind: string;
+  readonly custodyTier: string;
+  readonly bytes: Uint8Array;
+  readonly entryId?: string;
+  readonly mimeType?: string | null;
+  readonly originalName?: string | null;
+  readonly resourceUri?: string | null;
+  readonly byteCount?: number | null;
+}
+
+interface FileRead extends InWorkspace {
+  readonly logicalPath: string;
+  /** Zero stands for no limit. */
+  readonly maxBytes?: number;
+}
+
+interface NewRoot {
+  readonly workspace: AgentWorkspace;
+  readonly checkpointAvailable: boolean;
+  /** Finds the workspace of somebody who made one for the same scope at the same time. */
+  readonly resolveLostRace?: () => Promise<AgentWorkspace | null>;
+}
+
+/** The only way in which files for agents, and those that agents write, get onto the disk. */
+export class AgentWorkspaceService {
+  readonly #store: AgentWorkspaceStore;
+  readonly #storageRoot: string;
+  readonly #deniedRoots: readonly string[];
+  readonly #runtimeHomePath: string | undefined;
+  readonly #idFactory: () => string;
+  readonly #changes: WorkspaceFileChanges;
+
+  constructor(options: AgentWorkspaceServiceOptions) {
+    const { store, storageRoot, deniedRoots = [], runtimeHomePath, idFactory = randomUUID } = options;
+    this.#store = store;
+    this.#storageRoot = storageRoot;
+    this.#deniedRoots = deniedRoots;
+    this.#runtimeHomePath = runtimeHomePath;
+    this.#idFactory = idFactory;
+    this.#changes = new WorkspaceFileChanges({
+      ...{ store, idFactory },
+      requireActiveWorkspace: (workspaceId) => this.#requireActiveWorkspace(workspaceId),
+      refreshWorkspaceManifestHash: (workspaceId, now) =>
+        this.#refreshWorkspaceManifestHash(workspaceId, now),
+    });
+  }
+
+  /** The folder for what is attached to a conversation. */
+  async ensureWorkspace(request: ThreadWorkspaceRequest): Promise<AgentWorkspace> {
+    const { vaultId, threadId, projectId = null, scopeLockHash, expiresAt = null } = request;
+    const { mode = "read_only", checkpointAvailable = false, now = Date.now() } = request;
+    const scope = { vaultId, threadId, projectId, scopeLockHash };
+    const known = await this.#findActive(scope, now);
+    if (known) return known;
+    const workspaceId = request.workspaceId ?? this.#idFactory();
+    const folders = [vaultId, threadId, projectId ?? "no-project", workspaceId].map(toPathSegment);
+    const rootPath = join(this.#storageRoot, ...folders);
+    const workspace = describeWorkspace({ ...scope, workspaceId, rootPath, mode, expiresAt }, now);
+    return this.#createWorkspaceRootGuarded({ workspace, checkpointAvailable });
+  }
+
+  /** The folder in which a project's agent writes, whatever the conversation. */
+  async ensureProjectWorkspace(request: ProjectWorkspaceRequest): Promise<AgentWorkspace> {
+    const { vaultId, projectId, scopeLockHash } = request;
+    const { mode = "write_enabled", checkpointAvailable = true, now = Date.now() } = request;
+    const scope = { vaultId, threadId: PROJECT_WORKSPACE_THREAD_ID, projectId, scopeLockHash };
+    const known = await this.#findActive(scope, now);
+    if (known) return known;
+    const workspaceId = request.workspaceId ?? this.#idFactory();
+    const [vault, ...folders] = [vaultId, projectId, workspaceId].map(toPathSegment);
+    const rootPath = join(this.#storageRoot, vault!, "projects", ...folders);
+    return this.#createWorkspaceRootGuarded({
+      workspace: describeWorkspace({ ...scope, workspaceId, rootPath, mode, expiresAt: null }, now),
+      checkpointAvailable,
+      resolveLostRace: () => this.#store.findActiveByScope(scope),
+    });
+  }
+
+  /** Adds a file that the agent may read, also to a workspace in which it may not write. */
+  async materializeAttachment(attachment: AttachmentToMaterialize): Promise<WorkspaceManifestEntry> {
+    const { workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes } = attachment;
+    const { mimeType = null, originalName = null, resourceUri = null, now = Date.now() } = attachment;
+    const { rootPath } = await this.#requireActiveWorkspace(workspaceId);
+    const entryId = attachment.entryId ?? this.#idFactory();
+    return this.#changes.addFile({
+      ...{ rootPath, bytes, failure: "Failed to materialize attachment into workspace" },
+      entry: {
+        ...{ entryId, workspaceId, attachmentId, grantId, sourceKind, custodyTier },
+        ...{ resourceUri, mimeType, originalName },
+        logicalPath: nameMaterializedFile({ entryId, mimeType, originalName, resourceUri }),
+        byteCount: attachment.byteCount ?? bytes.byteLength,
+        materializedAt: now,
+        revokedAt: null,
+      },
+    });
+  }
+
+  async readManifestFile({ workspaceId, logicalPath, maxBytes = 0, now = Date.now() }: FileRead) {
+    const workspace = await this.#requireActiveWorkspace(workspaceId);
+    const entry = await this.#changes.requireEntry(workspaceId, validateLogicalPath(logicalPath));
+    const refuseBeyondLimit = (byteCount: number) => {
+      if (maxBytes <= 0 || byteCount <= maxBytes) return;
+      throw new AgentWorkspaceError("read_too_large", `Workspace file exceeds ${maxBytes} byte read limit`);
+    };
+    refuseBeyondLimit(entry.byteCount ?? 0);
+    const path = join(workspace.rootPath, logicalPath);
+    const bytes = await readFile(await assertMaterializedFileInsideWorkspace(workspace.rootPath, path));
+    refuseBeyondLimit(bytes.byteLength);
+    await this.#store.updateWorkspace({ workspaceId, lastUsedAt: now });
+    return { workspace, entry, bytes };
+  }
+
+  /** Takes away all files that a grant had allowed. */
+  async revokeGrant({
+    workspaceId,
+    grantId,
+    now = Date.now(),
+  }: InWorkspace & { readonly grantId: string }): Promise<WorkspaceManifestEntry[]> {
+    const { rootPath } = await this.#requireActiveWorkspace(workspaceId);
+    const revoked: WorkspaceManifestEntry[] = [];
+    for (const entry of await this.#store.listManifestEntriesByGrant(workspaceId, grantId)) {
+      await removeWorkspaceFile(rootPath, entry.logicalPath);
+      const gone = { ...entry, revokedAt: now };
+      await this.#store.updateManifestEntry(gone);
+      revoked.push(gone);
+    }
+    await this.#refreshWorkspaceManifestHash(workspaceId, now);
+    return revoked;
+  }
+
+  /** Deletes the folder with all that is in it. */
+  async cleanupWorkspace({ workspaceId, now = Date.now() }: InWorkspace): Promise<AgentWorkspace> {
+    const workspace = await this.#requireWorkspace(workspaceId);
+    await removeWorkspaceRoot(this.#storageRoot, workspace.rootPath);
+    const changes = { status: "cleaned_up", lastUsedAt: now } as const;
+    await this.#store.updateWorkspace({ workspaceId, ...changes });
+    return { ...workspace, ...changes };
+  }
+
+  writeWorkspaceFile(file: NewFile): Promise<WorkspaceManifestEntry> {
+    return this.#changes.write(file);
+  }
+
+  editWorkspaceFile(edit: FileEdit): Promise<WorkspaceManifestEntry> {
+    return this.#changes.edit(edit);
+  }
+
+  moveWorkspaceFile(move: FileMove): Promise<WorkspaceManifestEntry> {
+    return this.#changes.move(move);
+  }
+
+  deleteWorkspaceFile(file: FileToDelete): Promise<WorkspaceManifestEntry> {
+    return this.#changes.delete(file);
+  }
+
+  /** Also the files that are gone. */
+  async listManifest(workspaceId: string): Promise<WorkspaceManifestEntry[]> {
+    await this.#requireActiveWorkspace(workspaceId);
+    return this.#store.listManifestEntries(workspaceId);
+  }
+
+  getWorkspace(workspaceId: string): Promise<AgentWorkspace | null> {
+    return this.#store.getWorkspace(workspaceId);
+  }
+
+  async #findActive(scope: WorkspaceScope, now: number): Promise<AgentWorkspace | null> {
+    const workspace = await this.#store.findActiveByScope(scope);
+    if (!workspace) return null;
+    await this.#store.updateWorkspace({ workspaceId: workspace.workspaceId, lastUsedAt: now });
+    return { ...workspace, lastUsedAt: now };
+  }
+
+  async #createWorkspaceRootGuarded(root: NewRoot): Promise<AgentWorkspace> {
+    const { workspace, checkpointAvailable, resolveLostRace } = root;
+    const isOwn = (await mkdir(workspace.rootPath, { recursive: true })) !== undefined;
+    try {
+      await this.#assertWorkspaceRootAllowed(workspace, checkpointAvailable);
+      await this.#store.saveWorkspace(workspace);
+      return workspace;
+    } catch (error) {
+      const winner = hasErrorCode(error, "SQLITE_CONSTRAINT_UNIQUE") && (await resolveLostRace?.());
+      if (isOwn) await removeWorkspaceRoot(this.#storageRoot, workspace.rootPath);
+      if (winner) return winner;
+      throw error;
+    }
+  }
+
+  async #assertWorkspaceRootAllowed(
+    { rootPath, mode }: AgentWorkspace,
+    checkpointAvailable: boolean,
+  ): Promise<void> {
+    const { ok, reason = "workspace_denied_root" } = await checkWorkspaceRoot({
+      candidatePath: rootPath,
+      deniedRoots: this.#deniedRoots,
+      runtimeHomePath: this.#runtimeHomePath,
+      writeModeEnabled: mode === "write_enabled",
+      checkpointAvailable,
+    });
+    if (!ok) throw new AgentWorkspaceError(reason);
+  }
+
+  async #requireWorkspace(workspaceId: string): Promise<AgentWorkspace> {
+    const workspace = await this.#store.getWorkspace(workspaceId);
+    if (!workspace) throw new AgentWorkspaceError("workspace_missing", "Agent workspace not found");
+    return workspace;
+  }
+
+  async #requireActiveWorkspace(workspaceId: string): Promise<AgentWorkspace> {
+    const workspace = await this.#requireWorkspace(workspaceId);
+    if (workspace.status === "active") return workspace;
+    throw new AgentWorkspaceError("workspace_inactive", "Agent workspace is not active");
+  }
+
+  async #refreshWorkspaceManifestHash(workspaceId: string, now: number): Promise<void> {
+    const manifestHash = computeManifestHash(await this.#store.listManifestEntries(workspaceId));
+    await this.#store.updateWorkspace({ workspaceId, lastUsedAt: now, manifestHash });
+  }
+}
+
+function describeWorkspace(
+  workspace: WorkspaceScope & Pick<AgentWorkspace, "workspaceId" | "rootPath" | "mode" | "expiresAt">,
+  now: number,
+): AgentWorkspace {
+  return {
+    ...workspace,
+    status: "active",
+    createdAt: now,
+    lastUsedAt: now,
+    manifestHash: computeManifestHash([]),
+    schemaVersion: AGENT_WORKSPACE_SCHEMA_VERSION,
+  };
+}

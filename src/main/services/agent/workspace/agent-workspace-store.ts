@@ -1,0 +1,148 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { PROJECT_WORKSPACE_THREAD_ID } from "../../../database/schemas/agent-workspace/project-workspace-thread-id.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { RecordFormat, type StoredRow } from "../jobs/stored-record.ts";
+import {
+  type AgentWorkspace,
+  AgentWorkspaceSchema,
+  type WorkspaceManifestEntry,
+  WorkspaceManifestEntrySchema,
+} from "./agent-workspace.ts";
+
+export type WorkspaceScope = Pick<AgentWorkspace, "vaultId" | "threadId" | "projectId" | "scopeLockHash">;
+
+const WORKSPACES = { table: "agent_workspaces", key: "workspace_id" };
+const ENTRIES = { table: "agent_workspace_manifest_entries", key: "entry_id" };
+const ENTRY_ORDER = "ORDER BY materialized_at, entry_id";
+
+const workspaceFormat = new RecordFormat<AgentWorkspace>([]);
+const entryFormat = new RecordFormat<WorkspaceManifestEntry>([]);
+
+/** Keeps which folders agents have, and which files are in them. */
+export class AgentWorkspaceStore {
+  /** Asked each time: a database that can't be used any more is replaced while the application runs. */
+  readonly #connect: () => QueryConnection;
+
+  constructor(connect: () => QueryConnection) {
+    this.#connect = connect;
+  }
+
+  async findActiveByScope({
+    vaultId,
+    threadId,
+    projectId,
+    scopeLockHash,
+  }: WorkspaceScope): Promise<AgentWorkspace | null> {
+    const row = this.#connect().get<StoredRow>(
+      `SELECT * FROM agent_workspaces
+       WHERE vault_id = ? AND thread_id = ? AND project_id IS ? AND scope_lock_hash = ? AND status = 'active' LIMIT 1`,
+      ...[vaultId, threadId, projectId, scopeLockHash],
+    );
+    return row ? toWorkspace(row) : null;
+  }
+
+  async getWorkspace(workspaceId: string): Promise<AgentWorkspace | null> {
+    const row = this.#connect().get<StoredRow>(
+      "SELECT * FROM agent_workspaces WHERE workspace_id = ?",
+      workspaceId,
+    );
+    return row ? toWorkspace(row) : null;
+  }
+
+  /** Those of conversations, not those of projects. */
+  async listActiveThreadWorkspaces(): Promise<AgentWorkspace[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        "SELECT * FROM agent_workspaces WHERE status = 'active' AND thread_id <> ?",
+        PROJECT_WORKSPACE_THREAD_ID,
+      )
+      .map(toWorkspace);
+  }
+
+  /** Replaces what is stored under the same id. */
+  async saveWorkspace(workspace: AgentWorkspace): Promise<void> {
+    await this.#write((connection) => put(connection, WORKSPACES, workspaceFormat.toRow(workspace)));
+  }
+
+  /** Changes only what is given, so that two who change different things don't undo each other's work. */
+  async updateWorkspace(
+    changes: Pick<AgentWorkspace, "workspaceId"> & Partial<AgentWorkspace>,
+  ): Promise<void> {
+    await this.#write((connection) => change(connection, WORKSPACES, workspaceFormat.toRow(changes)));
+  }
+
+  async saveManifestEntry(entry: WorkspaceManifestEntry): Promise<void> {
+    await this.#write((connection) => {
+      forgetEarlierFile(connection, entry);
+      put(connection, ENTRIES, entryFormat.toRow(entry));
+    });
+  }
+
+  async updateManifestEntry(entry: WorkspaceManifestEntry): Promise<void> {
+    await this.#write((connection) => {
+      forgetEarlierFile(connection, entry);
+      change(connection, ENTRIES, entryFormat.toRow(entry));
+    });
+  }
+
+  /** The entry of a file that is there. */
+  async findManifestEntry(workspaceId: string, logicalPath: string): Promise<WorkspaceManifestEntry | null> {
+    const row = this.#connect().get<StoredRow>(
+      `SELECT * FROM agent_workspace_manifest_entries
+       WHERE workspace_id = ? AND logical_path = ? AND revoked_at IS NULL`,
+      ...[workspaceId, logicalPath],
+    );
+    return row ? toEntry(row) : null;
+  }
+
+  async listManifestEntries(workspaceId: string): Promise<WorkspaceManifestEntry[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        `SELECT * FROM agent_workspace_manifest_entries WHERE workspace_id = ? ${ENTRY_ORDER}`,
+        workspaceId,
+      )
+      .map(toEntry);
+  }
+
+  async listManifestEntriesByGrant(workspaceId: string, grantId: string): Promise<WorkspaceManifestEntry[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        `SELECT * FROM agent_workspace_manifest_entries
+         WHERE workspace_id = ? AND grant_id = ? AND revoked_at IS NULL ${ENTRY_ORDER}`,
+        ...[workspaceId, grantId],
+      )
+      .map(toEntry);
+  }
+
+  #write(write: (connection: QueryConnection) => void): Promise<void> {
+    return writeWithoutStalling(this.#connect, write);
+  }
+}
+
+const toWorkspace = (row: StoredRow) => AgentWorkspaceSchema.parse(workspaceFormat.toRecord(row));
+const toEntry = (row: StoredRow) => WorkspaceManifestEntrySchema.parse(entryFormat.toRecord(row));
+
+/** Only one entry can have a path, and whoever takes it has found no file there. */
+function forgetEarlierFile(
+  connection: QueryConnection,
+  { workspaceId, logicalPath, entryId }: WorkspaceManifestEntry,
+): void {
+  connection.run(
+    `DELETE FROM agent_workspace_manifest_entries
+     WHERE workspace_id = ? AND logical_path = ? AND entry_id <> ?`,
+    ...[workspaceId, logicalPath, entryId],
+  );
+}
+
+function put(connection: QueryConnection, { table, key }: typeof ENTRIES, row: StoredRow): void {
+  connection.run(
+    connection.compose
+      .insertInto(table)
+      .values(row)
+      .onConflict((conflict) => conflict.column(key).doUpdateSet(row)),
+  );
+}
+
+function change(connection: QueryConnection, { table, key }: typeof ENTRIES, row: StoredRow): void {
+  connection.run(connection.compose.updateTable(table).set(row).where(key, "=", row[key]));
+}

@@ -1,0 +1,79 @@
+import { lstat, mkdir, realpath, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { rmdirWithRetry } from "../../../core/platform/delete-with-retry.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { realLocation } from "../../../filesystem/guards/real-location.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { AgentWorkspaceError } from "./agent-workspace-error.ts";
+import { validateLogicalPath } from "./validate-logical-path.ts";
+
+/** Where a file will lie. Its folder is made, but nothing outside the workspace, wherever links may lead. */
+export async function prepareMaterializedPath(rootPath: string, logicalPath: string): Promise<string> {
+  const root = await realpath(rootPath);
+  const path = join(rootPath, validateLogicalPath(logicalPath));
+  const folder = dirname(path);
+  assertInside(root, await realLocation(folder));
+  await mkdir(folder, { recursive: true });
+  assertInside(root, await realpath(folder));
+  await assertMaterializationTargetSafe(path);
+  return path;
+}
+
+/** Returns where the file really lies. */
+export async function assertMaterializedFileInsideWorkspace(
+  rootPath: string,
+  filePath: string,
+): Promise<string> {
+  const [root, file] = await Promise.all([realpath(rootPath), realpath(filePath)]);
+  assertInside(root, file);
+  return file;
+}
+
+/** One that is gone already, such as after an interrupted deletion, is no failure. */
+export async function removeWorkspaceFile(rootPath: string, logicalPath: string): Promise<void> {
+  const path = join(rootPath, validateLogicalPath(logicalPath));
+  if (!(await isThere(path))) return;
+  await assertMaterializedFileInsideWorkspace(rootPath, path);
+  await rm(path, { force: true });
+}
+
+/** Whether there is anything at the path, be it a link that leads nowhere. */
+export async function isThere(path: string): Promise<boolean> {
+  return (await statusOf(path)) !== undefined;
+}
+
+/** Deletes a workspace's folder, and only ever a folder below the one that holds them all. */
+export async function removeWorkspaceRoot(storageRoot: string, rootPath: string): Promise<void> {
+  if (!(await isThere(rootPath))) return;
+  const [storage, root] = await Promise.all([realpath(storageRoot), realpath(rootPath)]);
+  if (root === storage) throw escapeOf("path escapes its root");
+  assertInside(storage, root);
+  await rmdirWithRetry(root);
+}
+
+/** Turns any id into the name of one folder, and different ids into different names. */
+export function toPathSegment(id: string): string {
+  // No id's name is a mere percent sign.
+  if (id === "") return "%";
+  return encodeURIComponent(id).replace(/[.!~*'()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+}
+
+async function assertMaterializationTargetSafe(path: string): Promise<void> {
+  if ((await statusOf(path))?.isSymbolicLink()) throw escapeOf("target escapes its root");
+}
+
+async function statusOf(path: string) {
+  try {
+    return await lstat(path);
+  } catch (error) {
+    if (hasErrorCode(error, "ENOENT")) return undefined;
+    throw error;
+  }
+}
+
+function assertInside(root: string, path: string): void {
+  if (!isInside(root, path)) throw escapeOf("path escapes its root");
+}
+
+const escapeOf = (what: string) =>
+  new AgentWorkspaceError("workspace_path_escape", `Workspace materialization ${what}`);
