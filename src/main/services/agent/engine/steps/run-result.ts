@@ -24,6 +24,8 @@ export interface RunJournalStep extends AgentStep {
 
 export interface RunResult extends Pick<RunReceiptResult, "compensation"> {
   readonly outcome: RunOutcome;
+  /** What a run has failed of. Whoever runs it throws it once the turn is kept. */
+  readonly error?: unknown;
   readonly state: RunState;
   readonly journalSteps: readonly RunJournalStep[];
 }
