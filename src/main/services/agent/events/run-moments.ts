@@ -4,6 +4,10 @@ export interface RunUsage {
   readonly promptTokens: number;
   readonly completionTokens: number;
   readonly totalTokens: number;
+  /** Part of the completion. */
+  readonly reasoningTokens?: number;
+  /** What of the prompt the provider still had. */
+  readonly cachedTokens?: number;
 }
 
 export interface RunStart {

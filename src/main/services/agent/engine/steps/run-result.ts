@@ -11,7 +11,7 @@ export interface RunState extends RunConsumption {
   readonly resolvedTools: Readonly<ToolSet>;
   readonly contextAssemblyReceipt?: ContextAssemblyReceipt | undefined;
   readonly accumulatedUsage: RunUsage;
-  /** The last one is the answer once the run has ended, if it came to one. */
+  /** After the run the last one is the answer if the assistant wrote it, also the beginning of one that was stopped. */
   readonly messages: readonly ModelMessage[];
   /** As the current step has it. */
   readonly assembledSystem: string;
@@ -22,8 +22,11 @@ export interface RunJournalStep extends AgentStep {
   readonly cost: number;
 }
 
+/** The run's publisher has told of its end already, whatever end it was. */
 export interface RunResult extends Pick<RunReceiptResult, "compensation"> {
   readonly outcome: RunOutcome;
+  /** Why the run has failed. To be thrown once the turn is kept: the job learns from it whether to try again. */
+  readonly error?: unknown;
   /** What a run has failed of. Whoever runs it throws it once the turn is kept. */
   readonly error?: unknown;
   readonly state: RunState;
