@@ -1,0 +1,39 @@
+import { extractXmlText } from "./extract-xml-text.ts";
+import { type PackagePart, readPackageParts } from "./read-package-parts.ts";
+
+const DOCUMENT = "word/document.xml";
+const SHARED_STRINGS = "xl/sharedStrings.xml";
+// Some programs write the names of a workbook's elements with a prefix.
+const WORKBOOK_TEXT = "(?:\\w+:)?t";
+
+export async function extractDocxText(bytes: Uint8Array, fileName: string): Promise<string> {
+  const [document] = await readPackageParts(bytes, (name) => name === DOCUMENT);
+  return document ? extractXmlText(document.xml, "w:t") : `[No document.xml found in ${fileName}]`;
+}
+
+/** The texts of the cells, without numbers. */
+export async function extractXlsxText(bytes: Uint8Array, fileName: string): Promise<string> {
+  const isWorksheet = isXmlBelow("xl/worksheets/");
+  const parts = await readPackageParts(bytes, (name) => name === SHARED_STRINGS || isWorksheet(name));
+  const shared = parts.filter(({ name }) => name === SHARED_STRINGS);
+  const worksheets = parts.filter(({ name }) => name !== SHARED_STRINGS);
+  return joinTexts([...shared, ...worksheets], WORKBOOK_TEXT) || noTextIn(fileName);
+}
+
+export async function extractPptxText(bytes: Uint8Array, fileName: string): Promise<string> {
+  const slides = await readPackageParts(bytes, isXmlBelow("ppt/slides/slide"));
+  if (slides.length === 0) return `[No slides found in ${fileName}]`;
+  return joinTexts(slides, "a:t") || noTextIn(fileName);
+}
+
+const isXmlBelow = (beginning: string) => (name: string) =>
+  name.startsWith(beginning) && name.endsWith(".xml");
+
+function joinTexts(parts: readonly PackagePart[], elementName: string): string {
+  return parts
+    .map(({ xml }) => extractXmlText(xml, elementName))
+    .filter(Boolean)
+    .join("\n");
+}
+
+const noTextIn = (fileName: string) => `[No extractable text found in ${fileName}]`;

@@ -1,0 +1,103 @@
+import { DIContainer } from "../../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
+import { isRecord } from "../../../../libs/parse-record.ts";
+import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
+import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts";
+import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
+import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
+import type { AttachmentContentItem, AttachmentSpec } from "./attachment-spec.ts";
+
+export type ResolvedBlock = Pick<BlockWithDatastore["block"], "_id" | "content" | "ctime" | "metadata">;
+
+type BlockAttachment = AttachmentSpec<"block">;
+
+/** Reads blocks for a model. Those that the user keeps away from the AI are not there. */
+export class BlockResolver {
+  getVaultDb(vaultId: string): QueryConnection {
+    const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
+    return connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+  }
+
+  fetchBlocks(blockIds: readonly string[], vaultId: string): Map<string, ResolvedBlock> {
+    const found = this.#fetch(blockIds, vaultId).map((row) => projectResolvedBlock(row).block);
+    return new Map(found.map((block) => [String(block._id), block]));
+  }
+
+  fetchBlock(blockId: string, vaultId: string): ResolvedBlock | null {
+    return this.fetchBlocks([blockId], vaultId).get(blockId) ?? null;
+  }
+
+  /** Where a block lies, which decides about who may read it. */
+  findOwner(blockId: string, vaultId: string): ContextOwner | null {
+    const [row] = this.#fetch([blockId], vaultId);
+    if (!row) return null;
+    const sql = "SELECT tag_id FROM tag_item_block WHERE block_id = ?";
+    const tags = this.getVaultDb(vaultId).all<{ tag_id: number }>(sql, row.block._id);
+    return {
+      vaultId,
+      datastoreId: row.datastore._id,
+      datasourceId: row.datasource._id,
+      tagIds: tags.map(({ tag_id }) => tag_id),
+    };
+  }
+
+  resolveBatch(
+    attachments: readonly BlockAttachment[],
+    vaultId: string,
+  ): Map<string, AttachmentContentItem[]> {
+    const blockIds = attachments.map(({ config }) => config.blockId);
+    const blocks = this.fetchBlocks(blockIds, vaultId);
+    const contents = new Map<string, AttachmentContentItem[]>();
+    for (const { config } of attachments) {
+      const block = blocks.get(config.blockId);
+      if (block) contents.set(config.blockId, describeBlock(block, config));
+    }
+    return contents;
+  }
+
+  resolveBlock({ config }: BlockAttachment, vaultId: string): AttachmentContentItem[] {
+    const { blockId } = config;
+    try {
+      const block = this.fetchBlock(blockId, vaultId);
+      if (!block) throw new Error(`Block ${blockId} not found`);
+      return describeBlock(block, config);
+    } catch (error) {
+      logger.error(`[BlockResolver] Failed to resolve block ${blockId}:`, { error });
+      throw error;
+    }
+  }
+
+  #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
+    const ids = blockIds.filter((id) => /^\d+$/.test(id)).map(Number);
+    if (ids.length === 0) return [];
+    return fetchVisibleBlocks(this.getVaultDb(vaultId), { blockIds: ids, reader: { isForAi: true } });
+  }
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments");
+
+function describeBlock(
+  { _id, content, ctime, metadata }: ResolvedBlock,
+  { includeText, includeMetadata }: BlockAttachment["config"],
+): AttachmentContentItem[] {
+  const blockId = String(_id);
+  const items: AttachmentContentItem[] = [];
+  if (includeText && content) {
+    items.push({ type: "text", content, metadata: { blockId, createdAt: ctime } });
+  }
+  if (includeMetadata && metadata) items.push(describeMetadata(blockId, metadata));
+  return items;
+}
+
+function describeMetadata(blockId: string, stored: string): AttachmentContentItem {
+  try {
+    const parsed: unknown = JSON.parse(stored);
+    const metadata = { blockId, ...(isRecord(parsed) && parsed) };
+    return { type: "metadata", content: JSON.stringify(parsed, null, 2), metadata };
+  } catch {
+    return { type: "metadata", content: stored, metadata: { blockId } };
+  }
+}

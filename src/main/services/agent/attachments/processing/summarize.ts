@@ -1,0 +1,26 @@
+import type { AttachmentContentItem } from "./attachment-spec.ts";
+import { estimateTokens } from "./estimate-tokens.ts";
+
+/** Cuts texts that are longer than a model is to read. What else is known of a block stays whole. */
+export function summarizeContent(
+  items: readonly AttachmentContentItem[],
+  maxTokens: number,
+): AttachmentContentItem[] {
+  return items.map((item) => {
+    const { type, content } = item;
+    const estimate = estimateTokens(content);
+    if (type !== "text" || estimate <= maxTokens) return item;
+    const beginning = content.slice(0, Math.floor((content.length * maxTokens) / estimate));
+    return { ...item, content: `${beginning.toWellFormed()}\n[... summarized ...]` };
+  });
+}
+
+/** The beginning and the end of a long text. */
+export function summarizeText(text: string, maxChars: number): string {
+  if (text.length <= maxChars) return text;
+  const half = Math.floor(maxChars / 2);
+  // A cut can go through a character, and providers refuse half ones.
+  return [text.slice(0, half), "[... middle content omitted ...]", text.slice(-half)]
+    .join("\n")
+    .toWellFormed();
+}

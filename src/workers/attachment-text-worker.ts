@@ -1,0 +1,3 @@
+import { extractFileText } from "../main/services/agent/attachments/extraction/extract-file-text.ts";
+
+export default extractFileText;
