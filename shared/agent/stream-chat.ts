@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { AttachmentRefSchema } from "./attachment-ref.ts";
 
-const IdsSchema = z.array(z.union([z.string(), z.number()]));
+const IdsSchema = z.array(z.union([z.string(), z.number()])).readonly();
 
 /** What a message may have read. What is missing is not restricted. */
 export const ChatScopeParamsSchema = z.looseObject({

@@ -1,4 +1,5 @@
-import { ScopeEnforcer } from "./scope-enforcer.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { type LockDimension, ScopeEnforcer } from "./scope-enforcer.ts";
 import type { ScopeParams } from "./scope-params.ts";
 import { copyLockToScopeParams, type ThreadScopeLock } from "./thread-scope-lock.ts";
 
@@ -28,6 +29,8 @@ export interface LockedScope {
   readonly lockedScope: ThreadScopeLock | null;
 }
 
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
+
 /** Keeps a request to what its conversation may read, and the conversation to what the request asks for. */
 export async function applyThreadScopeLock(request: LockedRequest): Promise<LockedScope> {
   const { threadId, existingLock, candidate, options, deps } = request;
@@ -39,13 +42,21 @@ export async function applyThreadScopeLock(request: LockedRequest): Promise<Lock
   return { scopeParams: { ...candidate, ...copyLockToScopeParams(lockedScope, candidate) }, lockedScope };
 }
 
+export interface NarrowedLock {
+  readonly lock: ThreadScopeLock;
+  readonly narrowedDimensions: readonly LockDimension[];
+  readonly isChanged: boolean;
+}
+
 /** Fails where the request reaches beyond the lock. */
-export function narrowScopeLock(
-  threadId: string,
-  lock: ThreadScopeLock,
-  params: ScopeParams,
-): { readonly lock: ThreadScopeLock; readonly isChanged: boolean } {
-  const { allowed, narrowed, narrowedDimensions, reason } = ScopeEnforcer.intersectScope(lock, params);
-  if (!allowed) throw new Error(`Scope widening not allowed on thread ${threadId}: ${reason}`);
-  return { lock: narrowed, isChanged: narrowedDimensions.length > 0 };
+export function narrowScopeLock(threadId: string, lock: ThreadScopeLock, params: ScopeParams): NarrowedLock {
+  const { allowed, narrowed, narrowedDimensions, rejectedDimensions, reason } = ScopeEnforcer.intersectScope(
+    lock,
+    params,
+  );
+  if (!allowed) {
+    logger.warn("Scope widening rejected", { threadId, reason, rejectedDimensions });
+    throw new Error(`Scope widening not allowed on thread ${threadId}: ${reason}`);
+  }
+  return { lock: narrowed, narrowedDimensions, isChanged: narrowedDimensions.length > 0 };
 }

@@ -1,24 +1,42 @@
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { ThreadMetadata } from "../threads/agent-thread.ts";
 import type { ThreadManager } from "../threads/thread-manager.ts";
-import { narrowScopeLock } from "./apply-thread-scope-lock.ts";
+import { type NarrowedLock, narrowScopeLock } from "./apply-thread-scope-lock.ts";
 import { ScopeEnforcer } from "./scope-enforcer.ts";
 import type { ScopeParams } from "./scope-params.ts";
 import { readScopeLock, type ThreadScopeLock } from "./thread-scope-lock.ts";
+
+/** What is asked for can depend on what the conversation is limited to already. */
+export type ScopeOfRequest = ScopeParams | ((stored: ThreadScopeLock | null) => ScopeParams);
+
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
 /**
  * Keeps a conversation to a scope from now on and answers its lock. The lock is read and written in one step, so that
  * requests which come at once are judged one after the other.
  */
 export async function lockThreadScope(
-  threads: Pick<ThreadManager, "updateMetadata">,
+  threads: Pick<ThreadManager, "get" | "updateMetadata">,
   threadId: string,
-  scope: ScopeParams,
+  scope: ScopeOfRequest,
 ): Promise<ThreadScopeLock> {
-  let lock: ThreadScopeLock | undefined;
-  await threads.updateMetadata(threadId, (metadata) => {
+  const judge = (metadata: ThreadMetadata): NarrowedLock => {
     const stored = readScopeLock(metadata);
-    lock = stored ? narrowScopeLock(threadId, stored, scope).lock : ScopeEnforcer.createInitialLock(scope);
-    return { scopeLock: lock };
+    const params = typeof scope === "function" ? scope(stored) : scope;
+    if (stored) return narrowScopeLock(threadId, stored, params);
+    return { lock: ScopeEnforcer.createInitialLock(params), narrowedDimensions: [], isChanged: true };
+  };
+  const thread = await threads.get(threadId);
+  if (!thread) throw new Error(`Thread ${threadId} not found`);
+  let judged = judge(thread.metadata);
+  if (!judged.isChanged) return judged.lock;
+  await threads.updateMetadata(threadId, (metadata) => {
+    judged = judge(metadata);
+    return { scopeLock: judged.lock };
   });
-  if (!lock) throw new Error(`Thread ${threadId} not found`);
+  const { lock, narrowedDimensions } = judged;
+  const isNew = narrowedDimensions.length === 0;
+  const message = isNew ? "Scope lock created for thread" : "Scope lock narrowed";
+  logger.debug(message, { threadId, narrowedDimensions });
   return lock;
 }
