@@ -46,6 +46,45 @@ export const UpdateThreadRequestSchema = z.object({
 });
 export type UpdateThreadRequest = z.infer<typeof UpdateThreadRequestSchema>;
 
+export const ThreadIdsRequestSchema = z.object({ threadIds: z.array(z.string().min(1)) });
+export type ThreadIdsRequest = z.infer<typeof ThreadIdsRequestSchema>;
+
+export const BranchThreadRequestSchema = z.object({
+  threadId: z.string().min(1),
+  /** The new conversation ends before this message. */
+  messageId: z.string().min(1),
+});
+export type BranchThreadRequest = z.infer<typeof BranchThreadRequestSchema>;
+
+export const ForkThreadRequestSchema = z.object({
+  sourceThreadId: z.string().min(1),
+  /** Sums up what was said so far. */
+  sourceModelId: z.string().min(1),
+  targetModelId: z.string().min(1),
+  agentId: z.string().min(1),
+  options: z
+    .object({
+      summaryStrategy: z.enum(["hybrid", "narrative", "bullets"]),
+      /** How many of the latest messages are taken over word for word. */
+      verbatimTailCount: z.int().nonnegative(),
+    })
+    .partial()
+    .optional(),
+});
+export type ForkThreadRequest = z.infer<typeof ForkThreadRequestSchema>;
+
+export const GetHistoryRequestSchema = z.object({
+  threadId: z.string().min(1),
+  limit: z.int().positive().default(50),
+  agentId: z.string().optional(),
+  /** The id of a message: the page ends with the one before it. */
+  before: z.string().optional(),
+});
+export type GetHistoryRequest = z.input<typeof GetHistoryRequestSchema>;
+
+export const GetProvidersRequestSchema = z.object({ includeModels: z.boolean().default(true) });
+export type GetProvidersRequest = z.input<typeof GetProvidersRequestSchema>;
+
 /** A person's answer to what the assistant asked. */
 export const HITLRespondRequestSchema = z.object({
   requestId: z.string().min(1),

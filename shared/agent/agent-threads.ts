@@ -52,6 +52,18 @@ export const ThreadHistoryPageSchema = z.object({
 });
 export type ThreadHistoryPage = z.infer<typeof ThreadHistoryPageSchema>;
 
+/** A conversation that goes on with another model. */
+export const ForkThreadResultSchema = z.object({
+  newThreadId: z.string(),
+  newThread: AgentThreadSummarySchema,
+  /** What the new conversation begins with; empty where all of it was taken over. */
+  summary: z.string(),
+  verbatimMessageCount: z.number(),
+  summarizedMessageCount: z.number(),
+  summarizationCostUsd: z.number(),
+});
+export type ForkThreadResult = z.infer<typeof ForkThreadResultSchema>;
+
 /** An answer that is wanted, written or interrupted. */
 export const ActiveChatSchema = z.object({
   executionId: z.string(),

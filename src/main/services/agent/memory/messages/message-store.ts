@@ -58,6 +58,13 @@ export class MessageStore {
     return rows.map((row) => toAgentMessage(row, surface)).reverse();
   }
 
+  /** Null where the conversation has no such message. */
+  async getMessage(threadId: string, messageId: string): Promise<AgentMessage | null> {
+    const sql = "SELECT * FROM agent_messages WHERE thread_id = ? AND id = ?";
+    const row = this.#connection.get<AgentMessageRow>(sql, threadId, messageId);
+    return row ? toAgentMessage(row) : null;
+  }
+
   async getMessageCount(threadId: string): Promise<number> {
     const sql = "SELECT count(*) AS count FROM agent_messages WHERE thread_id = ?";
     return this.#connection.get<{ count: number }>(sql, threadId)?.count ?? 0;

@@ -1,7 +1,9 @@
 import { expect, it } from "vitest";
 import { addRow } from "../../../../database/testing/add-row.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { openConversation } from "../history/testing/open-conversation.ts";
 import { StepJournalStore } from "../journal/step-journal-store.ts";
+import { MessagePartsStore } from "../parts/message-parts-store.ts";
 import { ThreadManager } from "./thread-manager.ts";
 
 async function openThreads() {
@@ -91,6 +93,54 @@ it("forks conversations, also those that are gone", async () => {
   });
   const orphan = await threads.fork("unknown", { targetAgentId: "clerk" });
   expect(orphan).toMatchObject({ vaultId: "", title: "(fork)", metadata: { parentThreadId: "unknown" } });
+});
+
+it("branches off a conversation, which keeps all that was said", async () => {
+  const { connection, threadId, say, messages, checkpoints } = await openConversation();
+  const threads = new ThreadManager(connection);
+  const parts = new MessagePartsStore(connection);
+  await threads.updateMetadata(threadId, { _model: "small", childThreadIds: ["first"], branchCount: 1 });
+  const said = await say(10, 10, 10, 10);
+  const answered = said.map((message, index) =>
+    index % 2 ? { ...message, executionId: `run ${index}` } : message,
+  );
+  await messages.append(threadId, answered);
+  for (const executionId of ["run 1", "run 3"]) {
+    await parts.writeParts(threadId, [
+      { kind: "text", partId: "p::1", executionId, seq: 0, text: executionId },
+    ]);
+  }
+  const { id } = await checkpoints.createPending({
+    threadId,
+    coveredMessages: said.slice(0, 2),
+    generator: "g",
+  });
+  await checkpoints.markReady(id, { summary: "They met." });
+
+  const branch = await threads.branch(threadId, said[2]!);
+  const copies = await messages.getMessages(branch!.id);
+  expect(copies).toMatchObject([
+    { role: "user", content: "Message 1", createdAt: said[0]!.createdAt },
+    { role: "assistant", content: "Message 2" },
+  ]);
+  expect(await parts.getOrderedParts(branch!.id)).toMatchObject([
+    { executionId: copies[1]!.executionId, partId: "p::1", text: "run 1" },
+  ]);
+  expect(await checkpoints.listReadyForHydration({ threadId: branch!.id })).toMatchObject([
+    { summary: "They met.", coveredEndMessageId: copies[1]!.id },
+  ]);
+  expect(await threads.get(branch!.id)).toMatchObject({
+    ...{
+      creatorAgentId: "archivist",
+      status: "active",
+      metadata: { _model: "small", parentThreadId: threadId },
+    },
+  });
+  expect(await threads.get(threadId)).toMatchObject({
+    ...{ status: "archived", metadata: { childThreadIds: ["first", branch!.id], branchCount: 2 } },
+  });
+  expect(await messages.getMessages(threadId)).toEqual(answered);
+  expect(await threads.branch("unknown", said[2]!)).toBeNull();
 });
 
 it("deletes a conversation only after its messages, or all of an agent with them", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import type { MessagePosition } from "../history/message-position.ts";
 import { type AgentRun, listRunsOfThread } from "../journal/agent-run.ts";
 import {
   type AgentThread,
@@ -10,11 +11,13 @@ import {
   toAgentThread,
   toAgentThreadRow,
 } from "./agent-thread.ts";
+import { copyConversation } from "./copy-conversation.ts";
 
 export interface NewThread {
   readonly agentId: string;
   readonly vaultId: string;
   readonly title?: string;
+  readonly metadata?: ThreadMetadata;
 }
 
 /**
@@ -162,6 +165,30 @@ export class ThreadManager {
     });
   }
 
+  /**
+   * A new conversation with all that was said before a message. The former one is put away, and each knows of the other.
+   * Null where there is no such conversation.
+   */
+  branch(threadId: string, end: MessagePosition): Promise<AgentThread | null> {
+    return this.#write(() => {
+      const source = this.#find(threadId);
+      if (!source) return null;
+      const { childThreadIds, branchCount, ...metadata } = source.metadata;
+      const { creatorAgentId: agentId, vaultId, title } = source;
+      const thread = this.#insert({
+        ...{ agentId, vaultId, title },
+        metadata: { ...metadata, parentThreadId: threadId },
+      });
+      copyConversation(this.#connection, { from: threadId, to: thread.id, end });
+      this.#patchMetadata(threadId, {
+        childThreadIds: [...(Array.isArray(childThreadIds) ? childThreadIds : []), thread.id],
+        branchCount: (typeof branchCount === "number" ? branchCount : 0) + 1,
+      });
+      this.#update(threadId, "status", "archived");
+      return thread;
+    });
+  }
+
   async getParticipantAgents(threadId: string): Promise<string[]> {
     return this.#connection
       .all<{ id: string }>("SELECT DISTINCT agent_id AS id FROM agent_runs WHERE thread_id = ?", threadId)
@@ -225,12 +252,7 @@ export class ThreadManager {
     }
   }
 
-  #insert({
-    agentId,
-    vaultId,
-    title = "",
-    metadata = {},
-  }: NewThread & { metadata?: ThreadMetadata }): AgentThread {
+  #insert({ agentId, vaultId, title = "", metadata = {} }: NewThread): AgentThread {
     const now = new Date().toISOString();
     const thread: AgentThread = {
       id: randomUUID(),
