@@ -71,6 +71,11 @@ export class KestruneBusIntegration implements RunPublisher {
     this.#isWatched = options.publishLegacyStreamEvents ?? true;
   }
 
+  /** Whether it is told already how the run has ended. */
+  get hasEnded(): boolean {
+    return this.#end !== undefined;
+  }
+
   publish(type: string, fields: Fields, { severity = "info" }: { readonly severity?: string } = {}): void {
     this.#send({ type, category: "SYSTEM", severity, metadata: { source: "agent" } }, fields);
   }
