@@ -229,6 +229,11 @@ export class AgentWorkspaceService {
     return this.#store.getWorkspace(workspaceId);
   }
 
+  /** The folder of a conversation that has one. */
+  findWorkspace(scope: WorkspaceScope): Promise<AgentWorkspace | null> {
+    return this.#store.findActiveByScope(scope);
+  }
+
   async #findActive(scope: WorkspaceScope, now: number): Promise<AgentWorkspace | null> {
     const workspace = await this.#store.findActiveByScope(scope);
     if (!workspace) return null;

@@ -1,0 +1,44 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
+import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
+import { defineAction } from "../../../action-registry/define-action.ts";
+import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
+import { toWorkspaceFileListing, WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
+import { findOwnWorkspace, requireAccessibleWorkspace } from "./workspace-access.ts";
+
+export function createWorkspaceListAction({
+  openServices,
+  runScopes,
+}: AttachmentActionDeps): ActionDefinition {
+  return defineAction({
+    ...MCP_READ_PRESET,
+    id: "fs.workspace.list",
+    name: "List Workspace Files",
+    description: "List the active, manifest-backed files materialised into an agent attachment workspace",
+    domain: "fs",
+    inputSchema: z.object({
+      workspaceId: z.string().min(1).optional().describe("Without it, the files of this conversation"),
+    }),
+    outputSchema: z.object({
+      /** Null where nothing has been attached. */
+      workspaceId: z.string().nullable(),
+      files: z.array(WorkspaceFileListingSchema),
+    }),
+    vaultScoped: true,
+    longRunning: false,
+    idempotent: true,
+    dataScope: { kind: "custom" },
+    tags: ["agent", "attachment", "workspace", "read"],
+    execute: async ({ workspaceId }, invocation) => {
+      const services = await openServices();
+      const run = runScopes.find(invocation.runExecutionId);
+      const workspace = workspaceId
+        ? await requireAccessibleWorkspace(workspaceId, invocation, run, services)
+        : await findOwnWorkspace(invocation, run, services);
+      if (!workspace) return { workspaceId: null, files: [] };
+      const entries = await services.workspaceService.listManifest(workspace.workspaceId);
+      const files = entries.filter(({ revokedAt }) => revokedAt === null).map(toWorkspaceFileListing);
+      return { workspaceId: workspace.workspaceId, files };
+    },
+  });
+}

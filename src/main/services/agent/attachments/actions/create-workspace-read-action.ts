@@ -1,0 +1,83 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
+import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
+import { defineAction } from "../../../action-registry/define-action.ts";
+import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
+import { WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
+import { deriveAskingScope, requireAccessibleWorkspace } from "./workspace-access.ts";
+
+const DEFAULT_MAX_BYTES = 256 * 1024;
+const TEXTUAL = /^(?:text\/|application\/(?:json|xml|yaml|javascript)$|.*\+(?:json|xml)$)/;
+
+const EncodingSchema = z.enum(["utf8", "base64"]);
+
+const InputSchema = z.object({
+  workspaceId: z.string().min(1),
+  logicalPath: z.string().min(1).describe("The file's path as fs.workspace.list gives it"),
+  maxBytes: z
+    .int()
+    .positive()
+    .optional()
+    .describe(`Larger files are refused. ${DEFAULT_MAX_BYTES} by default`),
+  encoding: EncodingSchema.optional().describe("Files that hold no text always come as base64"),
+});
+
+const OutputSchema = WorkspaceFileListingSchema.pick({
+  ...{ logicalPath: true, attachmentId: true, grantId: true, sourceKind: true, custodyTier: true },
+  mimeType: true,
+}).extend({
+  workspaceId: z.string(),
+  byteCount: z.int(),
+  encoding: EncodingSchema,
+  content: z.string(),
+  truncated: z.literal(false),
+});
+
+export function createWorkspaceReadAction({
+  openServices,
+  runScopes,
+}: AttachmentActionDeps): ActionDefinition {
+  return defineAction({
+    ...MCP_READ_PRESET,
+    id: "fs.workspace.read",
+    name: "Read Workspace File",
+    description: "Read a bounded manifest file from an agent attachment workspace by logical path",
+    domain: "fs",
+    inputSchema: InputSchema,
+    outputSchema: OutputSchema,
+    vaultScoped: true,
+    longRunning: false,
+    idempotent: true,
+    dataScope: { kind: "custom" },
+    tags: ["agent", "attachment", "workspace", "read"],
+    execute: async (input, invocation) => {
+      const { workspaceId, logicalPath, maxBytes = DEFAULT_MAX_BYTES } = input;
+      const services = await openServices();
+      const run = runScopes.find(invocation.runExecutionId);
+      const workspace = await requireAccessibleWorkspace(workspaceId, invocation, run, services);
+      const entries = await services.workspaceService.listManifest(workspaceId);
+      const entry = entries.find((file) => file.logicalPath === logicalPath && file.revokedAt === null);
+      if (!entry) throw new Error("Workspace file is not available");
+      const { attachmentId, grantId, sourceKind, custodyTier, mimeType } = entry;
+      await services.grantService.assertGrantActive({
+        ...{ grantId, operation: "read", ...deriveAskingScope(workspace, invocation, run) },
+        owner: { vaultId: workspace.vaultId, projectId: workspace.projectId },
+      });
+      const { bytes } = await services.workspaceService.readManifestFile({
+        workspaceId,
+        logicalPath,
+        maxBytes,
+      });
+      const isText = input.encoding !== "base64" && TEXTUAL.test(mimeType ?? "");
+      const encoding = isText ? "utf8" : "base64";
+      return {
+        ...{ workspaceId, logicalPath, attachmentId, grantId, sourceKind, custodyTier, mimeType },
+        ...{ byteCount: bytes.length, encoding, content: bytes.toString(encoding), truncated: false },
+      };
+    },
+    sanitizeInputForReceipt: ({ maxBytes = DEFAULT_MAX_BYTES, encoding = "utf8", ...input }) => ({
+      ...{ ...input, maxBytes, encoding },
+    }),
+    sanitizeOutputForReceipt: (output) => ({ ...output, content: "[REDACTED]", contentRedacted: true }),
+  });
+}

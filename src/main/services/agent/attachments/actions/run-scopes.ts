@@ -1,0 +1,26 @@
+import type { ScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
+import type { ScopeParams } from "../../memory/scope/scope-params.ts";
+
+/** To which conversation a run belongs, and what it may read. */
+export interface RunScope {
+  readonly vaultId: string;
+  readonly threadId: string;
+  readonly projectId: string | null;
+  readonly scopeAuthority: ScopeAuthority;
+  readonly effectiveScopeParams?: ScopeParams | undefined;
+}
+
+/** Knows the runs that are going on, since the context of an agent names neither its conversation nor all of its scope. */
+export class RunScopes {
+  readonly #scopes = new Map<string, RunScope>();
+
+  /** Answers what to call when the run has ended. */
+  begin(runExecutionId: string, scope: RunScope): () => void {
+    this.#scopes.set(runExecutionId, scope);
+    return () => this.#scopes.delete(runExecutionId);
+  }
+
+  find(runExecutionId: string | undefined): RunScope | undefined {
+    return runExecutionId === undefined ? undefined : this.#scopes.get(runExecutionId);
+  }
+}

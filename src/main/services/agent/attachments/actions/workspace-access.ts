@@ -1,0 +1,98 @@
+import { isVaultAllowed } from "../../../../database/context/is-vault-allowed.ts";
+import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
+import { getFlagCache } from "../../../settings/flag-cache.ts";
+import type { AskingScope } from "../../memory/attachments/attachment-scope.ts";
+import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
+import { computeScopeLockHash } from "../../memory/scope/compute-scope-lock-hash.ts";
+import { toScopeParams } from "../../memory/scope/scope-params.ts";
+import type { AgentWorkspace } from "../../workspace/agent-workspace.ts";
+import type { AttachmentServices } from "./attachment-action-deps.ts";
+import type { RunScope } from "./run-scopes.ts";
+
+const FEATURE = "agent-workspace-enabled";
+
+type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
+type Place = Partial<Pick<AgentWorkspace, "vaultId" | "threadId" | "projectId">>;
+
+/** Doesn't tell whether there is such a workspace. */
+export class WorkspaceUnavailableError extends Error {
+  override readonly name = "WorkspaceUnavailableError";
+
+  constructor() {
+    super("Workspace is not available");
+  }
+}
+
+export async function requireAccessibleWorkspace(
+  workspaceId: string,
+  invocation: Invocation,
+  run: RunScope | undefined,
+  { workspaceService }: AttachmentServices,
+): Promise<AgentWorkspace> {
+  const workspace = getFlagCache().isEnabled(FEATURE)
+    ? await workspaceService.getWorkspace(workspaceId)
+    : null;
+  if (!workspace || !isAccessible(workspace, invocation, run)) throw new WorkspaceUnavailableError();
+  return workspace;
+}
+
+/** The files of the caller's own conversation, where it has any. */
+export async function findOwnWorkspace(
+  invocation: Invocation,
+  run: RunScope | undefined,
+  { workspaceService }: AttachmentServices,
+): Promise<AgentWorkspace | null> {
+  const { vaultId, threadId, projectId = null } = findCallersPlace(invocation, run);
+  if (!getFlagCache().isEnabled(FEATURE) || !vaultId || !threadId) throw new WorkspaceUnavailableError();
+  const { scopeAuthority } = deriveAskingScope({ vaultId, projectId }, invocation, run);
+  const scopeLockHash = computeScopeLockHash(scopeAuthority);
+  const workspace = await workspaceService.findWorkspace({ vaultId, threadId, projectId, scopeLockHash });
+  return workspace && isAccessible(workspace, invocation, run) ? workspace : null;
+}
+
+/** Under which scope the files of a workspace are read. */
+export function deriveAskingScope(
+  { vaultId, projectId }: Pick<AgentWorkspace, "vaultId" | "projectId">,
+  { ctx }: Invocation,
+  run: RunScope | undefined,
+): AskingScope {
+  if (run) {
+    const { scopeAuthority, effectiveScopeParams = {} } = run;
+    return { scopeAuthority, effectiveScopeParams, effectiveVaultId: vaultId };
+  }
+  const { datastoreScope } = ctx.capabilities.data;
+  const ofWorkspace = projectId === null ? {} : { projectId };
+  const effectiveScopeParams = datastoreScope ? toScopeParams(datastoreScope) : ofWorkspace;
+  const scopeAuthority = buildScopeAuthority({
+    ...{ requestedScopeParams: effectiveScopeParams, effectiveScopeParams },
+    ...(datastoreScope && { datastoreScope }),
+  });
+  return { scopeAuthority, effectiveScopeParams, effectiveVaultId: vaultId };
+}
+
+function isAccessible(workspace: AgentWorkspace, invocation: Invocation, run: RunScope | undefined): boolean {
+  const { ctx, surface } = invocation;
+  const { activeVaultId } = ctx.environment;
+  const place = findCallersPlace(invocation, run);
+  const isElsewhere = (["vaultId", "threadId", "projectId"] as const).some(
+    (part) => place[part] && place[part] !== workspace[part],
+  );
+  const isOwner = ctx.type === "user" && surface === "in-app";
+  return (
+    workspace.status === "active" &&
+    isVaultAllowed(workspace.vaultId, ctx.capabilities.data.allowedVaults) &&
+    (!activeVaultId || activeVaultId === workspace.vaultId) &&
+    !isElsewhere &&
+    Boolean(place.threadId || place.projectId || isOwner)
+  );
+}
+
+/** The context of an ordinary conversation names nothing, but its run is known. */
+function findCallersPlace({ ctx }: Invocation, run: RunScope | undefined): Place {
+  const { datastoreScope } = ctx.capabilities.data;
+  return {
+    vaultId: datastoreScope?.vaultId ?? run?.vaultId,
+    threadId: datastoreScope?.threadId ?? run?.threadId,
+    projectId: datastoreScope?.projectId ?? run?.projectId,
+  };
+}
