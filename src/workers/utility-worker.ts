@@ -8,6 +8,7 @@ import {
   walCheckpoint,
 } from "../main/database/worker/vault-maintenance.ts";
 import { WorkerDbClient } from "../main/database/worker/worker-db-client.ts";
+import { readWorkspaceHistory } from "../main/services/agent/workspace/history/read-workspace-history.ts";
 import { DATASTORE_DELETION_OPERATIONS } from "../main/services/datastore/deletion/worker-operations.ts";
 import { EMBEDDING_OPERATIONS } from "../main/services/embeddings/embedding-operations.ts";
 
@@ -20,6 +21,7 @@ const OPERATIONS = {
   ...{ walCheckpoint, compactDatabase, optimizeDatabase },
   ...DATASTORE_DELETION_OPERATIONS,
   ...EMBEDDING_OPERATIONS,
+  readWorkspaceHistory,
 };
 const BY_NAME = new Map(Object.entries(OPERATIONS));
 

@@ -1,4 +1,5 @@
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
+import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
 
 // In a project's datastore, one tree of blocks mirrors the folder of the project's agent workspace. An ordinary
 // import of that folder is folded into it.
@@ -48,6 +49,22 @@ export function buildWorkspaceRootBlock({ projectGuid, createdAt }: WorkspaceRoo
     container: null,
     sequence: 0,
     metadata: { type: WORKSPACE_ROOT_METADATA_TYPE, origin: ORIGIN_WORKSPACE_FS },
+  };
+}
+
+/** The same as a row of the vault's blocks, where it must lie before the first import. */
+export function buildWorkspaceRootSeed({
+  datastoreId,
+  ...seat
+}: WorkspaceRootSeat & { readonly datastoreId: number }) {
+  const { id, additional_dates, ...root } = toTempDbBlock(buildWorkspaceRootBlock(seat));
+  return {
+    ...root,
+    is_boundary: Number(root.is_boundary),
+    is_entry: Number(root.is_entry),
+    datastore: datastoreId,
+    root_id: null,
+    id_path: JSON.stringify([root.source_uid]),
   };
 }
 

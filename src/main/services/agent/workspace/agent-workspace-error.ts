@@ -7,7 +7,8 @@ export type AgentWorkspaceErrorCode =
   | "workspace_missing"
   | "workspace_inactive"
   | "workspace_path_escape"
-  | "invalid_logical_path";
+  | "invalid_logical_path"
+  | "invalid_content";
 
 /** Why a file of an agent can't be read or written. */
 export class AgentWorkspaceError extends Error {

@@ -1,0 +1,124 @@
+import { z } from "zod";
+import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { openUserVault, type UserVault } from "../../../../database/vault/open-user-vault.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import type {
+  ActionDefinition,
+  ActionInvocationContext,
+} from "../../../action-registry/action-definition.ts";
+import { defineAction } from "../../../action-registry/define-action.ts";
+import { datastoreDirOf } from "../../../datastore/rewind/rewind-task.ts";
+import { hasProjectDatastore, resolveWorkspaceHistoryTarget } from "../fold/workspace-region-target.ts";
+import { findAccessDenial, findBoundProject, isSameProject } from "./authorize-workspace-access.ts";
+
+const InputSchema = z.object({
+  vaultId: z.string().min(1),
+  projectId: z.string().min(1).describe("The id of the project that this run is bound to."),
+  targetSequence: z.int().describe("The sequence of the event after which the files are wanted."),
+  limit: z.int().min(1).max(1000).default(200).describe("How many blocks to return at most."),
+  maxBytesPerBlock: z
+    .int()
+    .min(1)
+    .max(65_536)
+    .default(4096)
+    .describe("How much of each block's content to return at most."),
+});
+
+const OutputSchema = z.object({
+  ...{ vaultId: z.string(), projectId: z.string(), targetSequence: z.int() },
+  blocks: z.array(
+    z.object({
+      ...{ sourceUid: z.string(), content: z.string(), container: z.string().nullable() },
+      ...{ structureType: z.string(), sequence: z.number(), truncated: z.boolean() },
+    }),
+  ),
+  truncated: z.boolean(),
+  error: z.string().nullable(),
+});
+
+type Input = z.output<typeof InputSchema>;
+
+const DESCRIPTION = `Read the files of YOUR project's agent workspace as they were after an earlier event, and return their blocks.
+
+Use when:
+- You need an earlier version of a file, or one that was deleted.
+
+Input: \`projectId\`, \`targetSequence\`, \`limit\`, \`maxBytesPerBlock\`.
+- The project id must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied'.
+- \`targetSequence\` is the sequence of an event in the history of the project's datastore; one that can't be rebuilt gives error 'sequence-out-of-range'.
+
+Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths; \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace.history");
+
+export function createWorkspaceHistoryAction(
+  openVault: (vaultId: string) => Promise<UserVault> = openUserVault,
+): ActionDefinition {
+  return defineAction({
+    ...MCP_READ_PRESET,
+    id: "fs.workspace.history",
+    name: "Read Workspace History",
+    description: DESCRIPTION,
+    domain: "fs",
+    inputSchema: InputSchema,
+    outputSchema: OutputSchema,
+    vaultScoped: true,
+    dataScope: { kind: "custom" },
+    longRunning: false,
+    idempotent: true,
+    tags: ["agent", "workspace", "history", "read"],
+    async execute(input, invocation) {
+      const found = await readHistory(input, invocation, openVault);
+      const { vaultId, projectId, targetSequence } = input;
+      const answer = { vaultId, projectId, targetSequence };
+      if (typeof found === "string") return { ...answer, blocks: [], truncated: false, error: found };
+      return { ...answer, blocks: [...found.blocks], truncated: found.truncated, error: null };
+    },
+  });
+}
+
+async function readHistory(
+  { vaultId, projectId, ...range }: Input,
+  invocation: ActionInvocationContext,
+  openVault: (vaultId: string) => Promise<UserVault>,
+) {
+  const denial = findAccessDenial(vaultId, invocation);
+  if (denial) return denial;
+  let vault: UserVault;
+  try {
+    vault = await openVault(vaultId);
+  } catch (error) {
+    const details = { vaultId, error: messageOf(error) };
+    logger.error("Failed to resolve vault DB for fs.workspace.history", details);
+    return "vault-db-error";
+  }
+  if (!mayReadProject({ vaultId, projectId }, invocation, vault)) return "project-scope-denied";
+  const target = resolveWorkspaceHistoryTarget(vault.connect(), projectId);
+  if (!target) return "workspace-not-found";
+  const { datastoreGuid } = target;
+  const datastoreDir = datastoreDirOf({ vaultPath: vault.path, datastoreGuid });
+  const details = { vaultId, targetSequence: range.targetSequence };
+  try {
+    const found = await vault.runInWorker("readWorkspaceHistory", { ...target, ...range, datastoreDir });
+    if (!("declined" in found)) return found;
+    const reason = { ...details, reason: found.declined };
+    logger.info("fs.workspace.history reconstruction declined", reason);
+    return "sequence-out-of-range";
+  } catch (error) {
+    logger.error("fs.workspace.history reconstruction failed", { ...details, error: messageOf(error) });
+    return "reconstruction-error";
+  }
+}
+
+/** A run reads its own project. Only a person in the window may read all. */
+function mayReadProject(
+  project: Pick<Input, "vaultId" | "projectId">,
+  invocation: ActionInvocationContext,
+  vault: UserVault,
+): boolean {
+  const bound = findBoundProject(invocation);
+  if (bound) return isSameProject(bound, project);
+  const isPerson = invocation.ctx.type === "user" && invocation.surface === "in-app";
+  return isPerson && hasProjectDatastore(vault.connect(), project.projectId);
+}
