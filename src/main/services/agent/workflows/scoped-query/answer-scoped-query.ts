@@ -1,0 +1,54 @@
+import type { DatabaseSync, SQLOutputValue } from "node:sqlite";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { keepOutermostLevel } from "../generated-sql/keep-outermost-level.ts";
+import { openScopedVault, SECRET_NAME } from "./open-scoped-vault.ts";
+import type { ResultRow, ScopedQuery, ScopedQueryMessage } from "./scoped-query.ts";
+
+/** In characters, of all rows together. Much less than that is shown to a model. */
+const MAX_RESULT_LENGTH = 4_000_000;
+const MAX_TEXT_LENGTH = 20_000;
+
+/** May take for ever: nothing but the end of the process stops a statement. */
+export function answerScopedQuery(query: ScopedQuery, tell: (message: ScopedQueryMessage) => void): void {
+  const { sql, countSql, parameters } = query;
+  try {
+    if (/;\s*[^\s;]/.test(keepOutermostLevel(sql))) {
+      throw new Error("The supplied SQL string contains more than one statement");
+    }
+    const database = openScopedVault(query);
+    tell({ rows: readRows(database, sql, parameters) });
+    tell({ totalCount: count(database, countSql, parameters) });
+  } catch (error) {
+    tell({ error: messageOf(error).replaceAll(SECRET_NAME, "") });
+  }
+}
+
+function readRows(database: DatabaseSync, sql: string, parameters: ScopedQuery["parameters"]): ResultRow[] {
+  let room = MAX_RESULT_LENGTH;
+  const shorten = (value: SQLOutputValue) => {
+    if (typeof value === "number" || value === null) return value;
+    if (typeof value === "bigint") return Number(value);
+    const text = typeof value === "string" ? value.slice(0, Math.min(MAX_TEXT_LENGTH, room)) : "";
+    room -= text.length;
+    return text;
+  };
+  const rows: ResultRow[] = [];
+  for (const row of database.prepare(sql).iterate(...parameters)) {
+    rows.push(Object.fromEntries(Object.entries(row).map(([name, value]) => [name, shorten(value)])));
+  }
+  return rows;
+}
+
+function count(
+  database: DatabaseSync,
+  countSql: string,
+  parameters: ScopedQuery["parameters"],
+): number | undefined {
+  try {
+    const total = database.prepare(countSql).get(...parameters)?.count;
+    return typeof total === "number" ? total : undefined;
+  } catch {
+    // Not every statement has a form that counts.
+    return undefined;
+  }
+}

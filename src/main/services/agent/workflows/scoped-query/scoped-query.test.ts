@@ -1,0 +1,98 @@
+import { expect, it } from "vitest";
+import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
+import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
+import { startVaultActions, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { buildCountQuery } from "../generated-sql/build-count-query.ts";
+import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
+import { answerScopedQuery } from "./answer-scoped-query.ts";
+import { askScopedVault, type ScopedQueryOptions } from "./ask-scoped-vault.ts";
+import type { ScopedQueryMessage } from "./scoped-query.ts";
+
+/** A vault with notes, a diary that is out of scope and letters that are hidden altogether. All speak of a harbour. */
+async function openVault() {
+  const { addBlock, addDatastore, notes, parts, vault } = await startVaultActions(() => []);
+  const files = addRow(vault, "datasource", { name: "secrets" });
+  const diary = addDatastore({ name: "Diary" });
+  const letters = addDatastore({ name: "Letters", datasource: files });
+  const note = addBlock("A harbour at noon", { ctime: 5 });
+  const tag = addRow(vault, "tag", { name: "ships", parent_id: null });
+  for (const [content, datastore] of [
+    ["A hidden harbour", diary],
+    ["A sealed harbour", letters],
+  ] as const) {
+    addRow(vault, "tag_item_block", { tag_id: tag, block_id: addBlock(content, { datastore }) });
+  }
+  const databasePath = parts.dbInfra.connectionManager.getDatabasePath(vaultDatabaseNames(VAULT).blocks);
+  const inNotes = { clause: "block.datastore IN (?)", params: [String(notes)] };
+  const prepare = (sql: string, scope: WhereClausePart[] = [inNotes], ...parameters: string[]) => ({
+    ...{ databasePath, sql, countSql: buildCountQuery(sql), parameters, scope },
+    hiddenDatastoreIds: [letters],
+  });
+  const ask = (sql: string, options?: ScopedQueryOptions) => askScopedVault(prepare(sql), options);
+  /** Answers in the test's own process, as the child process does. */
+  const answer = (...query: Parameters<typeof prepare>) => {
+    const messages: ScopedQueryMessage[] = [];
+    answerScopedQuery(prepare(...query), (message) => messages.push(message));
+    return Object.assign({}, ...messages);
+  };
+  return { answer, ask, diary, files, note, notes, tag };
+}
+
+it("finds what the scope allows and counts it without the limit", async () => {
+  const { answer, ask, diary, files, note, notes, tag } = await openVault();
+  const sql = `SELECT block._id, datastore.name FROM block JOIN fts_block ON block._id = fts_block.rowid
+    JOIN datastore ON block.datastore = datastore._id WHERE fts_block MATCH ? ORDER BY block._id LIMIT 1`;
+  expect(answer(sql, undefined, '"harbour"')).toEqual({
+    rows: [{ _id: note, name: "Notes" }],
+    totalCount: 1,
+  });
+  const both = [{ clause: "datastore.datasource IN (?, ?)", params: [1, files] }];
+  expect(answer(sql, both, '"harbour"')).toMatchObject({ rows: [{}], totalCount: 2 });
+  const tagged = [{ clause: "tag_item_block.tag_id IN (?)", params: [tag] }];
+  const either = `SELECT datastore FROM block WHERE _id IN (SELECT rowid FROM fts_block
+    WHERE fts_block MATCH '"noon"' OR fts_block MATCH '"hidden"') LIMIT 9`;
+  expect(answer(either, tagged).rows).toEqual([{ datastore: diary }]);
+  expect(answer(either).rows).toEqual([{ datastore: notes }]);
+  expect((await ask(either)).rows).toEqual([{ datastore: notes }]);
+});
+
+it("tells nothing of what is out of scope, whatever the statement tries", async () => {
+  const { answer } = await openVault();
+  const attempts: Record<string, string | unknown[]> = {
+    "SELECT group_concat(content) AS all_texts FROM block": [{ all_texts: "A harbour at noon" }],
+    "SELECT other.content FROM block JOIN block AS other": [{ content: "A harbour at noon" }],
+    "SELECT count(*) AS n FROM (SELECT _id FROM block) AS found": [{ n: 1 }],
+    "SELECT count(*) AS n FROM fts_block WHERE fts_block MATCH '\"hidden\"'": [{ n: 0 }],
+    "SELECT name FROM datastore ORDER BY _id": [{ name: "Notes" }, { name: "Diary" }],
+    "SELECT name FROM datasource": [{ name: "files" }],
+    "SELECT count(*) AS n FROM tag_item_block": [{ n: 0 }],
+    "SELECT count(*) AS n FROM fts_block_data": [{ n: 0 }],
+    "SELECT 1; SELECT 2": "The supplied SQL string contains more than one statement",
+    "WITH block AS (SELECT content FROM fts_block) SELECT content FROM block": "no such column: content",
+    "SELECT content FROM main.block": "no such table: main.block",
+    "SELECT highlight(fts_block, 0, '', '') FROM fts_block": "not authorized to use function: highlight",
+    "SELECT count(*) FROM event": "not authorized",
+    "SELECT guid FROM event": "access to event.guid is prohibited",
+    "SELECT content FROM block_hierarchy": "prohibited",
+    "SELECT name FROM pragma_database_list": "prohibited",
+    "SELECT sql FROM sqlite_temp_master": "prohibited",
+    "ATTACH 'other.db' AS other": "not authorized",
+    "DELETE FROM block": "cannot modify block because it is a view",
+    "PRAGMA database_list": "not authorized",
+  };
+  for (const [sql, expected] of Object.entries(attempts)) {
+    const { rows, error } = answer(sql);
+    if (typeof expected === "string") expect.soft(error, sql).toContain(expected);
+    else expect.soft(rows, sql).toEqual(expected);
+  }
+});
+
+it("ends what would never end, and what would take all memory", async () => {
+  const { ask } = await openVault();
+  const numbers = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n)";
+  await expect(ask(`${numbers} SELECT max(i) FROM n`, { timeoutMs: 500 })).rejects.toThrow("took too long");
+  const hoarding = `${numbers} SELECT i FROM n ORDER BY hex(zeroblob(5000000))`;
+  await expect(ask(hoarding)).rejects.toThrow("too much memory");
+  const cancelled = AbortSignal.timeout(500);
+  await expect(ask(`${numbers} SELECT max(i) FROM n`, { signal: cancelled })).rejects.toThrow("cancelled");
+});
