@@ -27,8 +27,6 @@ export interface RunResult extends Pick<RunReceiptResult, "compensation"> {
   readonly outcome: RunOutcome;
   /** Why the run has failed. To be thrown once the turn is kept: the job learns from it whether to try again. */
   readonly error?: unknown;
-  /** What a run has failed of. Whoever runs it throws it once the turn is kept. */
-  readonly error?: unknown;
   readonly state: RunState;
   readonly journalSteps: readonly RunJournalStep[];
 }
