@@ -32,7 +32,8 @@ async function resolveProjectDatastoreIdsForLock(
   vaultId: string | undefined,
   projectId: string,
 ): Promise<readonly string[]> {
-  if (!vaultId) throw new Error(`Cannot resolve project scope lock for project ${projectId}: vaultId missing`);
+  if (!vaultId)
+    throw new Error(`Cannot resolve project scope lock for project ${projectId}: vaultId missing`);
   const ids = await resolveProjectDatastoreIds(vaultId, projectId);
   if (ids.length === 0) {
     throw new Error(`Project scope resolution failed for project ${projectId}: no datastores resolved`);

@@ -58,11 +58,7 @@ export class ScopeBridge {
     if (!threadId || !scopeParams) return request;
     try {
       const lock = hasActiveScopeFilters(scopeParams)
-        ? await lockThreadScope(
-            this.#parts.threads,
-            threadId,
-            await materializeProjectScopeForLock(request),
-          )
+        ? await lockThreadScope(this.#parts.threads, threadId, await materializeProjectScopeForLock(request))
         : await this.#findLock(threadId);
       return lock ? { ...request, scopeParams: scopeLockToScopeParams(lock, scopeParams) } : request;
     } catch (error) {

@@ -1,0 +1,49 @@
+import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ProviderAvailability } from "../credentials/provider-availability.ts";
+import type { ProviderManager } from "../providers/provider-manager.ts";
+
+type ChosenModel = Pick<StreamChatRequest, "providerId" | "modelId">;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
+
+/** Fails for a message whose provider has a key that is still locked away. No key is read for it. */
+export async function assertStreamProviderRuntimeReady(
+  chosen: ChosenModel,
+  providers: Pick<
+    ProviderManager,
+    "ensureProvidersInitialized" | "getProviderAvailability" | "getDefaultProviderForAvailability"
+  >,
+): Promise<void> {
+  await providers.ensureProvidersInitialized();
+  const availability = providers.getProviderAvailability();
+  const usual = providers.getDefaultProviderForAvailability(availability);
+  const provider =
+    resolveStreamProviderAvailability(chosen, availability) ?? (usual ? availability.get(usual) : undefined);
+  if (provider?.requiresSecureStorageAccess && !isSecureStoragePreparedForProviderRefresh()) {
+    throw new Error(`Provider ${provider.id} requires secure storage preparation before chat streaming`);
+  }
+}
+
+function resolveStreamProviderAvailability(
+  { providerId, modelId }: ChosenModel,
+  availability: ReadonlyMap<string, ProviderAvailability>,
+): ProviderAvailability | undefined {
+  const entries = [...availability.values()];
+  if (providerId) return availability.get(providerId) ?? entries.find(({ id }) => id === providerId);
+  return entries.find(({ id, models }) =>
+    models.some((model) => model.id === modelId || `${id}/${model.id}` === modelId),
+  );
+}
+
+function isSecureStoragePreparedForProviderRefresh(): boolean {
+  try {
+    return findService(ServiceTokens.EncryptionService)?.isEncryptionAvailable() ?? false;
+  } catch (error) {
+    logger.warn("Could not read secure-storage prepared state", { error: messageOf(error) });
+    return false;
+  }
+}

@@ -1,0 +1,160 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { toProjectAgentId } from "../../../database/context/project-agent-id.ts";
+import { userContext } from "../../../database/testing/test-contexts.ts";
+import { startProjects, VAULT } from "../../projects/testing/start-projects.ts";
+import { ThreadAuthority } from "../engine/thread-authority.ts";
+import { openMemoryDatabase } from "../memory/open-memory-database.ts";
+import { readScopeLock } from "../memory/scope/thread-scope-lock.ts";
+import { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { createTestProviders, TEST_KEYS } from "../testing/create-test-providers.ts";
+import { ModelServices } from "../testing/model-services.ts";
+import { ChatEntry } from "./chat-entry.ts";
+
+let services: ModelServices;
+
+beforeAll(async () => {
+  services = await ModelServices.start();
+});
+afterAll(() => services.close());
+
+async function start(isStorageOpen = true) {
+  const projects = await startProjects();
+  const container = DIContainer.getInstance();
+  const bind = (token: never, service: object) =>
+    container.rebind(token, service as never, { type: "singleton" });
+  bind(ServiceTokens.ProjectSubsystem as never, projects.subsystem);
+  bind(ServiceTokens.VaultSubsystem as never, { resolveActiveVaultId: async () => VAULT });
+  const dbInfra = container.resolve(ServiceTokens.DatabaseInfra);
+  const threads = new ThreadManager(await openMemoryDatabase(dbInfra, projects.eventBus));
+  const bindings = new ThreadAuthority({
+    threadManager: threads,
+    registry: { getAgentConfig: () => undefined },
+    storage: projects.agentStorage,
+  });
+  const providers = createTestProviders(services, {
+    keys: { "api-token:openai": TEST_KEYS["api-token:openai"]! },
+    isSecureStorageOpen: () => isStorageOpen,
+  });
+  const submitChat = vi.fn(async (_request: StreamChatRequest, _asker?: object) => "run-1");
+  const entry = new ChatEntry({
+    threads,
+    contextService: { getActiveUserContext: async () => userContext(VAULT) },
+    engine: {
+      requireThreadAgentBinding: (id) => bindings.requireThreadAgentBinding(id),
+      resolveAgentProjectId: (id, vaultId) => bindings.resolveAgentProjectId(id, vaultId),
+      getProviderManager: () => providers,
+      createThread: async (_title, _metadata, agentId = "", vaultId = "") =>
+        threads.create({ agentId, vaultId }),
+      submitChat,
+    },
+  });
+  return {
+    ...{ ...projects, entry, conversations: threads, submitChat },
+    /** What the run may read, or why there is none. */
+    async say(
+      threadId: string | undefined,
+      scopeParams?: StreamChatRequest["scopeParams"],
+      agentId?: string,
+    ) {
+      try {
+        await entry.streamChat({ prompt: "Hi", threadId, scopeParams, agentId });
+        return submitChat.mock.lastCall?.[0].scopeParams;
+      } catch (error) {
+        return (error as Error).message;
+      }
+    },
+  };
+}
+
+it("begins a conversation in the user's vault, which its first message limits, and keeps to that", async () => {
+  const { conversations, entry, say, submitChat } = await start();
+  const first = { prompt: "Hi", vaultId: "", scopeParams: { datastoreIds: ["b", "a", "a"] } };
+  const { threadId, executionId } = await entry.streamChat(first);
+  expect(executionId).toBe("run-1");
+  expect(submitChat.mock.lastCall).toMatchObject([
+    { prompt: "Hi", threadId, vaultId: VAULT, scopeParams: { datastoreIds: ["a", "b"] } },
+    { actorId: "user-1", actorType: "user" },
+  ]);
+  const { updatedAt } = (await conversations.get(threadId))!;
+  expect(await say(threadId, {})).toEqual({ datastoreIds: ["a", "b"] });
+  expect((await conversations.get(threadId))?.updatedAt).toBe(updatedAt);
+
+  expect(
+    await say(threadId, { datastoreIds: ["a"], timeRange: { start: 100, end: 200 }, mode: "brief" }),
+  ).toEqual({
+    ...{ datastoreIds: ["a"], timeRange: { start: 100, end: 200, field: "ctime" } },
+    mode: "brief",
+  });
+  expect(await say(threadId, { datastoreIds: ["a", "b"], timeRange: { start: 50, end: 150 } })).toBe(
+    `Scope widening not allowed on thread ${threadId}: Scope widening rejected on: datastoreIds, timeRange`,
+  );
+});
+
+it("an agent of a project reads what the project covered when the conversation began, or less", async () => {
+  const { addDatastore, addProject, conversations, say, service, vault } = await start();
+  const projectId = await addProject();
+  const agentId = toProjectAgentId(VAULT, projectId);
+  const letters = addDatastore("Letters");
+  const datasource = vault.get<{ id: number }>(
+    "SELECT datasource AS id FROM datastore WHERE _id = ?",
+    letters,
+  )!.id;
+  const rule = {
+    projectId,
+    ruleType: "datasource",
+    action: "include",
+    targetId: String(datasource),
+  } as const;
+  expect(await service.addScopeRule(VAULT, rule)).toMatchObject({ success: true });
+
+  const scope = await say(undefined, { projectId: "99", datastoreIds: ["98"] }, agentId);
+  expect(scope).toMatchObject({ projectId: String(projectId) });
+  const [{ id: threadId, metadata } = { id: "", metadata: {} }] = await conversations.list(VAULT);
+  const { datastoreIds } = readScopeLock(metadata)!;
+  expect(datastoreIds).toContain(String(letters));
+  expect(datastoreIds).not.toContain("98");
+
+  addDatastore("More letters", [], datasource);
+  expect(await say(threadId, undefined, "somebody-else")).toMatchObject({ datastoreIds });
+  const { datasource: other } = vault.get<{ datasource: number }>(
+    "SELECT datasource FROM datastore WHERE _id = ?",
+    addDatastore("Diary"),
+  )!;
+  vault.run("UPDATE datastore SET datasource = ? WHERE _id = ?", other, letters);
+  expect(await say(threadId)).toEqual({
+    projectId: String(projectId),
+    datastoreIds: datastoreIds?.filter((id) => id !== String(letters)),
+  });
+  const elsewhere = `project:elsewhere:${projectId}`;
+  expect(await say(undefined, {}, elsewhere)).toBe(
+    `Project agent ${elsewhere} is not valid for vault ${VAULT}`,
+  );
+  await conversations.updateMetadata(threadId, ({ scopeLock }) => ({
+    scopeLock: { ...(scopeLock as object), projectId: "77" },
+  }));
+  expect(await say(threadId)).toBe(
+    `Project scope lock mismatch: thread locked to project 77, agent bound to project ${projectId}`,
+  );
+});
+
+it("queues nothing, and begins no conversation, for a message that can't be answered", async () => {
+  const { conversations, say, submitChat } = await start();
+  expect(await say("gone")).toContain("Thread not found");
+  const orphan = await conversations.create({ agentId: "deleted", vaultId: VAULT });
+  expect(await say(orphan.id)).toContain("Agent referenced by thread no longer exists");
+  submitChat.mockRejectedValueOnce(new Error("The disk is full"));
+  expect(await say(undefined)).toBe("The disk is full");
+  expect(submitChat).toHaveBeenCalledTimes(1);
+  expect(await conversations.count(VAULT)).toBe(1);
+});
+
+it("waits for the user to open the storage of keys before it takes messages", async () => {
+  const { conversations, say } = await start(false);
+  expect(await say(undefined)).toBe(
+    "Provider openai requires secure storage preparation before chat streaming",
+  );
+  expect(await conversations.count(VAULT)).toBe(0);
+});
