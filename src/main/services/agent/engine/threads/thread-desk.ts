@@ -1,0 +1,169 @@
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import type {
+  ListThreadsRequest,
+  UpdateThreadRequest,
+} from "../../../../../../shared/agent/agent-requests.ts";
+import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { toVaultId } from "../../../../database/vault-names.ts";
+import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
+import type { AgentStorage } from "../../agents/agent-storage.ts";
+import type { AgentThread } from "../../memory/threads/agent-thread.ts";
+import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
+import type { EnginePublisher } from "../engine-publisher.ts";
+import { nameNewThread } from "./name-new-thread.ts";
+import type { ThreadSummaries } from "./thread-summaries.ts";
+
+export interface ThreadDeskParts {
+  readonly threadManager: ThreadManager;
+  readonly summaries: ThreadSummaries;
+  readonly storage: Pick<AgentStorage, "listAgents">;
+  readonly publisher: Pick<EnginePublisher, "publish">;
+}
+
+export interface NewThreadRequest {
+  readonly title?: string | undefined;
+  readonly metadata?: AgentThread["metadata"] | undefined;
+  /** The default agent without it. */
+  readonly agentId?: string | undefined;
+  readonly vaultId: string;
+}
+
+export interface MemoryToClear {
+  /** "all" stands for everything that the vault shows. */
+  readonly scope?: "thread" | "all" | undefined;
+  readonly threadId?: string | undefined;
+  readonly vaultId?: string | undefined;
+  readonly agentId?: string | undefined;
+}
+
+const PAGE_SIZE = 50;
+
+/** Lists conversations, and begins, changes and clears them. */
+export class ThreadDesk {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.threads");
+  readonly #parts: ThreadDeskParts;
+
+  constructor(parts: ThreadDeskParts) {
+    this.#parts = parts;
+  }
+
+  /** Null also for a conversation of another vault than the given one. */
+  async getThread(threadId: string, vaultId?: string): Promise<AgentThreadSummary | null> {
+    const thread = await this.#parts.threadManager.get(threadId);
+    const isElsewhere = vaultId && thread?.vaultId && thread.vaultId !== vaultId;
+    return thread && !isElsewhere ? this.#parts.summaries.describe(thread) : null;
+  }
+
+  /** Those stored with the vault alone, or with none. */
+  listThreads(request: ListThreadsRequest, agentId?: string): Promise<ThreadListPage> {
+    return this.#list(request, async () => (agentId ? { agentId } : {}));
+  }
+
+  /** All that a vault shows, with whichever of its agents. */
+  listThreadsForVault(request: ListThreadsRequest): Promise<ThreadListPage> {
+    const { vaultId = "", filters } = request;
+    return this.#list(request, async () => ({
+      includesShared: true,
+      agentIds: filters?.agent ? [filters.agent] : await this.#listAgentIds(vaultId),
+    }));
+  }
+
+  createThread({ title, metadata = {}, agentId, vaultId }: NewThreadRequest): Promise<AgentThreadSummary> {
+    return this.#orReport("Failed to create thread", async () => {
+      if (!vaultId.trim()) throw new Error("Thread creation requires a vaultId");
+      const thread = await this.#parts.threadManager.create({
+        agentId: agentId || DEFAULT_AGENT_ID,
+        vaultId: vaultId.trim(),
+        title: title || nameNewThread(),
+        metadata,
+      });
+      this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, {
+        ...{ threadId: thread.id, title: thread.title },
+      });
+      return this.#parts.summaries.describe(thread);
+    });
+  }
+
+  updateThread({ threadId, ...changes }: UpdateThreadRequest): Promise<AgentThreadSummary> {
+    return this.#orReport("Failed to update thread", async () => {
+      await this.#require(threadId);
+      await this.#change(threadId, changes);
+      const stored = await this.#require(threadId);
+      const thread = { ...stored, title: stored.title || "Untitled" };
+      const { title, status, metadata } = thread;
+      this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title, status, metadata });
+      return this.#parts.summaries.describe(thread);
+    });
+  }
+
+  /** Deletes what was said, and puts the empty conversations away. */
+  clearMemory({ scope = "thread", threadId, vaultId = "", agentId }: MemoryToClear): Promise<void> {
+    return this.#orReport("Failed to clear memory", async () => {
+      const { threadManager, publisher } = this.#parts;
+      if (scope === "all") await threadManager.forgetAll(vaultId, agentId);
+      else if (threadId) await threadManager.forget(threadId);
+      else throw new Error("Clearing one thread requires its threadId");
+      publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope });
+    });
+  }
+
+  async #list(
+    request: ListThreadsRequest,
+    findOwners: () => Promise<Pick<ThreadFilter, "agentId" | "agentIds" | "includesShared">>,
+  ): Promise<ThreadListPage> {
+    const { vaultId = "", limit = PAGE_SIZE, offset = 0, sortBy, sortOrder, search, filters } = request;
+    const { threadManager, summaries } = this.#parts;
+    try {
+      const filter: ThreadFilter = {
+        ...(await findOwners()),
+        status: filters?.isArchived ? "archived" : "active",
+        ...(search && { search }),
+      };
+      const page = await threadManager.list(vaultId, {
+        ...{ ...filter, limit, offset },
+        ...(sortBy && { sortBy }),
+        ...(sortOrder && { sortOrder }),
+      });
+      const total = await threadManager.count(vaultId, filter);
+      const threads = await summaries.describeAll(page);
+      return { threads, total, hasMore: offset + page.length < total, offset, limit };
+    } catch (error) {
+      this.#logger.error("Failed to list threads", { error });
+      return { threads: [], total: 0, hasMore: false, offset, limit };
+    }
+  }
+
+  /** Those of no vault work in each. */
+  async #listAgentIds(vaultId: string): Promise<string[]> {
+    const agents = await this.#parts.storage.listAgents();
+    const atHand = agents.filter(({ vault_id }) => !vault_id || toVaultId(vault_id) === toVaultId(vaultId));
+    return [DEFAULT_AGENT_ID, ...atHand.map(({ id }) => id)];
+  }
+
+  async #change(
+    threadId: string,
+    { title, status, metadata, model }: Omit<UpdateThreadRequest, "threadId">,
+  ): Promise<void> {
+    const { threadManager } = this.#parts;
+    if (title) await threadManager.updateTitle(threadId, title);
+    if (status) await threadManager.updateStatus(threadId, status);
+    const changes = { ...metadata, ...(model !== undefined && { _model: model ?? undefined }) };
+    if (metadata || model !== undefined) await threadManager.updateMetadata(threadId, changes);
+  }
+
+  async #require(threadId: string): Promise<AgentThread> {
+    const thread = await this.#parts.threadManager.get(threadId);
+    if (!thread) throw new Error(`Thread ${threadId} not found`);
+    return thread;
+  }
+
+  async #orReport<Result>(complaint: string, work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await work();
+    } catch (error) {
+      this.#logger.error(complaint, { error });
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,74 @@
+import type { GetHistoryRequest } from "../../../../../../shared/agent/agent-requests.ts";
+import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared/agent/agent-threads.ts";
+import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { AgentMessage } from "../../memory/messages/agent-message.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import type { ThreadSummaries } from "./thread-summaries.ts";
+import { toMilliseconds } from "./to-milliseconds.ts";
+
+const PAGE_SIZE = 50;
+
+/** Shows the window what was said in a conversation, the latest first. */
+export class ThreadHistory {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.threads");
+  readonly #stores: EngineStores;
+  readonly #summaries: Pick<ThreadSummaries, "describe">;
+
+  constructor(stores: EngineStores, summaries: Pick<ThreadSummaries, "describe">) {
+    this.#stores = stores;
+    this.#summaries = summaries;
+  }
+
+  /** The newest messages, or those before a certain one. */
+  async getHistory(request: GetHistoryRequest): Promise<ThreadHistoryPage> {
+    try {
+      return await this.#read(request);
+    } catch (error) {
+      this.#logger.error("Failed to get history", { error });
+      return { messages: [], total: 0, hasMore: false };
+    }
+  }
+
+  async #read({ threadId, limit = PAGE_SIZE, before }: GetHistoryRequest): Promise<ThreadHistoryPage> {
+    const { threadManager, messageStore } = this.#stores;
+    const thread = await threadManager.get(threadId);
+    const end = before === undefined ? undefined : await messageStore.getMessage(threadId, before);
+    // One more than is shown tells whether there are any.
+    const found =
+      end === null
+        ? []
+        : await messageStore.getMessages(threadId, { limit: limit + 1, ...(end && { before: end }) });
+    const messages = found.slice(-limit);
+    const parts = await this.#readParts(threadId, messages);
+    return {
+      messages: messages.map((message) => toHistoryMessage(message, parts)),
+      total: await messageStore.getMessageCount(threadId),
+      hasMore: found.length > limit,
+      ...(thread && { thread: await this.#summaries.describe(thread) }),
+    };
+  }
+
+  async #readParts(
+    threadId: string,
+    messages: readonly AgentMessage[],
+  ): Promise<ReadonlyMap<string, TurnPart[]>> {
+    const answers = messages.filter(({ role }) => role === "assistant");
+    const executionIds = answers.flatMap(({ executionId }) => executionId ?? []);
+    const parts = await this.#stores.messagePartsStore.getOrderedParts(threadId, executionIds);
+    return Map.groupBy(parts, ({ executionId }) => executionId);
+  }
+}
+
+function toHistoryMessage(
+  { id, threadId, role, content, createdAt, executionId = "", ir }: AgentMessage,
+  partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
+): HistoryMessage {
+  const parts = role === "assistant" && partsOfAnswers.get(executionId);
+  return {
+    ...{ id, threadId, role, type: "text", content, timestamp: toMilliseconds(createdAt) },
+    ...(executionId && { executionId }),
+    ...(ir && { ir }),
+    ...(parts && { parts }),
+  };
+}
