@@ -65,6 +65,9 @@ type ApprovalExtras = Partial<ApprovalQuestion> & Pick<ActionInvokeOptions, "run
 /** Gives what the user has allowed an agent for good. */
 export type StandingApprovalSource = (agentId: string) => ExecutionContext["autonomyMemory"];
 
+/** Told before an action of a run changes something. Where it fails, nothing is changed. */
+export type ChangeWitness = (runExecutionId: string) => Promise<void>;
+
 interface Call {
   readonly actionId: string;
   readonly invocationId: string;
@@ -85,6 +88,7 @@ export class ActionRegistry extends RegisteredActions {
   #hitlAdapter: HITLAdapter | undefined;
   #connectionPolicies: ConnectionPolicies | undefined;
   #standingApprovals: StandingApprovalSource | undefined;
+  #changeWitness: ChangeWitness | undefined;
   #hasPolicyLogFailed = false;
 
   /** The store of receipts opens later than the first actions are registered. */
@@ -109,6 +113,11 @@ export class ActionRegistry extends RegisteredActions {
   /** Agents that run already heed what is allowed or taken back. Without a source, their contexts say what is allowed. */
   setStandingApprovals(source: StandingApprovalSource): void {
     this.#standingApprovals = source;
+  }
+
+  /** For whoever repeats runs that were interrupted. */
+  setChangeWitness(witness: ChangeWitness | undefined): void {
+    this.#changeWitness = witness;
   }
 
   /** Runs an action if its gates allow it. Every refusal and every failure is a result; nothing is thrown. */
@@ -240,6 +249,8 @@ export class ActionRegistry extends RegisteredActions {
     const refusal = checkVaultScope(action, invocation) ?? checkDepth(actionId, invocation);
     if (refusal) return this.#refuse(call, { ...refusal, policyTrace });
 
+    const { runExecutionId } = options;
+    if (runExecutionId && action.sideEffectClass !== "read") await this.#changeWitness?.(runExecutionId);
     const outcome = await this.#execute(registered, call, { ...invocation, approvedPlanPreview });
     if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
     return this.#succeed(call, outcome.data, policyTrace);

@@ -26,6 +26,8 @@ const STATEMENTS = [
   )`,
   `CREATE INDEX IF NOT EXISTS idx_assistant_jobs_pending ON assistant_jobs(priority DESC, created_at)
    WHERE status = 'pending'`,
+  `CREATE INDEX IF NOT EXISTS idx_assistant_jobs_open ON assistant_jobs(status)
+   WHERE status IN ('running', 'pending', 'paused')`,
   "CREATE INDEX IF NOT EXISTS idx_assistant_jobs_input_thread ON assistant_jobs(input ->> '$.threadId')",
   "CREATE INDEX IF NOT EXISTS idx_assistant_jobs_metadata_thread ON assistant_jobs(metadata ->> '$.threadId')",
   `CREATE TABLE IF NOT EXISTS hitl_requests (

@@ -49,12 +49,13 @@ const CONDITIONS = {
 
 const REQUESTS_PER_RUN = 100;
 
+export const RUNS_OF_THREAD = `
+  SELECT coalesce(nullif(metadata ->> '$.executionId', ''), id) AS id FROM assistant_jobs
+  WHERE input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId`;
+
 // Questions about single actions are filed under their invocation, and name the run.
 const REQUESTS_OF_THREAD = `
-  WITH runs AS (
-    SELECT coalesce(nullif(metadata ->> '$.executionId', ''), id) AS id FROM assistant_jobs
-    WHERE input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId
-  ), asked AS (
+  WITH runs AS (${RUNS_OF_THREAD}), asked AS (
     SELECT id, row_number() OVER (
       PARTITION BY coalesce(metadata ->> '$.runExecutionId', execution_id) ORDER BY created_at DESC, rowid DESC
     ) AS place

@@ -1,5 +1,5 @@
 import { parseRecord } from "../../../libs/parse-record.ts";
-import { HITLStore } from "./hitl-store.ts";
+import { HITLStore, RUNS_OF_THREAD } from "./hitl-store.ts";
 import type {
   CitationRecord,
   FailedJob,
@@ -27,6 +27,15 @@ const FAILED_JOBS = `
   WHERE (input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId)
     AND status = 'failed' AND json_type(metadata, '$.dependencies.errorDismissed') IS NOT 'true'
   ORDER BY created_at DESC, rowid DESC`;
+
+const FORGET_THREAD = [
+  `DELETE FROM hitl_requests
+   WHERE execution_id IN (${RUNS_OF_THREAD}) OR metadata ->> '$.runExecutionId' IN (${RUNS_OF_THREAD})`,
+  ...["tool_calls", "reasoning_traces", "citations"].map(
+    (table) => `DELETE FROM ${table} WHERE thread_id = @threadId`,
+  ),
+  "DELETE FROM assistant_jobs WHERE input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId",
+];
 
 /** Keeps what the runs of a thread leave behind, also when their jobs are gone. */
 export class RunArtifactStore extends HITLStore {
@@ -78,6 +87,13 @@ export class RunArtifactStore extends HITLStore {
 
   async getCitationsByThread(threadId: string): Promise<CitationRecord[]> {
     return this.#listOfThread("citations", threadId).map((row) => CITATIONS.toRecord(row));
+  }
+
+  /** Deletes what was asked, said and done in a thread's runs. What they cost is kept. */
+  async forgetThread(threadId: string): Promise<void> {
+    await this.write((connection) => {
+      for (const statement of FORGET_THREAD) connection.run(statement, { threadId });
+    });
   }
 
   async #record(table: string, row: StoredRow): Promise<void> {

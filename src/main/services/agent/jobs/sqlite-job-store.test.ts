@@ -104,6 +104,25 @@ describe("the jobs of a SQLiteJobStore", () => {
     expect(await store.getUsageByThread("thread-1")).toMatchObject([{ ...model, usage }]);
   });
 
+  it("are forgotten with their thread, but not what they have cost", async () => {
+    const { id: jobId } = await store.createJob(CHAT);
+    const { id: otherId } = await store.createJob({ ...CHAT, input: { threadId: "thread-2" } });
+    const artifact = { jobId, threadId: "thread-1", executionId: jobId };
+    await store.recordReasoningTrace({ ...artifact, id: "trace-1", content: "Hm" });
+    const usage = { promptTokens: 5, completionTokens: 2, totalTokens: 7, cachedTokens: 0, reasoningTokens: 0 };
+    const model = { provider: "openai", model: "small", estimatedCost: 0.5, finishReason: "stop" };
+    await store.recordUsage({ ...model, id: "usage-1", jobId, threadId: "thread-1", usage });
+    await store.createRequest({ ...QUESTION, executionId: jobId });
+    await store.createRequest({ ...QUESTION, metadata: { runExecutionId: jobId } });
+    const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId });
+    await store.forgetThread("thread-1");
+    expect(await store.getJob(jobId)).toBeUndefined();
+    expect(await store.getJob(otherId)).toBeDefined();
+    expect(await store.getReasoningTracesByThread("thread-1")).toEqual([]);
+    expect(await store.getUsageByThread("thread-1")).toMatchObject([{ estimatedCost: 0.5 }]);
+    expect((await store.queryRequests({})).map(({ id }) => id)).toEqual([keptId]);
+  });
+
   it("are gone after a clearing, with all that belongs to them", async () => {
     const { id: jobId } = await store.createJob(CHAT);
     const call = { id: "call-1", jobId, threadId: "thread-1", executionId: jobId, toolName: "search" };

@@ -14,6 +14,12 @@ const CHILDREN_FIRST = [
   ...["hitl_responses", "hitl_requests", "assistant_jobs"],
 ];
 
+export interface OpenChat extends Pick<AgentJob, "id" | "createdAt"> {
+  readonly status: "running" | "pending" | "paused";
+  readonly threadId: string | null;
+  readonly prompt: string | null;
+}
+
 /** To be raised when older versions of the application could no longer use the file. */
 const FILE_VERSION = 0;
 
@@ -80,6 +86,25 @@ export class SQLiteJobStore extends RunArtifactStore {
     return JOBS.toRecord(row);
   }
 
+  /** Changes a job only while it stands as it is expected to. Whether it did. */
+  async moveJob(id: string, from: readonly AgentJobStatus[], patch: AgentJobPatch): Promise<boolean> {
+    const columns = withoutSecrets(JOBS.toRow({ ...patch, updatedAt: Date.now() }), ["error"]);
+    return this.write((connection) => {
+      const { compose } = connection;
+      const update = compose.updateTable("assistant_jobs").set(columns).where("id", "=", id);
+      return connection.run(update.where("status", "in", from)).changes > 0;
+    });
+  }
+
+  /** To be called before a run changes anything outside its conversation: it is not repeated then. */
+  async noteChange(id: string): Promise<void> {
+    await this.change(
+      `UPDATE assistant_jobs SET metadata = json_set(coalesce(metadata, '{}'), '$.hasChangedSomething', json('true'))
+       WHERE id = ?`,
+      id,
+    );
+  }
+
   /** Takes the next job, which is running from then on. Nobody else gets it. */
   async pollNextJob(): Promise<AgentJob | undefined> {
     const row = await this.write((connection) =>
@@ -95,11 +120,26 @@ export class SQLiteJobStore extends RunArtifactStore {
     return row && JOBS.toRecord(row);
   }
 
-  /** To be called before the first job is taken: whatever is running then was interrupted. */
+  /**
+   * To be called before the first job is taken: whatever is running then was interrupted. Each job counts how often that
+   * has happened to it.
+   */
   async recoverOrphanedJobs(): Promise<number> {
     return this.change(
-      "UPDATE assistant_jobs SET status = 'pending', started_at = NULL, updated_at = ? WHERE status = 'running'",
+      `UPDATE assistant_jobs SET status = 'pending', started_at = NULL, updated_at = ?,
+         metadata = json_set(coalesce(metadata, '{}'), '$.interruptions', coalesce(metadata ->> '$.interruptions', 0) + 1)
+       WHERE status = 'running'`,
       Date.now(),
+    );
+  }
+
+  /** The chats that have not ended, in the order in which they are answered. Uploads are left out. */
+  async listOpenChats(): Promise<OpenChat[]> {
+    return this.connection.all<OpenChat>(
+      `SELECT id, status, created_at AS createdAt,
+         input ->> '$.threadId' AS threadId, input ->> '$.prompt' AS prompt
+       FROM assistant_jobs WHERE status IN ('running', 'pending', 'paused') AND type = 'chat'
+       ORDER BY status = 'running' DESC, status = 'paused', priority DESC, created_at, rowid`,
     );
   }
 
