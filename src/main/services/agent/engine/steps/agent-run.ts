@@ -1,0 +1,303 @@
+import type { ModelMessage } from "ai";
+import type { ProviderType } from "../../../../../../shared/models/model-info.ts";
+import type { OTelLoggerAdapter } from "../../../../core/logging/otel-logger-adapter.ts";
+import { checkBudgetLimits } from "../../budgets/check-budget-limits.ts";
+import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
+import { createNoOutputGeneratedError } from "../../errors/no-output-failure.ts";
+import type { RunUsage } from "../../events/run-moments.ts";
+import { digestOf } from "../../memory/digest.ts";
+import type { StepToolResult } from "../../memory/journal/agent-step.ts";
+import type { AdmittedModelCall } from "../../usage/model-expenses.ts";
+import { buildJournalStep, type EndedStep } from "./build-journal-step.ts";
+import { followApprovals } from "./follow-approvals.ts";
+import { callModel, type ModelAnswer } from "./model-call/call-model.ts";
+import { composeTurnInterceptors } from "./model-call/compose-turn-interceptors.ts";
+import { addUsage } from "./model-call/normalize-model-usage.ts";
+import { observeModels, type RunModels } from "./model-call/observe-models.ts";
+import { StreamedAnswer } from "./model-call/streamed-answer.ts";
+import { toAssistantMessage } from "./model-call/to-assistant-message.ts";
+import { type PlannedCall, planModelCall } from "./plan-model-call.ts";
+import { RunClock } from "./run-clock.ts";
+import type { RunConfig } from "./run-config.ts";
+import {
+  ANSWERED,
+  BUDGET_EXCEEDED,
+  CANCELLED,
+  endWithFailure,
+  publishRunEnd,
+  type RunEnd,
+} from "./run-end.ts";
+import type { RunJournalStep, RunResult, RunState } from "./run-result.ts";
+import { answerProposedCalls } from "./tool-calls/answer-proposed-calls.ts";
+import { countToolCalls } from "./tool-calls/count-tool-calls.ts";
+import { toToolMessage } from "./tool-calls/to-tool-message.ts";
+import { describeToolPlan } from "./tool-search/describe-tool-plan.ts";
+import type { ModelCallArguments, ModelCallResponse } from "./turn-interceptor.ts";
+
+/** One call of the model, from its start on. */
+interface Step extends PlannedCall {
+  readonly stepNumber: number;
+  readonly call: ModelCallArguments;
+  readonly expense: AdmittedModelCall;
+  readonly streamed: StreamedAnswer;
+  readonly startedAt: number;
+}
+
+// Enough for most answers. What a call really needs is known afterwards.
+const EXPECTED_ANSWER_TOKENS = 1000;
+
+/** One run from its first step to its end: the model speaks, its tools answer, until it has said all. */
+export class AgentRun {
+  readonly #config: RunConfig;
+  readonly #logger: OTelLoggerAdapter;
+  readonly #clock: RunClock;
+  readonly #signal: AbortSignal;
+  readonly #interceptors: ReturnType<typeof composeTurnInterceptors>;
+  readonly #steps: RunJournalStep[] = [];
+  readonly #earlierCalls = new Set<string>();
+  readonly #startedAt = Date.now();
+  #state: RunState;
+  #hasBegunToAnswer = false;
+
+  constructor(config: RunConfig, initialState: RunState, logger: OTelLoggerAdapter) {
+    this.#config = config;
+    this.#logger = logger;
+    this.#state = { ...initialState, assembledSystem: config.baseSystemPrompt };
+    this.#clock = new RunClock(initialState, config.budgetConfig);
+    const { abortSignal } = config;
+    this.#signal = abortSignal ? AbortSignal.any([abortSignal, this.#clock.signal]) : this.#clock.signal;
+    this.#interceptors = composeTurnInterceptors(config.turnInterceptors);
+  }
+
+  async run(): Promise<RunResult> {
+    const { runId, telemetry, budgetConfig } = this.#config;
+    const endFollowing = followApprovals(runId, this.#clock, telemetry);
+    try {
+      this.#announceStart();
+      const end = await this.#takeSteps().catch((error: unknown) => this.#fail(error));
+      this.#update({ waitedMs: this.#clock.waitedMs });
+      const { outcome, error } = end;
+      if (error === undefined) this.#endWithLastWords();
+      const ended = { state: this.#state, journalSteps: this.#steps };
+      const hasBegunToAnswer = this.#hasBegunToAnswer;
+      publishRunEnd({ ...ended, telemetry, budgetConfig, startedAt: this.#startedAt, hasBegunToAnswer }, end);
+      return { outcome, ...(error !== undefined && { error }), ...ended };
+    } finally {
+      endFollowing();
+      this.#clock.stop();
+    }
+  }
+
+  #announceStart(): void {
+    const { model, budgetConfig, telemetry, baseSystemPrompt: systemPrompt } = this.#config;
+    const { resolvedTools, contextAssemblyReceipt } = this.#state;
+    const { maxSteps, maxTotalTokens, softWallClockMs = null, maxWallClockMs } = budgetConfig;
+    const toolNames = Object.keys(resolvedTools).toSorted();
+    const described = { model: model.modelId, toolCount: toolNames.length };
+    const limits = { maxSteps, maxTotalTokens, softWallClockMs, maxWallClockMs };
+    this.#logger.info("Agent run started", { ...described, budgetConfig: limits });
+    telemetry?.publishExecutionStarted({ ...described, toolNames, systemPrompt, startedAt: this.#startedAt });
+    if (contextAssemblyReceipt) telemetry?.publishContextAssembly({ ...contextAssemblyReceipt });
+  }
+
+  async #takeSteps(): Promise<RunEnd> {
+    const models = await observeModels(this.#config, () => this.#state.currentStep);
+    for (;;) {
+      if (this.#config.abortSignal?.aborted) return CANCELLED;
+      this.#update({ waitedMs: this.#clock.waitedMs });
+      const { exhausted, reason } = checkBudgetLimits(this.#config.budgetConfig, this.#state);
+      const end = exhausted ? this.#stopForBudget(reason) : await this.#takeStep(models);
+      if (end) return end;
+    }
+  }
+
+  /** Gives nothing as long as the run goes on. */
+  async #takeStep(models: RunModels): Promise<RunEnd | undefined> {
+    const step = await this.#beginStep();
+    if ("outcome" in step) return step;
+    const answer = await callModel(step.call, {
+      ...{ model: models.for(step.toolPlan.strategy), abortSignal: this.#signal, streamed: step.streamed },
+      isStreamed: this.#config.telemetry !== undefined,
+    }).catch((error: unknown) => this.#breakOff(step, error));
+    if ("outcome" in answer) return answer;
+    this.#hasBegunToAnswer = true;
+    const latencyMs = Math.max(Date.now() - step.startedAt, 0);
+    const cost = await this.#pay(step, answer.response.usage);
+    const response = await this.#interceptors.runAfterModelCall(answer.response, step.call);
+    const { proposedToolCalls: calls, responseText } = response;
+    if (calls.length > 0 || responseText !== null) this.#say(toAssistantMessage(answer, response));
+    const toolResults = await this.#answerCalls(step, response, answer.providerResults);
+    this.#record(step, { response, toolResults, latencyMs, cost, commitStatus: "committed" });
+
+    // A provider that has searched for tools itself can already have gone on to the answer.
+    if (calls.some(({ toolCallId }) => !answer.providerResults.has(toolCallId))) return undefined;
+    if (responseText !== null) return ANSWERED;
+    if (calls.length > 0) return undefined;
+    throw this.#describeSilence(step, response);
+  }
+
+  async #beginStep(): Promise<Step | RunEnd> {
+    const { budgetConfig, expenses, agentId, telemetry, modelInfo } = this.#config;
+    const planned = planModelCall(this.#config, this.#state.messages);
+    const { toolPlan, system, messages, estimate } = planned;
+    const call = await this.#interceptors.runBeforeModelCall({
+      system,
+      messages,
+      tools: toolPlan.modelTools,
+    });
+    const { modelId: id } = toolPlan.decision;
+    const provider = toolPlan.decision.provider as ProviderType;
+    const expectedUsage = {
+      promptTokens: estimate.contextPromptTokenEstimate,
+      completionTokens: EXPECTED_ANSWER_TOKENS,
+    };
+    const expense = expenses.begin(
+      {
+        actor: { type: "agent", id: agentId },
+        model: modelInfo ?? { id, provider, local: false, inputCost: 0, outputCost: 0 },
+        expectedUsage,
+      },
+      { budget: budgetConfig, run: this.#state },
+    );
+    if (expense.stopReason) return this.#stopForBudget(expense.stopReason);
+
+    const stepNumber = this.#state.currentStep + 1;
+    this.#update({ currentStep: stepNumber, assembledSystem: call.system });
+    this.#publishStepStart(planned, call);
+    const streamed = new StreamedAnswer({ telemetry, stepNumber, metaToolNames: toolPlan.metaToolNames });
+    return { ...planned, stepNumber, call, expense, streamed, startedAt: Date.now() };
+  }
+
+  #publishStepStart({ toolPlan, estimate }: PlannedCall, call: ModelCallArguments): void {
+    const { telemetry, budgetConfig } = this.#config;
+    const { currentStep: stepNumber, accumulatedCost, accumulatedUsage } = this.#state;
+    const { maxSteps, maxTotalTokens, maxCostUsd } = budgetConfig;
+    telemetry?.publishStepStarted({
+      stepNumber,
+      messagesCount: call.messages.length,
+      toolsAvailable: Object.keys(call.tools).toSorted(),
+      visibleToolCatalogTokenEstimate: estimate.visibleToolCatalogTokenEstimate,
+      systemPromptHash: digestOf(call.system),
+      remainingBudget: {
+        steps: maxSteps - stepNumber,
+        totalTokens: maxTotalTokens && maxTotalTokens - accumulatedUsage.totalTokens,
+        costUsd: maxCostUsd && maxCostUsd - accumulatedCost,
+      },
+    });
+    telemetry?.publishToolSearchDecision(describeToolPlan(toolPlan, stepNumber));
+  }
+
+  /** A call that brings no whole answer. What the user has seen of it stays. */
+  async #breakOff(step: Step, error: unknown): Promise<RunEnd> {
+    const { streamed, estimate, startedAt } = step;
+    const hasSpoken = streamed.text !== "" || streamed.calls.length > 0;
+    const isStopped = this.#signal.aborted;
+    const promptTokens = estimate.contextPromptTokenEstimate;
+    const completionTokens = streamed.tokenEstimate;
+    const usage = { promptTokens, completionTokens, totalTokens: promptTokens + completionTokens };
+    // Nobody charges for what was refused.
+    const cost = await this.#pay(step, hasSpoken || isStopped ? usage : undefined);
+    if (hasSpoken) {
+      this.#hasBegunToAnswer = true;
+      const toolResults = streamed.calls.map(({ toolCallId, toolName }) => {
+        const reason = "The answer broke off before the tool was called";
+        return { toolCallId, toolName, result: null, durationMs: 0, error: reason };
+      });
+      const finishReason = isStopped ? "aborted" : "error";
+      this.#record(step, {
+        response: {
+          responseText: streamed.text || null,
+          finishReason,
+          usage,
+          proposedToolCalls: streamed.calls,
+        },
+        ...{ toolResults, latencyMs: Math.max(Date.now() - startedAt, 0), cost },
+        commitStatus: isStopped ? "committed" : "rolled_back",
+      });
+    }
+    if (this.#config.abortSignal?.aborted) return CANCELLED;
+    if (isStopped) return this.#stopForBudget("max_wall_clock_reached");
+    throw error;
+  }
+
+  async #pay({ expense }: Step, usage: RunUsage | undefined): Promise<number> {
+    const cost = await expense.settle(usage);
+    const { accumulatedUsage, accumulatedCost } = this.#state;
+    this.#update({
+      accumulatedUsage: usage ? addUsage(accumulatedUsage, usage) : accumulatedUsage,
+      accumulatedCost: accumulatedCost + cost,
+    });
+    const { budgetConfig, telemetry } = this.#config;
+    for (const warning of computeCostWarnings(budgetConfig, this.#state)) {
+      telemetry?.publishBudgetWarning(warning);
+    }
+    return cost;
+  }
+
+  async #answerCalls(
+    { stepNumber, toolPlan }: Step,
+    { proposedToolCalls: calls }: ModelCallResponse,
+    providerResults: ModelAnswer["providerResults"],
+  ): Promise<StepToolResult[]> {
+    const { tools, telemetry } = this.#config;
+    const { resolvedTools, messages } = this.#state;
+    const results = await answerProposedCalls({
+      ...{ calls, providerResults, toolPlan, tools, telemetry, resolvedTools, messages, stepNumber },
+      signal: this.#signal,
+    });
+    const own = results.filter(({ toolCallId }) => !providerResults.has(toolCallId));
+    if (own.length > 0) this.#say(await toToolMessage(calls, own, toolPlan, resolvedTools));
+    const called = own.filter(({ toolName }) => !toolPlan.metaToolNames.includes(toolName));
+    const counting = { calls, earlierCalls: this.#earlierCalls, catalog: tools.catalog };
+    this.#update({
+      ...countToolCalls(this.#state, called, counting),
+      approvalEscalationCount: this.#clock.questionCount,
+    });
+    return results;
+  }
+
+  #record(
+    { stepNumber, call, toolPlan, startedAt }: Step,
+    outcome: Omit<EndedStep, "stepNumber" | "call" | "model" | "startedAt">,
+  ): void {
+    const { provider, modelId } = toolPlan.decision;
+    const model = { model: modelId, provider };
+    this.#steps.push(buildJournalStep({ stepNumber, call, model, startedAt, ...outcome }));
+    const { response, latencyMs, cost: costUsd } = outcome;
+    const { usage, finishReason, proposedToolCalls } = response;
+    const toolCallCount = proposedToolCalls.length;
+    this.#config.telemetry?.publishStepFinished({
+      ...{ stepNumber, usage, finishReason, latencyMs, toolCallCount, costUsd },
+    });
+  }
+
+  #stopForBudget(reason: string | null): RunEnd {
+    this.#logger.info("Agent run has used up its budget", { reason });
+    return BUDGET_EXCEEDED;
+  }
+
+  #describeSilence({ toolPlan }: Step, { finishReason, usage }: ModelCallResponse): Error {
+    const { provider: providerId, modelId } = toolPlan.decision;
+    const { threadId } = this.#config;
+    return createNoOutputGeneratedError({ providerId, modelId, threadId, finishReason, ...usage });
+  }
+
+  #fail(error: unknown): RunEnd {
+    const { provider: providerId, modelId } = this.#config.tools.compilePlan().decision;
+    return endWithFailure(error, { providerId, modelId }, this.#state.writeActionCount > 0);
+  }
+
+  #endWithLastWords(): void {
+    const words = this.#steps.findLast(({ modelResponse }) => modelResponse.text)?.modelResponse.text;
+    const isSaid = this.#state.messages.at(-1)?.role === "assistant";
+    if (words && !isSaid) this.#say({ role: "assistant", content: words });
+  }
+
+  #say(message: ModelMessage): void {
+    this.#update({ messages: [...this.#state.messages, message] });
+  }
+
+  #update(changes: Partial<RunState>): void {
+    this.#state = { ...this.#state, ...changes };
+  }
+}

@@ -1,0 +1,53 @@
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { RunOutcome } from "../../../receipts/build-run-receipt.ts";
+import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
+import { isNonRetryableError, readFailure } from "../../errors/failure.ts";
+import { type CalledModel, explainModelFailure } from "../../errors/model-call-error.ts";
+import { type CompletedRun, publishRunCompleted } from "./publish-run-completed.ts";
+import type { RunJournalStep } from "./run-result.ts";
+
+export interface RunEnd {
+  readonly outcome: RunOutcome;
+  readonly stopCondition: string;
+  /** Only failures have one. */
+  readonly error?: unknown;
+}
+
+export const CANCELLED: RunEnd = { outcome: "cancelled", stopCondition: "cancelled" };
+export const BUDGET_EXCEEDED: RunEnd = { outcome: "budget_exhausted", stopCondition: "budget-exceeded" };
+export const ANSWERED: RunEnd = { outcome: "completed", stopCondition: "final-answer" };
+
+/** Another attempt would do again what a run has written already. */
+export function endWithFailure(thrown: unknown, model: CalledModel, hasWritten: boolean): RunEnd {
+  const explained = explainModelFailure(thrown, model);
+  const failure = explained instanceof Error ? explained : new Error(messageOf(explained));
+  return {
+    outcome: isNonRetryableError(failure) ? "failed_permanent" : "failed_transient",
+    stopCondition: "error",
+    error: hasWritten ? cloneWithOverrides(failure, { retryable: false }) : failure,
+  };
+}
+
+export interface EndedRun extends CompletedRun {
+  readonly journalSteps: readonly RunJournalStep[];
+  readonly hasBegunToAnswer: boolean;
+}
+
+/** Tells of the end in the one way that fits it. */
+export function publishRunEnd(run: EndedRun, { outcome, stopCondition, error }: RunEnd): void {
+  const { telemetry, journalSteps, startedAt, hasBegunToAnswer } = run;
+  const { text = null, finishReason = "unknown" } = journalSteps.at(-1)?.modelResponse ?? {};
+  const durationMs = Math.max(Date.now() - startedAt, 0);
+  const end = { stepCount: journalSteps.length, durationMs, stopCondition };
+  if (error !== undefined) {
+    const { code } = readFailure(error);
+    const described = { message: messageOf(error), ...(typeof code === "string" && { code }) };
+    telemetry?.publishExecutionFailed({ ...end, error: described });
+  } else if (outcome !== "cancelled") {
+    publishRunCompleted(run, journalSteps, text, finishReason, stopCondition);
+  } else if (hasBegunToAnswer) {
+    telemetry?.publishStreamAborted({ ...end, ...(text && { partialText: text }) });
+  } else {
+    telemetry?.publishExecutionCancelled(end);
+  }
+}
