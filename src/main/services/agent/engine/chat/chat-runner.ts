@@ -1,0 +1,133 @@
+import { messageOf } from "../../../../libs/message-of.ts";
+import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
+import { registerRunPublisher, unregisterRunPublisher } from "../../../action-registry/run-publishers.ts";
+import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
+import { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts";
+import type { AgentJob } from "../../jobs/agent-job.ts";
+import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
+import type { RunResult } from "../steps/run-result.ts";
+import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
+import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import {
+  type ExternalHistory,
+  type ExternalHistoryOptions,
+  hydrateExternalHistory,
+} from "./hydrate-external-history.ts";
+import { mergeCitationProjections } from "./merge-citation-projections.ts";
+import { type PreparedChatRun, prepareChatRun } from "./prepare-chat-run.ts";
+import { resolveCostPreviewThresholdUsd } from "./resolve-cost-preview-threshold-usd.ts";
+import {
+  type RuntimeScopeAuthority,
+  type RuntimeScopeRequest,
+  resolveRuntimeScopeAuthority,
+} from "./resolve-runtime-scope-authority.ts";
+
+/** Answers the user's messages, one run for each. */
+export class ChatRunner {
+  readonly #parts: ChatRunnerParts;
+
+  constructor(parts: ChatRunnerParts) {
+    this.#parts = parts;
+  }
+
+  /** Fails as the answer fails. Whoever stops it is told of no failure. */
+  async executeChatJob(job: Pick<AgentJob, "id" | "input">, signal: AbortSignal): Promise<void> {
+    const { turnKeeper } = this.#parts;
+    const { id: executionId } = job;
+    const input = readChatJobInput(job);
+    // The application may have ended between the answer and the end of its job.
+    if (await turnKeeper.hasAnswer(executionId)) return;
+    const question = await turnKeeper.persistQuestion({ executionId, ...input });
+    const finding = this.#findAgent(input.agentId);
+    // Whatever is told of a run names the versions of its agent, which has to be read before.
+    await Promise.allSettled([finding]);
+    const telemetry = this.#followRun(executionId, input);
+    const startedAt = Date.now();
+    registerRunPublisher(executionId, telemetry);
+    try {
+      const chat = { executionId, input, question, telemetry, signal, agent: await finding };
+      const run = await prepareChatRun(this.#parts, chat);
+      signal.throwIfAborted();
+      const result = await this.#run(run);
+      const { agentId, threadId, vaultId, prompt } = input;
+      await turnKeeper.persistChatResult(executionId, agentId, threadId, vaultId, prompt, result);
+      if (result.error !== undefined) throw result.error;
+    } catch (error) {
+      if (!telemetry.hasEnded) publishEarlyEnd(telemetry, error, signal, Date.now() - startedAt);
+      if (!signal.aborted) throw error;
+    } finally {
+      unregisterRunPublisher(executionId);
+    }
+  }
+
+  /** What a program outside is told of a conversation that it goes on with. */
+  hydrateThreadHistoryWithReceipt(
+    threadId: string,
+    options: ExternalHistoryOptions = {},
+  ): Promise<ExternalHistory> {
+    return hydrateExternalHistory(threadId, options, this.#parts.stores);
+  }
+
+  resolveRuntimeScopeAuthority(request: RuntimeScopeRequest): Promise<RuntimeScopeAuthority> {
+    return resolveRuntimeScopeAuthority(request, this.#parts.threads);
+  }
+
+  resolveCostPreviewThresholdUsd(): Promise<number> {
+    return resolveCostPreviewThresholdUsd(this.#parts.contextService);
+  }
+
+  async #findAgent(agentId: string): Promise<ResolvedAgent> {
+    const agent = await resolveAgentForChatRun(this.#parts.registry, agentId);
+    if (!agent) throw new Error(`Agent not found: ${agentId}`);
+    return agent;
+  }
+
+  #followRun(executionId: string, { agentId }: ChatJobInput): KestruneBusIntegration {
+    const { eventBus, runMode, publisher } = this.#parts;
+    return new KestruneBusIntegration({
+      ...{ eventBus, executionId, runId: executionId, agentId },
+      refs: { runMode, ...publisher.resolveVersionInfo(agentId) },
+      toolResultsPublishedByBridge: true,
+    });
+  }
+
+  async #run({ config, state, scope, collection }: PreparedChatRun): Promise<RunResult> {
+    const { runId, threadId, vaultId } = config;
+    const { scopeParams: effectiveScopeParams, scopeAuthority } = scope;
+    const projectId = effectiveScopeParams.projectId?.toString() ?? null;
+    const endScope = this.#parts.runScopes?.begin(runId, {
+      ...{ vaultId, threadId, projectId, scopeAuthority, effectiveScopeParams },
+    });
+    try {
+      const result = await this.#parts.stepEngine.run(config, state);
+      return addSources(result, collection);
+    } finally {
+      endScope?.();
+    }
+  }
+}
+
+/** The answer may cite the collection, which no tool has shown. */
+function addSources(result: RunResult, collection: PreparedChatRun["collection"]): RunResult {
+  const [first, ...others] = result.journalSteps;
+  if (!first || !collection || collection.selected === 0) return result;
+  const { modelResponse } = first;
+  const shown = [{ privateMeta: collection }, { privateMeta: modelResponse.promptProjection }];
+  const promptProjection = mergeCitationProjections(shown);
+  const step = { ...first, modelResponse: { ...modelResponse, promptProjection } };
+  return { ...result, journalSteps: [step, ...others] };
+}
+
+function publishEarlyEnd(
+  telemetry: KestruneBusIntegration,
+  thrown: unknown,
+  { aborted }: AbortSignal,
+  durationMs: number,
+): void {
+  if (aborted) {
+    telemetry.publishExecutionCancelled({ durationMs, stopCondition: "cancelled" });
+  } else {
+    const error = sanitizeErrorText(messageOf(thrown));
+    telemetry.publishExecutionFailed({ error, durationMs, stopCondition: "error" });
+  }
+}

@@ -1,0 +1,40 @@
+import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
+import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
+import { resolveProjectIdentityContribution } from "../../memory/context/project/project-identity.ts";
+import { resolveProjectScopeManifestContribution } from "../../memory/context/project/project-scope-manifest.ts";
+import { compose } from "../../memory/context/prompt/compose-prompt.ts";
+import type { PromptContribution } from "../../memory/context/prompt/prompt-contribution.ts";
+import type { DescribedPrompt } from "../../memory/context/receipt/describe-prompt.ts";
+import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { type ProjectPromptRequest, resolveProjectPromptContributions } from "./project-prompt.ts";
+
+interface RunPromptRequest extends ProjectPromptRequest {
+  readonly agent: ResolvedAgent;
+  readonly datastoreScope?: DatastoreScope | undefined;
+}
+
+/** Who the assistant is, and what holds in the project that it works for. */
+export async function composeRunPrompt(
+  { agent, datastoreScope, ...request }: RunPromptRequest,
+  { threads }: Pick<ChatRunnerParts, "threads">,
+): Promise<Omit<DescribedPrompt, "promptVersion">> {
+  const { scopeParams, vaultId } = request;
+  const [identity, manifest, project] = await Promise.all([
+    resolveProjectIdentityContribution({ scopeParams, vaultId }),
+    resolveProjectScopeManifestContribution({ scopeParams, vaultId, datastoreScope }),
+    resolveProjectPromptContributions(request, threads),
+  ]);
+  const framing = [identity, manifest].filter((contribution) => contribution !== null);
+  const promptContributions = [toContribution(agent), ...framing, ...project.contributions];
+  return {
+    baseSystemPrompt: compose(promptContributions),
+    ...{ promptContributions, promptLayer: project.promptLayer },
+  };
+}
+
+function toContribution({ config }: ResolvedAgent): PromptContribution {
+  return {
+    ...{ id: `agent.${config.id}.instructions`, source: "agent-instructions", content: config.instructions },
+    ...{ tier: "system", priority: 0, mutableBy: "system" },
+  };
+}

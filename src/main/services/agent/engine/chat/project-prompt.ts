@@ -1,0 +1,92 @@
+import { findService } from "../../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import {
+  mergePromptContributions,
+  type PromptContributionSet,
+} from "../../memory/context/project/merge-prompt-contributions.ts";
+import { resolveProjectAdditionalDocumentsStep } from "../../memory/context/project/resolve-project-additional-documents-step.ts";
+import { resolveProjectInstructionsStep } from "../../memory/context/project/resolve-project-instructions-step.ts";
+import type {
+  PromptContribution,
+  PromptLayerIndex,
+} from "../../memory/context/prompt/prompt-contribution.ts";
+import { normalizeScopeIdList, type ScopeParams } from "../../memory/scope/scope-params.ts";
+import type { ThreadAuthority } from "../thread-authority.ts";
+
+export interface ProjectPromptRequest {
+  readonly executionId: string;
+  readonly threadId: string;
+  readonly agentId: string;
+  readonly vaultId: string;
+  readonly scopeParams?: ScopeParams | undefined;
+  readonly userQuery: string;
+}
+
+export interface IncludedDocumentContributions extends PromptLayerIndex {
+  readonly contributions: readonly PromptContribution[];
+}
+
+type ThreadSource = Pick<ThreadAuthority, "getThreadMetadata">;
+
+const NO_DOCUMENTS: IncludedDocumentContributions = { contributions: [], contributionsById: {} };
+/** Stands for a question without words. */
+const NO_QUERY = "_";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine");
+
+/** What a project has its assistant heed and read. A failure costs the run these texts, no more. */
+export async function resolveProjectPromptContributions(
+  request: ProjectPromptRequest,
+  threads: ThreadSource,
+): Promise<PromptContributionSet> {
+  const { executionId, threadId, agentId, vaultId, scopeParams = {}, userQuery } = request;
+  const { projectId } = scopeParams;
+  if (!projectId || !vaultId) return { contributions: [] };
+  const run = { executionId, agentId, projectId };
+  try {
+    const input = { userQuery: userQuery || NO_QUERY, scopeParams };
+    const [{ promptContributions, promptLayer }, documents] = await Promise.all([
+      resolveProjectInstructionsStep.execute(input, { vaultId }),
+      resolveIncludedAdditionalDocuments({ ...request, projectId, scopeParams }, threads).catch((error) => {
+        const message =
+          "Failed to resolve project additional-document contributions; turn proceeds without them";
+        logger.error(message, { ...run, threadId, error: messageOf(error) });
+        return NO_DOCUMENTS;
+      }),
+    ]);
+    return mergePromptContributions({ contributions: promptContributions, promptLayer }, documents);
+  } catch (error) {
+    const message = "Failed to resolve project instruction contributions; proceeding with vault-default only";
+    logger.warn(message, { ...run, error: messageOf(error) });
+    return { contributions: [] };
+  }
+}
+
+/** The project's documents that the user wants to be read in this conversation, as far as they are still there. */
+export async function resolveIncludedAdditionalDocuments(
+  {
+    threadId,
+    vaultId,
+    projectId,
+    scopeParams,
+    userQuery,
+  }: ProjectPromptRequest & { readonly projectId: string | number },
+  threads: ThreadSource,
+): Promise<IncludedDocumentContributions> {
+  const metadata = await threads.getThreadMetadata(threadId);
+  const wantedIds = normalizeScopeIdList(metadata?.includedDocumentViewIds);
+  if (wantedIds.length === 0) return NO_DOCUMENTS;
+  const projects = findService(ServiceTokens.ProjectSubsystem)?.getService();
+  if (!projects) return NO_DOCUMENTS;
+  const { views } = await projects.listDocumentViews(vaultId, Number(projectId));
+  const liveIds = new Set(views.map(({ id }) => String(id)));
+  const includedViewIds = wantedIds.filter((id) => liveIds.has(id));
+  if (includedViewIds.length === 0) return NO_DOCUMENTS;
+  const { promptContributions, promptLayer } = await resolveProjectAdditionalDocumentsStep.execute(
+    { userQuery: userQuery || NO_QUERY, scopeParams, includedViewIds },
+    { vaultId },
+  );
+  return { contributions: promptContributions, contributionsById: promptLayer?.contributionsById ?? {} };
+}
