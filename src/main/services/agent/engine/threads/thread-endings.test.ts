@@ -1,0 +1,65 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
+import { AgentStorage } from "../../agents/agent-storage.ts";
+import { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
+import { openConversation } from "../../memory/history/testing/open-conversation.ts";
+import { JobManager } from "../jobs/job-manager.ts";
+import { openEngineStores } from "../open-engine-stores.ts";
+import { ThreadSettlements } from "../thread-settlements.ts";
+import { ThreadEndings } from "./thread-endings.ts";
+import { ThreadSummaries } from "./thread-summaries.ts";
+
+/** A conversation in which an answer is being written, which takes a moment to end. */
+async function startAnswer() {
+  const { connection, threadId, say } = await openConversation();
+  const said = await say(10, 10, 10);
+  const stores = openEngineStores(connection);
+  const jobStore = new SQLiteJobStore(":memory:");
+  onTestFinished(() => jobStore.close());
+  const settlements = new ThreadSettlements();
+  const jobs = new JobManager(jobStore);
+  onTestFinished(() => jobs.stop());
+  jobs.on("execute", ({ signal }) => {
+    const release = settlements.markThreadChatActive(threadId);
+    signal.addEventListener("abort", async () => {
+      await stores.messageStore.append(threadId, [{ ...said[1]!, id: "partial" }]);
+      release();
+    });
+  });
+  await jobs.initialize();
+  await jobs.submit({ type: "chat", source: "user", input: { threadId, prompt: "Secret" } });
+  await vi.waitFor(() => expect(jobs.getActiveCount()).toBe(1));
+  const publish = vi.fn();
+  const deleteForgotten = vi.fn(async () => {});
+  const storage = new AgentStorage(await tempActorsDatabase());
+  const endings = new ThreadEndings({
+    ...{ stores, jobStore, jobs, settlements, publisher: { publish }, workspaces: { deleteForgotten } },
+    summaries: new ThreadSummaries({ ...stores, storage }),
+  });
+  return { ...{ threadId, said, stores, jobStore, jobs, publish, deleteForgotten, endings } };
+}
+
+it("deletes a conversation with all that belongs to it, once its answer has ended", async () => {
+  const { threadId, stores, jobStore, publish, deleteForgotten, endings } = await startAnswer();
+  await endings.deleteThreads([threadId, "unknown"]);
+  expect(await stores.threadManager.get(threadId)).toBeNull();
+  expect(await stores.messageStore.getMessageCount(threadId)).toBe(0);
+  expect(await jobStore.getJobsByThread(threadId)).toEqual([]);
+  expect(deleteForgotten).toHaveBeenCalledWith(stores.connection);
+  expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { threadId, scope: "thread" });
+});
+
+it("lets a conversation go on in a branch", async () => {
+  const { threadId, said, stores, jobStore, publish, endings } = await startAnswer();
+  const branch = await endings.branchThread({ threadId, messageId: said[2]!.id });
+  expect(branch).toMatchObject({ status: "active", metadata: { parentThreadId: threadId } });
+  expect(await jobStore.getJobsByThread(threadId)).toMatchObject([{ status: "cancelled" }]);
+  expect(await stores.threadManager.get(threadId)).toMatchObject({ status: "archived" });
+  expect(publish.mock.calls.map(([, { threadId: id, status }]) => [id, status])).toEqual([
+    [threadId, "archived"],
+    [branch.id, "active"],
+  ]);
+  await expect(endings.branchThread({ threadId, messageId: "gone" })).rejects.toThrow(
+    "Message gone not found",
+  );
+});
