@@ -46,8 +46,7 @@ async function start(isStorageOpen = true) {
       requireThreadAgentBinding: (id) => bindings.requireThreadAgentBinding(id),
       resolveAgentProjectId: (id, vaultId) => bindings.resolveAgentProjectId(id, vaultId),
       getProviderManager: () => providers,
-      createThread: async (_title, _metadata, agentId = "", vaultId = "") =>
-        threads.create({ agentId, vaultId }),
+      createThread: ({ agentId = "", vaultId }) => threads.create({ agentId, vaultId }),
       submitChat,
     },
   });

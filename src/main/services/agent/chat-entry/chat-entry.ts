@@ -1,31 +1,23 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { messageOf } from "../../../libs/message-of.ts";
 import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter.ts";
-import { serializeContext } from "../jobs/serialize-context.ts";
+import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
+import { describeUser } from "./describe-user.ts";
 import { ensureVaultContext } from "./ensure-vault-context.ts";
 import { ScopeBridge, type ScopeBridgeParts } from "./scope-bridge.ts";
 
 export interface ChatEntryParts extends ActiveUserSource {
   readonly engine: ScopeBridgeParts["bindings"] & {
     getProviderManager(): ProviderManager;
-    createThread(
-      title: string | undefined,
-      metadata: Readonly<Record<string, unknown>> | undefined,
-      agentId: string | undefined,
-      vaultId: string | undefined,
-    ): Promise<{ readonly id: string }>;
+    createThread(request: NewThreadRequest): Promise<{ readonly id: string }>;
     /** Has the message answered in its turn. Gives the id of the answer. */
     submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string>;
   };
   readonly threads: Pick<ThreadManager, "get" | "updateMetadata" | "deleteWithContent">;
 }
-
-const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
 /** Prepares the messages for the assistant, whoever sends them, and queues them. */
 export class ChatEntry {
@@ -43,7 +35,7 @@ export class ChatEntry {
     await assertStreamProviderRuntimeReady(request, engine.getProviderManager());
     const scoped = await this.#scope.resolveProjectScope(request);
     if (scoped.threadId) return this.#submit(scoped, scoped.threadId);
-    const thread = await engine.createThread(undefined, undefined, scoped.agentId, scoped.vaultId);
+    const thread = await engine.createThread({ agentId: scoped.agentId, vaultId: scoped.vaultId ?? "" });
     try {
       return await this.#submit({ ...scoped, threadId: thread.id }, thread.id);
     } catch (error) {
@@ -55,18 +47,7 @@ export class ChatEntry {
 
   async #submit(request: StreamChatRequest, threadId: string): Promise<StreamChatResult> {
     const locked = await this.#scope.enforceScopeLock(request);
-    const executionId = await this.#parts.engine.submitChat(locked, await this.#describeUser());
+    const executionId = await this.#parts.engine.submitChat(locked, await describeUser(this.#parts));
     return { executionId, threadId };
-  }
-
-  /** Who is asked when the answer fails for want of a key, for example. */
-  async #describeUser(): Promise<SerializedContext | undefined> {
-    try {
-      const user = await this.#parts.contextService.getActiveUserContext();
-      return user && serializeContext(user);
-    } catch (error) {
-      logger.error("Failed to get active user context", { error: messageOf(error) });
-      return undefined;
-    }
   }
 }

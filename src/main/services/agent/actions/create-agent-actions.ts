@@ -1,0 +1,131 @@
+import { z } from "zod";
+import { MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { CreateThreadRequestSchema } from "../../../../../shared/agent/agent-requests.ts";
+import { AgentThreadSummarySchema } from "../../../../../shared/agent/agent-threads.ts";
+import {
+  ChatScopeParamsSchema,
+  StreamChatRequestSchema,
+  StreamChatResultSchema,
+} from "../../../../../shared/agent/stream-chat.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+
+const ExecuteWorkflowSchema = z.object({
+  workflowId: z.string().min(1),
+  input: z.unknown(),
+  threadId: z.string().optional(),
+  agentId: z.string().optional(),
+  scopeParams: ChatScopeParamsSchema.optional(),
+});
+const ExecutionSchema = z.object({ executionId: z.string().min(1) });
+const CancelledSchema = z.object({
+  /** False where there was nothing to cancel any more. */
+  success: z.boolean(),
+});
+const ClearMemorySchema = z.object({
+  scope: z.enum(["thread", "all"]).optional().describe("Everything in the vault, or one thread"),
+  threadId: z.string().min(1).optional(),
+  agentId: z.string().optional(),
+});
+const ClearedSchema = z.object({ success: z.literal(true) });
+
+type Handler<Input extends z.ZodType, Output extends z.ZodType> = (
+  input: z.output<Input>,
+  invocation: ActionInvocationContext,
+) => Promise<z.input<Output>>;
+
+/** Works for whoever invokes an action, in the vault in which they work. */
+export interface AgentActionHandlers {
+  readonly handleStreamChat: Handler<typeof StreamChatRequestSchema, typeof StreamChatResultSchema>;
+  readonly handleExecuteWorkflow: Handler<typeof ExecuteWorkflowSchema, typeof ExecutionSchema>;
+  readonly handleCancelExecution: Handler<typeof ExecutionSchema, typeof CancelledSchema>;
+  readonly handleClearMemory: Handler<typeof ClearMemorySchema, typeof ClearedSchema>;
+  readonly handleCreateThread: Handler<typeof CreateThreadRequestSchema, typeof AgentThreadSummarySchema>;
+}
+
+/** What people and agents can have the assistant do. */
+export function createAgentActions(handlers: AgentActionHandlers): ActionDefinition[] {
+  return [
+    defineAction({
+      id: "agent.streamChat",
+      name: "Stream Chat",
+      description: "Submit a chat prompt to the active agent and stream response chunks via EventBus",
+      domain: "agent",
+      inputSchema: StreamChatRequestSchema,
+      outputSchema: StreamChatResultSchema,
+      hitl: { agent: "required" },
+      vaultScoped: true,
+      longRunning: true,
+      tags: ["ai", "chat"],
+      execute: (input, invocation) => handlers.handleStreamChat(input, invocation),
+    }),
+    defineAction({
+      id: "agent.executeWorkflow",
+      name: "Execute Workflow",
+      description: "Execute a named agent workflow with the given input parameters",
+      domain: "agent",
+      inputSchema: ExecuteWorkflowSchema,
+      outputSchema: ExecutionSchema,
+      hitl: { agent: "required" },
+      vaultScoped: true,
+      longRunning: true,
+      tags: ["ai", "workflow"],
+      execute: (input, invocation) => handlers.handleExecuteWorkflow(input, invocation),
+    }),
+    defineAction({
+      id: "agent.cancelExecution",
+      name: "Cancel Execution",
+      description: "Cancel an active or queued agent execution by its execution ID",
+      domain: "agent",
+      inputSchema: ExecutionSchema,
+      outputSchema: CancelledSchema,
+      tags: ["ai"],
+      execute: (input, invocation) => handlers.handleCancelExecution(input, invocation),
+    }),
+    defineAction({
+      id: "agent.clearMemory",
+      name: "Clear Memory",
+      description: "Clear agent memory for a thread or all threads in the active vault",
+      domain: "agent",
+      inputSchema: ClearMemorySchema,
+      outputSchema: ClearedSchema,
+      hitl: { agent: "required" },
+      sideEffectClass: "destructive",
+      vaultScoped: true,
+      tags: ["ai", "destructive"],
+      buildApprovalPayload: describeClearing,
+      execute: (input, invocation) => handlers.handleClearMemory(input, invocation),
+    }),
+    defineAction({
+      ...MCP_WRITE_PRESET,
+      id: "agent.createThread",
+      name: "Create Agent Thread",
+      description:
+        "Create a new agent conversation thread, optionally bound to a specific agent and pre-populated with metadata",
+      domain: "agent",
+      inputSchema: CreateThreadRequestSchema,
+      outputSchema: AgentThreadSummarySchema,
+      hitl: { agent: "required" },
+      vaultScoped: true,
+      longRunning: false,
+      idempotent: false,
+      tags: ["ai", "thread-management"],
+      execute: (input, invocation) => handlers.handleCreateThread(input, invocation),
+    }),
+  ];
+}
+
+function describeClearing({ scope = "thread", threadId }: z.output<typeof ClearMemorySchema>) {
+  const isAll = scope === "all";
+  return {
+    action: "Clear agent memory",
+    summary: isAll
+      ? "Permanently remove every stored memory across all agent threads in the active vault."
+      : "Permanently remove the agent memories stored for the selected thread.",
+    affects: isAll ? "All agent threads in the active vault" : `Thread ${threadId ?? "(current)"}`,
+    inputSummary: [
+      { label: "Scope", value: scope },
+      ...(threadId ? [{ label: "Thread", value: threadId }] : []),
+    ],
+  };
+}
