@@ -26,6 +26,8 @@ import { answerApprovalRequests } from "./approvals/answer-approval-requests.ts"
 import { ApprovalService } from "./approvals/approval-service.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
 import { readStandingApprovals } from "./approvals/standing-approvals.ts";
+import { createAttachmentActions } from "./attachments/actions/create-attachment-actions.ts";
+import { RunScopes } from "./attachments/actions/run-scopes.ts";
 import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import { createMemoryCopyActions } from "./memory/actions/create-memory-copy-actions.ts";
@@ -57,6 +59,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
   });
   readonly #approvals: ApprovalService;
+  readonly #runScopes = new RunScopes();
   #hasEndedCommands = false;
 
   constructor(eventBus: CentralEventBus, parts: AgentParts) {
@@ -91,6 +94,13 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       }),
       createCompactContextAction(() => this.#openCompaction()),
       createListThreadArtifactsAction({ ...parts, openMemory: () => this.#openMemory() }),
+      ...createAttachmentActions({
+        runScopes: this.#runScopes,
+        openServices: async () => {
+          const { openAttachmentServices } = await import("./attachments/open-attachment-services.ts");
+          return openAttachmentServices(parts.dbInfra, this.eventBus);
+        },
+      }),
     ]);
     this.#followProviders();
     this.#offerAgents();

@@ -1,3 +1,4 @@
+import { projectWorkspaceFile } from "../../agent/attachments/actions/project-workspace-file.ts";
 import {
   projectIntrospectQueryResult,
   projectIntrospectRunResult,
@@ -33,6 +34,7 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["agent.introspect.run.receipt", projectRunReceiptResult],
   ["agent.introspect.invocation", projectInvocationResult],
   ["block.resolveFile", (result) => projectResolvedBytes(result, "filesystem")],
+  ["fs.workspace.read", projectWorkspaceFile],
   ["resource.resolveBytes", (result) => projectResolvedBytes(result, "resource")],
 ]);
 

@@ -5,7 +5,7 @@ import type { FileToExtract } from "./extract-file-text.ts";
 
 const WORKER = locateWorkerScript("attachment-text-worker.ts");
 const IDLE_TIMEOUT_MS = 60_000;
-const LONGEST_EXTRACTION_MS = 60_000;
+const LONGEST_EXTRACTION_MS = 30_000;
 
 let thread: Piscina<FileToExtract, string> | undefined;
 

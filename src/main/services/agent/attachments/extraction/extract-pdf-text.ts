@@ -1,12 +1,11 @@
 import { extractPdfPagesFromBuffer } from "../../../../features/import-v2/shared/pdf/extract-pdf-pages.ts";
 import { hasErrorCode } from "../../../../libs/has-error-code.ts";
-import { MAX_UNPACKED_BYTES } from "./max-unpacked-bytes.ts";
+import { refuseEndlessPdf } from "./refuse-endless-pdf.ts";
 
 export async function extractPdfText(bytes: Uint8Array, fileName: string): Promise<string> {
+  refuseEndlessPdf(bytes);
   try {
-    const { pages } = await extractPdfPagesFromBuffer(bytes, {
-      limits: { maxCharacters: MAX_UNPACKED_BYTES },
-    });
+    const { pages } = await extractPdfPagesFromBuffer(bytes);
     const texts = pages.filter(({ hasText }) => hasText).map(({ text }) => text);
     return texts.join("\n") || `[No text extracted from ${fileName}]`;
   } catch (error) {
