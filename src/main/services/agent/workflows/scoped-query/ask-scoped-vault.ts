@@ -28,22 +28,30 @@ export function askScopedVault(
       stdio: ["ignore", "ignore", "ignore", "ipc"],
     });
     let rows: readonly ResultRow[] | undefined;
-    const end = (reason: string, totalCount?: number) => {
-      clearTimeout(timer);
-      signal?.removeEventListener("abort", cancel);
+    let totalCount: number | undefined;
+    let failure = "The query was stopped, since it needed too much memory";
+    const end = (reason: string) => {
+      failure = reason;
       child.kill("SIGKILL");
-      if (rows) resolve({ rows, totalCount });
-      else reject(new Error(reason));
     };
     const cancel = () => end("The query was cancelled");
     const timer = setTimeout(() => end("The query took too long"), timeoutMs);
     signal?.addEventListener("abort", cancel);
-    child.on("error", (error) => end(error.message));
-    child.on("exit", () => end("The query was stopped, since it needed too much memory"));
     child.on("message", (message: ScopedQueryMessage) => {
-      if ("rows" in message) rows = message.rows;
-      else if ("error" in message) end(message.error);
-      else end("", message.totalCount);
+      if ("rows" in message) {
+        rows = message.rows;
+        return;
+      }
+      if ("totalCount" in message) totalCount = message.totalCount;
+      end("error" in message ? message.error : "");
+    });
+    child.on("error", reject);
+    // Only then has it let go of the vault's file.
+    child.on("exit", () => {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", cancel);
+      if (rows) resolve({ rows, totalCount });
+      else reject(new Error(failure));
     });
     child.send(query);
   });
