@@ -3,6 +3,7 @@ import type { ActionInvocationContext } from "../../../../action-registry/action
 import { DEFAULT_AGENT_ID } from "../../../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../../../agents/agent-registry.ts";
 import type { ResolvedAgent } from "../../../agents/resolved-agent.ts";
+import { ownModelOf } from "../../../runs/own-model-of.ts";
 import { resolveAgentForChatRun } from "../../../runs/resolve-agent-for-chat-run.ts";
 import { type ResolvedRunModel, resolveRunModel } from "../../../runs/resolve-run-model.ts";
 import { validateThreadVaultAuthority } from "../../../runs/validate-thread-vault-authority.ts";
@@ -141,9 +142,4 @@ function budgetOf({ config }: ResolvedAgent, resolved: ResolvedRunModel): number
     runNeeds: { systemPromptTokens: 0, currentUserMessageTokens: 0, toolCatalogTokens: 0 },
   });
   return memoryBudget.historyBudget;
-}
-
-/** Conversations with programs outside name a model that is none of ours. */
-function ownModelOf(model: unknown): string | undefined {
-  return typeof model === "string" && model !== "" && !model.startsWith("external:") ? model : undefined;
 }

@@ -1,0 +1,61 @@
+import type {
+  ForkMemoryWriter,
+  InjectedMessage,
+  SavedThread,
+} from "../../memory/history/fork/fork-memory-writer.ts";
+import type { ThreadMetadata } from "../../memory/threads/agent-thread.ts";
+import type { EngineStores } from "../engine-stores.ts";
+
+/** Whose the new conversation is. */
+export interface ForkOwner {
+  readonly agentId: string;
+  readonly vaultId: string;
+}
+
+/** Writes the conversation that goes on with another model. */
+export class ForkWriter implements ForkMemoryWriter {
+  readonly #stores: EngineStores;
+  readonly #owner: ForkOwner;
+
+  constructor(stores: EngineStores, owner: ForkOwner) {
+    this.#stores = stores;
+    this.#owner = owner;
+  }
+
+  async saveThread({ title, metadata }: { title: string; metadata: ThreadMetadata }): Promise<SavedThread> {
+    const thread = await this.#stores.threadManager.create({ ...this.#owner, title, metadata });
+    return { ...thread, createdAt: new Date(thread.createdAt), updatedAt: new Date(thread.updatedAt) };
+  }
+
+  async saveMessages(request: {
+    readonly threadId: string;
+    readonly messages: readonly InjectedMessage[];
+  }): Promise<void> {
+    const messages = request.messages.map(({ id, role, content, createdAt }) => ({
+      ...{ id, role, content, stepIndex: 0, tokenCount: null },
+      createdAt: createdAt.toISOString(),
+    }));
+    await this.#stores.messageStore.append(request.threadId, messages);
+  }
+
+  async updateThread({
+    id,
+    title,
+    metadata,
+  }: {
+    readonly id: string;
+    readonly title?: string;
+    readonly metadata?: ThreadMetadata;
+  }): Promise<void> {
+    if (title) await this.#stores.threadManager.updateTitle(id, title);
+    if (metadata) await this.#stores.threadManager.updateMetadata(id, metadata);
+  }
+
+  getThread(threadId: string) {
+    return this.#stores.threadManager.get(threadId);
+  }
+
+  cleanupThread(threadId: string): Promise<void> {
+    return this.#stores.threadManager.deleteWithContent(threadId);
+  }
+}

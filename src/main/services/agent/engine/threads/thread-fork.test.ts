@@ -1,0 +1,95 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
+import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
+import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
+import { AgentRegistry } from "../../agents/agent-registry.ts";
+import { AgentStorage } from "../../agents/agent-storage.ts";
+import { DailySpendTracker } from "../../budgets/daily-spend-tracker.ts";
+import { openConversation } from "../../memory/history/testing/open-conversation.ts";
+import { createTestProviders } from "../../testing/create-test-providers.ts";
+import { ModelServices } from "../../testing/model-services.ts";
+import { ModelExpenses } from "../../usage/model-expenses.ts";
+import { UsageTracker } from "../../usage/usage-tracker.ts";
+import { openEngineStores } from "../open-engine-stores.ts";
+import { ThreadFork } from "./thread-fork.ts";
+import { ThreadSummaries } from "./thread-summaries.ts";
+
+async function prepareFork({ thresholdUsd = 1 } = {}) {
+  const services = await ModelServices.start(() => ({
+    ...{ text: "They planned a trip.", usage: { input: 500, output: 20 } },
+  }));
+  onTestFinished(() => services.close());
+  const { connection, threadId, say, checkpoints } = await openConversation(DEFAULT_AGENT_ID);
+  const stores = openEngineStores(connection);
+  const actors = await tempActorsDatabase();
+  const storage = new AgentStorage(actors);
+  const registry = new AgentRegistry({
+    providers: createTestProviders(services, { environment: {} }),
+    storage,
+  });
+  await registry.initialize();
+  const requestApproval = vi.fn(async (): Promise<HITLApprovalResponse> => ({ status: "rejected" }));
+  const publish = vi.fn();
+  const forks = new ThreadFork({
+    ...{ stores, registry, publisher: { publish }, approvals: { requestApproval } },
+    summaries: new ThreadSummaries({ ...stores, storage }),
+    expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
+    resolveCostPreviewThresholdUsd: async () => thresholdUsd,
+  });
+  const fork = (sourceThreadId = threadId) =>
+    forks.forkThread({
+      ...{ sourceThreadId, sourceModelId: "openai/gpt-5.5", targetModelId: "claude-sonnet-4-6" },
+      agentId: DEFAULT_AGENT_ID,
+    });
+  return { services, stores, threadId, say, checkpoints, requestApproval, publish, fork };
+}
+
+it("goes on with a summary by the former model, and with the last messages", async () => {
+  const { services, stores, threadId, say, checkpoints, publish, fork } = await prepareFork();
+  const scopeLock = { datastoreIds: ["mail"] };
+  await stores.threadManager.updateMetadata(threadId, { scopeLock, pinned: true });
+  const said = await say(10, 10, 10, 10, 10);
+  const { id } = await checkpoints.createPending({
+    threadId,
+    coveredMessages: said.slice(0, 2),
+    generator: "g",
+  });
+  await checkpoints.markReady(id, { summary: "They met." });
+
+  const { newThread, newThreadId, ...figures } = await fork();
+  expect(figures).toMatchObject({
+    ...{ summary: "They planned a trip.", verbatimMessageCount: 2, summarizedMessageCount: 3 },
+  });
+  expect(figures.summarizationCostUsd).toBeGreaterThan(0);
+  expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-5.5" }]);
+  expect(services.requests[0]?.sent).toContain("They met.");
+  expect(services.requests[0]?.sent).not.toContain("Message 2");
+  expect(newThread).toMatchObject({ id: newThreadId, messageCount: 3, model: "claude-sonnet-4-6" });
+  expect(newThread.metadata).toMatchObject({ scopeLock, parentThreadId: threadId });
+  expect(newThread.metadata).not.toHaveProperty("pinned");
+  expect((await stores.messageStore.getMessages(newThreadId)).map(({ content }) => content)).toEqual([
+    ...["They planned a trip.", "Message 4", "Message 5"],
+  ]);
+  expect(await stores.threadManager.get(threadId)).toMatchObject({
+    ...{ status: "active", metadata: { childThreadIds: [newThreadId], branchCount: 1 } },
+  });
+  const { title, metadata } = newThread;
+  expect(publish).toHaveBeenCalledWith("agent:thread-updated", { threadId: newThreadId, title, metadata });
+});
+
+it("writes nothing when the user doesn't want to pay", async () => {
+  const { services, stores, say, requestApproval, fork } = await prepareFork({ thresholdUsd: 0 });
+  await say(10, 10, 10);
+  await expect(fork()).rejects.toMatchObject({ name: "ForkSummarizationGateError", code: "rejected" });
+  expect(requestApproval).toHaveBeenCalledTimes(1);
+  expect(services.requests).toEqual([]);
+  expect(await stores.threadManager.count("vault-1")).toBe(1);
+});
+
+it("needs no model where nothing has to be summed up", async () => {
+  const { services, say, fork } = await prepareFork({ thresholdUsd: 0 });
+  await say(10, 10);
+  expect(await fork()).toMatchObject({ summary: "", verbatimMessageCount: 2, summarizationCostUsd: 0 });
+  expect(await fork("gone")).toMatchObject({ newThread: { title: "Chat (continued)", messageCount: 0 } });
+  expect(services.requests).toEqual([]);
+});
