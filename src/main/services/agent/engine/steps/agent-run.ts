@@ -30,6 +30,8 @@ import {
 import type { RunJournalStep, RunResult, RunState } from "./run-result.ts";
 import { answerProposedCalls } from "./tool-calls/answer-proposed-calls.ts";
 import { countToolCalls } from "./tool-calls/count-tool-calls.ts";
+import { publishToolResult } from "./tool-calls/publish-tool-result.ts";
+import { StepToolResults } from "./tool-calls/step-tool-results.ts";
 import { toToolMessage } from "./tool-calls/to-tool-message.ts";
 import { describeToolPlan } from "./tool-search/describe-tool-plan.ts";
 import type { ModelCallArguments, ModelCallResponse } from "./turn-interceptor.ts";
@@ -199,10 +201,10 @@ export class AgentRun {
     const cost = await this.#pay(step, hasSpoken || isStopped ? usage : undefined);
     if (hasSpoken) {
       this.#hasBegunToAnswer = true;
-      const toolResults = streamed.calls.map(({ toolCallId, toolName }) => {
-        const reason = "The answer broke off before the tool was called";
-        return { toolCallId, toolName, result: null, durationMs: 0, error: reason };
-      });
+      const toolResults = new StepToolResults(streamed.calls);
+      toolResults.fillMissingToolResults(0, 0, "The answer broke off before the tool was called");
+      for (const result of toolResults.all)
+        publishToolResult(this.#config.telemetry, step.stepNumber, result);
       const finishReason = isStopped ? "aborted" : "error";
       this.#record(step, {
         response: {
@@ -211,7 +213,7 @@ export class AgentRun {
           usage,
           proposedToolCalls: streamed.calls,
         },
-        ...{ toolResults, latencyMs: Math.max(Date.now() - startedAt, 0), cost },
+        ...{ toolResults: toolResults.all, latencyMs: Math.max(Date.now() - startedAt, 0), cost },
         commitStatus: isStopped ? "committed" : "rolled_back",
       });
     }

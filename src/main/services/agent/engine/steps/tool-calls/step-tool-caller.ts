@@ -4,11 +4,11 @@ import { messageOf } from "../../../../../libs/message-of.ts";
 import { isRecord } from "../../../../../libs/parse-record.ts";
 import { wait } from "../../../../../libs/wait.ts";
 import { escapeVaultTexts } from "../../../../vault-query/tool-results/escape-vault-texts.ts";
-import type { KestruneBusIntegration } from "../../../events/kestrune-bus-integration.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";
 import { HARD_WALL_CLOCK_REASON } from "../../../tools/bridge/publish-bridged-tool-result.ts";
 import type { ToolCatalogIndex } from "../../../tools/catalog/tool-catalog-index.ts";
 import { createToolCallTimeout } from "./create-tool-call-timeout.ts";
+import { publishToolResult } from "./publish-tool-result.ts";
 import { splitToolResultMeta } from "./split-tool-result-meta.ts";
 import { StepToolResults } from "./step-tool-results.ts";
 
@@ -19,7 +19,7 @@ export interface StepToolSetting {
   readonly messages: readonly ModelMessage[];
   /** Of the run. */
   readonly signal: AbortSignal;
-  readonly telemetry: Pick<KestruneBusIntegration, "publishToolResult"> | undefined;
+  readonly telemetry: Parameters<typeof publishToolResult>[0];
 }
 
 // Users have an hour for their answers, and the run's own time ends everything else sooner.
@@ -71,7 +71,7 @@ export class StepToolCaller {
   }
 
   #publish(result: StepToolResult): void {
-    this.#setting.telemetry?.publishToolResult({ stepNumber: this.#setting.stepNumber, ...result });
+    publishToolResult(this.#setting.telemetry, this.#setting.stepNumber, result);
   }
 
   async #call(call: StepToolCall): Promise<StepToolResult> {

@@ -1,0 +1,338 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { z } from "zod";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { appContext } from "../../../../database/testing/test-contexts.ts";
+import { wait } from "../../../../libs/wait.ts";
+import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
+import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
+import type { RunRecord } from "../../../receipts/run-record.ts";
+import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
+import type { ProviderManager } from "../../providers/provider-manager.ts";
+import { createTestProviders } from "../../testing/create-test-providers.ts";
+import type { ModelReply } from "../../testing/model-reply.ts";
+import { ModelServices } from "../../testing/model-services.ts";
+import { ActionCompensationRunner } from "./action-compensation-runner.ts";
+import { StepEngine } from "./step-engine.ts";
+import { prepareRun, type RunSetting } from "./testing/start-run.ts";
+
+OTelLoggerFactory.setLogLevel("error");
+
+const engine = new StepEngine();
+const SKY: Partial<ActionDefinition> = { id: "weather.read", execute: async () => ({ sky: "sunny" }) };
+const NOTE: Partial<ActionDefinition> = { id: "note.write", sideEffectClass: "write" };
+
+let services: ModelServices;
+let providers: ProviderManager;
+
+beforeAll(async () => {
+  services = await ModelServices.start();
+  providers = createTestProviders(services);
+  await providers.ensureProvidersInitialized();
+});
+afterAll(() => services.close());
+beforeEach(() => {
+  services.requests.length = 0;
+});
+
+/** Has the model give these replies, one after the other. */
+function reply(...replies: readonly ModelReply[]): void {
+  const left = [...replies];
+  services.reply = () => left.shift() ?? { text: "Done." };
+}
+
+const callOf = (name: string, input: object = {}): ModelReply => ({ calls: [{ name, input }] });
+
+const prepare = (setting: Omit<RunSetting, "providers"> = {}) => prepareRun({ providers, ...setting });
+
+async function run(setting: Omit<RunSetting, "providers"> = {}) {
+  const prepared = await prepare(setting);
+  return { ...prepared, result: await engine.run(prepared.config, prepared.state) };
+}
+
+describe("a run", () => {
+  it.each([
+    ["google", "gemini-3-pro"],
+    ["anthropic", "claude-sonnet-4-6"],
+    ["openai", "gpt-5.5"],
+    ["xai", "grok-4"],
+    ["local-server", "qwen3-8b"],
+  ])("goes on until the model has said all: %s", async (provider, modelId) => {
+    const first = {
+      reasoning: "Paris?",
+      text: ["Let me ", "look."],
+      calls: [{ name: "weather_read", input: {} }],
+    };
+    reply(first, { text: "Take a hat." });
+    const { result, dataOf, types } = await run({ provider, modelId, actions: [SKY] });
+    expect(result).toMatchObject({
+      outcome: "completed",
+      state: { toolCallCount: 1, writeActionCount: 0, currentStep: 2, accumulatedUsage: { totalTokens: 28 } },
+      journalSteps: [
+        {
+          ...{ stepNumber: 1, commitStatus: "committed" },
+          modelResponse: { text: "Let me look.", toolCalls: [{ toolName: "weather_read" }] },
+          toolResults: [
+            { error: null, result: { sky: "sunny" }, invocationReceipt: { actionId: "weather.read" } },
+          ],
+        },
+        { stepNumber: 2, modelResponse: { text: "Take a hat.", toolCalls: [] }, toolResults: [] },
+      ],
+    });
+    expect(JSON.stringify(result.state.messages.at(-1))).toContain("Take a hat.");
+    expect(services.requests[1]?.sent).toContain("sunny");
+    expect(services.requests[1]?.sent).not.toContain("invocationReceipt");
+    expect(dataOf("agent:stream-chunk").map(({ delta }) => delta)).toEqual([
+      "Let me ",
+      "look.",
+      "Take a hat.",
+    ]);
+    expect(dataOf("agent:stream-tool-call")).toHaveLength(1);
+    expect(dataOf("agent.model.call")).toMatchObject([{ stepNumber: 1 }, { stepNumber: 2 }]);
+    expect(types().at(-1)).toBe("agent:execution-completed");
+  });
+
+  it("answers in one piece where nobody follows it", async () => {
+    reply(callOf("weather_read"), { text: "Take a hat." });
+    const { result, events } = await run({ actions: [SKY], config: { telemetry: undefined } });
+    expect(result).toMatchObject({ outcome: "completed", state: { accumulatedUsage: { totalTokens: 28 } } });
+    expect(services.requests[0]?.path).not.toContain("stream");
+    expect(events).toEqual([]);
+  });
+
+  it("lets the model correct itself", async () => {
+    const inputSchema = z.object({ city: z.string() });
+    reply(
+      callOf("weather_tell"),
+      callOf("weather_read", { town: "Paris" }),
+      callOf("weather_read", { city: "Paris" }),
+    );
+    const { result } = await run({ actions: [{ ...SKY, inputSchema }] });
+    const errors = result.journalSteps.map(({ toolResults }) => toolResults[0]?.error);
+    expect(errors).toEqual([
+      expect.stringContaining('no tool "weather_tell"'),
+      expect.stringContaining("city"),
+      null,
+      undefined,
+    ]);
+    expect(services.requests[1]?.sent).toContain("weather_tell");
+    expect(result).toMatchObject({ outcome: "completed", state: { consecutiveToolErrors: 0 } });
+  });
+
+  it("uses tools side by side as far as they allow it", async () => {
+    const log: string[] = [];
+    const action = (name: string, concurrencyPolicy: ActionDefinition["concurrencyPolicy"]) => ({
+      ...{ id: `work.${name}`, concurrencyPolicy },
+      execute: async () => {
+        log.push(`+${name}`);
+        await wait(20);
+        log.push(`-${name}`);
+        return {};
+      },
+    });
+    const names = ["a", "b", "alone", "c"];
+    reply({ calls: names.map((name) => ({ name: `work_${name}`, input: {} })) });
+    const { result } = await run({
+      actions: [
+        action("a", "parallel"),
+        action("b", "parallel"),
+        action("alone", "exclusive"),
+        action("c", "parallel"),
+      ],
+    });
+    expect(log.slice(0, 2)).toEqual(["+a", "+b"]);
+    expect(log.slice(4)).toEqual(["+alone", "-alone", "+c", "-c"]);
+    expect(result.journalSteps[0]?.toolResults.map(({ toolName }) => toolName)).toEqual(
+      names.map((name) => `work_${name}`),
+    );
+  });
+
+  it.each([
+    ["google", "gemini-3-pro", { query: "station 39" }],
+    ["openai", "gpt-5.5", { goal: "station 39" }],
+  ])("has the tools that a search has found in its next step: %s", async (provider, modelId, input) => {
+    const actions = Array.from({ length: 40 }, (_, number) => {
+      return {
+        id: `weather.station${number}`,
+        description: `Reads station ${number}`,
+        execute: async () => ({ sky: "grey" }),
+      };
+    });
+    reply(callOf("tool_search", input), callOf("weather_station39"));
+    const { result, dataOf } = await run({ provider, modelId, actions });
+    expect(result.journalSteps[1]).toMatchObject({
+      modelRequest: { toolsAvailable: expect.arrayContaining(["weather_station39"]) },
+      toolResults: [{ error: null, result: { sky: "grey" } }],
+    });
+    expect(services.requests[1]?.sent).toContain("weather_station39");
+    expect(dataOf("agent.tool-search.result")).toHaveLength(1);
+    expect(result.state).toMatchObject({ toolCallCount: 1 });
+  });
+});
+
+describe("a run that is stopped", () => {
+  it("says nothing where it had not begun", async () => {
+    const { result, types } = await run({ config: { abortSignal: AbortSignal.abort() } });
+    expect(result).toMatchObject({
+      outcome: "cancelled",
+      journalSteps: [],
+      state: { messages: [{ role: "user" }] },
+    });
+    expect(types().filter((type) => type.startsWith("agent.execution"))).toContain(
+      "agent.execution.cancelled",
+    );
+    expect(services.requests).toEqual([]);
+  });
+
+  it("keeps what the model has said, and pays for it", async () => {
+    const controller = new AbortController();
+    reply({ text: "The kestrel hovers", ending: "never" });
+    const { config, state, events, dataOf } = await prepare({ config: { abortSignal: controller.signal } });
+    const running = engine.run(config, state);
+    while (!events.some(({ type }) => type === "agent:stream-chunk")) await wait(5);
+    controller.abort();
+    const result = await running;
+    expect(result).toMatchObject({
+      outcome: "cancelled",
+      journalSteps: [{ modelResponse: { text: "The kestrel hovers" } }],
+    });
+    expect(result.state.messages.at(-1)).toEqual({ role: "assistant", content: "The kestrel hovers" });
+    expect(result.state.accumulatedCost).toBeGreaterThan(0);
+    expect(dataOf("agent.stream.aborted")).toMatchObject([{ partialText: "The kestrel hovers" }]);
+  });
+
+  it("has one result for each call, also for those that never began", async () => {
+    const controller = new AbortController();
+    const execute: ActionDefinition["execute"] = async (_input, { abortSignal }) => {
+      controller.abort();
+      await wait(10_000, abortSignal);
+    };
+    reply({
+      text: "I look.",
+      calls: [callOf("slow_read"), callOf("weather_read")].flatMap(({ calls = [] }) => calls),
+    });
+    const { result, types } = await run({
+      actions: [{ id: "slow.read", concurrencyPolicy: "exclusive", execute }, SKY],
+      config: { abortSignal: controller.signal },
+    });
+    expect(result.outcome).toBe("cancelled");
+    expect(result.journalSteps[0]?.toolResults).toMatchObject([
+      { toolName: "slow_read", error: expect.any(String) },
+      {
+        toolName: "weather_read",
+        error: "Tool invocation aborted because the run was stopped",
+        durationMs: 0,
+      },
+    ]);
+    expect(result.state.messages.at(-1)).toEqual({ role: "assistant", content: "I look." });
+    expect(types()).toContain("agent.stream.aborted");
+  });
+});
+
+describe("a run with a limited time", () => {
+  const budgetConfig = { ...DEFAULT_RUN_BUDGET, maxWallClockMs: 300 };
+
+  it("doesn't count how long its user takes to answer", async () => {
+    reply(callOf("note_write"));
+    const { config, state, registry } = await prepare({
+      actions: [{ ...NOTE, requiresApproval: true }],
+      config: { budgetConfig },
+    });
+    registry.setHITLAdapter({
+      requestApproval: async (): Promise<HITLApprovalResponse> => {
+        await wait(500);
+        return { status: "approved" };
+      },
+    });
+    const result = await engine.run(config, state);
+    expect(result).toMatchObject({
+      outcome: "completed",
+      state: { approvalEscalationCount: 1, writeActionCount: 1 },
+    });
+    expect(result.state.waitedMs).toBeGreaterThanOrEqual(490);
+    expect(Object.values(result.journalSteps[0]?.approvals ?? {})).toEqual(["approved"]);
+  });
+
+  it("ends in the middle of an answer", async () => {
+    reply({ text: "Once upon a time", ending: "never" });
+    const { result, dataOf } = await run({ config: { budgetConfig } });
+    expect(result.outcome).toBe("budget_exhausted");
+    expect(result.state.messages.at(-1)?.content).toBe("Once upon a time");
+    expect(dataOf("agent.execution.completed")).toMatchObject([
+      { "kestrune.run.stop_condition": "budget-exceeded" },
+    ]);
+  });
+});
+
+describe("a run that fails", () => {
+  it.each<[string, ModelReply, object]>([
+    [
+      "whose key is refused",
+      { refusal: "wrong-key" },
+      { outcome: "failed_permanent", error: { kind: "wrong-key" } },
+    ],
+    [
+      "whose provider fails in the middle of an answer",
+      { text: "It", ending: "failed" },
+      { journalSteps: [{ commitStatus: "rolled_back" }] },
+    ],
+    ["whose model says nothing", { text: "" }, { outcome: "failed_permanent", error: { retryable: false } }],
+  ])("says why: one %s", async (_case, answer, expected) => {
+    reply(answer);
+    const { result, dataOf } = await run();
+    expect(result).toMatchObject({ error: expect.any(Error), ...expected });
+    expect(result.state.messages.at(-1)?.role).toBe("user");
+    expect(dataOf("agent.execution.failed")).toHaveLength(1);
+  });
+
+  it.each([
+    [SKY, true],
+    [NOTE, false],
+  ])("is only repeated where it has written nothing: %j", async (action, retryable) => {
+    reply(callOf(String(action.id).replace(".", "_")), { text: "It", ending: "early" });
+    const { result } = await run({ actions: [action] });
+    expect(result).toMatchObject({
+      outcome: "failed_transient",
+      error: { code: "MODEL_ANSWER_CUT_OFF", retryable },
+    });
+  });
+
+  it("undoes what can be undone, and leaves a receipt of that", async () => {
+    const restored: unknown[] = [];
+    const receipts: RunRecord[] = [];
+    const actions: Partial<ActionDefinition>[] = [
+      {
+        id: "note.remove",
+        sideEffectClass: "destructive",
+        compensation: "note.restore",
+      },
+      {
+        ...{
+          id: "note.restore",
+          isCompensation: true,
+          surfaces: ["internal"],
+          sideEffectClass: "destructive",
+        },
+        execute: async (input) => {
+          restored.push(input);
+          return {};
+        },
+      },
+    ];
+    const { config, state, registry, context } = await prepare({ actions });
+    registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+    const compensationRunner = new ActionCompensationRunner(registry, appContext());
+    const receiptStore = { save: async (receipt: RunRecord) => void receipts.push(receipt) };
+    const undoing = { ...config, compensationRunner, executionContext: context, receiptStore };
+    reply(callOf("note_remove", { id: 7 }), { refusal: "unknown-model" });
+    const result = await engine.run(undoing, state);
+    expect(result.compensation).toMatchObject({ kind: "undone", entries: [{ succeeded: true }] });
+    expect(restored).toEqual([{ id: 7 }]);
+    expect(receipts).toMatchObject([{ status: "failed-permanent", compensated: { outcome: "undone" } }]);
+  });
+});
+
+it("A run is not lost with its receipt", async () => {
+  reply({ text: "Hello." });
+  const save = () => Promise.reject(new Error("The disk is full"));
+  expect((await run({ config: { receiptStore: { save } } })).result.outcome).toBe("completed");
+});
