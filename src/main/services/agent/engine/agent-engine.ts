@@ -1,79 +1,102 @@
 import type { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
-import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import type { ExecutionContextService } from "../../../database/context/execution-context-service.ts";
-import type { DatabaseAPI } from "../../../database/database-api.ts";
-import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
-import type { ActionRegistry } from "../../action-registry/action-registry.ts";
-import type { CollectionService } from "../../collections/collection-service.ts";
-import type { ReceiptStore } from "../../receipts/receipt-store.ts";
-import type { AgentRegistry } from "../agents/agent-registry.ts";
-import { AgentStorage } from "../agents/agent-storage.ts";
+import type {
+  BranchThreadRequest,
+  GetHistoryRequest,
+  ListThreadsRequest,
+  UpdateThreadRequest,
+} from "../../../../../shared/agent/agent-requests.ts";
+import type {
+  ActiveChat,
+  AgentThreadSummary,
+  ThreadHistoryPage,
+  ThreadListPage,
+} from "../../../../../shared/agent/agent-threads.ts";
+import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
+import type { HITLResponse } from "../../../../../shared/agent/hitl-request.ts";
+import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
+import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
-import type { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
-import type { AttachmentGrantService } from "../memory/attachments/attachment-grant-service.ts";
-import { SummaryCheckpointStore } from "../memory/history/checkpoints/summary-checkpoint-store.ts";
-import { CommandArtifactStore } from "../memory/history/compaction/command-artifact-store.ts";
-import { StepJournalStore } from "../memory/journal/step-journal-store.ts";
-import { openMemoryStores } from "../memory/open-memory-stores.ts";
 import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
-import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
-import { type Workflow, WorkflowRegistry } from "../workflows/workflow-registry.ts";
-import type { AgentWorkspaceService } from "../workspace/agent-workspace-service.ts";
-import { BusPublisher } from "./bus-publisher.ts";
-import type { EngineStores } from "./engine-stores.ts";
-import { ThreadAuthority } from "./thread-authority.ts";
-import { ThreadSettlements } from "./thread-settlements.ts";
+import { listActiveChats } from "./active-chats.ts";
+import { type AgentEngineOptions, buildEngineParts } from "./build-engine-parts.ts";
+import { bindJobEvents } from "./jobs/job-events.ts";
+import type { MemoryToClear, NewThreadRequest } from "./threads/thread-desk.ts";
 
-export interface AgentEngineOptions {
-  readonly eventBus: CentralEventBus;
-  /** "live" unless something else is said. */
-  readonly runMode?: string;
-  readonly executionStore: SQLiteJobStore;
-  readonly hitlManager: HITLManager;
-  readonly agentRegistry: AgentRegistry;
-  /** The one that the registry's agents heed. */
-  readonly toolRateLimitPolicy: ToolRateLimitPolicy;
-  readonly memoryDb: QueryConnection;
-  /** For the application's own databases. */
-  readonly database: DatabaseAPI;
-  readonly dbInfra: DatabaseInfrastructure;
-  readonly actionRegistry: ActionRegistry;
-  readonly contextService: ExecutionContextService;
-  readonly receiptStore?: ReceiptStore | undefined;
-  /** Asked on every use. */
-  readonly collectionServiceProvider?: () => CollectionService | undefined;
-  readonly attachmentWorkspaceService?: AgentWorkspaceService | undefined;
-  readonly attachmentGrantService?: AttachmentGrantService | undefined;
-  readonly workflows?: Readonly<Record<string, Workflow>>;
+export interface WorkflowRequest {
+  readonly workflowId: string;
+  readonly input?: unknown;
 }
+
+export interface JobOrigin {
+  /** Who is asked when only a person can help. */
+  readonly contextMetadata?: SerializedContext | undefined;
+  /** Of a workflow: its vault, scope, conversation and agent. */
+  readonly context?: Readonly<Record<string, unknown>>;
+}
+
+const JOB_SOURCE = "agent";
 
 /** Runs the assistant's conversations: one answer at a time, each a job that outlives the process. */
 export class AgentEngine {
-  readonly workflowRegistry = new WorkflowRegistry();
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine");
   readonly #options: AgentEngineOptions;
-  readonly #stores: EngineStores;
-  readonly #publisher: BusPublisher;
-  readonly #settlements = new ThreadSettlements();
-  readonly #authority: ThreadAuthority;
+  readonly #parts: ReturnType<typeof buildEngineParts>;
+  #unsubscribers: readonly (() => void)[] = [];
+  #isInitialized = false;
 
   constructor(options: AgentEngineOptions) {
-    const { eventBus, runMode = "live", agentRegistry: registry, memoryDb: connection } = options;
     this.#options = options;
-    this.#stores = {
-      ...{ connection, ...openMemoryStores(connection) },
-      summaryCheckpointStore: new SummaryCheckpointStore(connection),
-      commandArtifactStore: new CommandArtifactStore(connection),
-      stepJournalStore: new StepJournalStore(connection),
-    };
-    this.#publisher = new BusPublisher({ eventBus, registry, runMode });
-    this.#authority = new ThreadAuthority({
-      ...{ registry, threadManager: this.#stores.threadManager },
-      storage: new AgentStorage(options.database),
+    this.#parts = buildEngineParts(options);
+  }
+
+  // Lifecycle
+
+  /** Goes on with whatever was interrupted. */
+  async initialize(): Promise<void> {
+    if (this.#isInitialized) return;
+    const { jobManager, jobRunner } = this.#parts;
+    await jobManager.initialize();
+    this.#isInitialized = true;
+    this.#unsubscribers = [
+      this.#bindHITLResponses(),
+      bindJobEvents({
+        ...{ ...this.#options, ...this.#parts, rateLimit: this.#options.toolRateLimitPolicy },
+      }),
+    ];
+    jobManager.on("execute", (execution) => void jobRunner.execute(execution));
+    this.#options.actionRegistry.setChangeWitness((executionId) => jobRunner.noteChange(executionId));
+    jobManager.start();
+  }
+
+  /** An answer that is being written begins anew at the next start. */
+  async cleanup(): Promise<void> {
+    this.#parts.jobManager.stop();
+    this.#options.actionRegistry.setChangeWitness(undefined);
+    for (const unsubscribe of this.#unsubscribers) unsubscribe();
+    this.#parts.answers.dispose();
+    this.#isInitialized = false;
+  }
+
+  /** An answer wakes the run that was put aside for it. */
+  #bindHITLResponses(): () => void {
+    return this.#options.eventBus.subscribe(HITLEventType.REQUEST_RESPONDED, async (event: BusEvent) => {
+      const { response } = event.data as { readonly response?: HITLResponse };
+      const executionId = event.executionId ?? response?.executionId;
+      if (!executionId) {
+        this.#logger.warn("HITL response missing executionId", { event });
+        return;
+      }
+      try {
+        await this.#parts.jobManager.resume(executionId, response ?? {});
+      } catch (error) {
+        this.#logger.warn("Auto-resume failed after HITL response", { executionId, error: messageOf(error) });
+      }
     });
-    this.workflowRegistry.registerAll(options.workflows ?? {});
   }
 
   getHITLManager(): HITLManager {
@@ -89,31 +112,100 @@ export class AgentEngine {
   }
 
   publish(type: AgentEventType, data: unknown, agentId?: string): void {
-    this.#publisher.publish(type, data, agentId);
+    this.#parts.publisher.publish(type, data, agentId);
   }
 
-  getThreadMetadata(threadId: string): Promise<ThreadMetadata | null> {
-    return this.#authority.getThreadMetadata(threadId);
+  // Answers
+
+  /** Has a message answered in its turn. Gives the id of the answer. */
+  async submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string> {
+    return this.#submit("chat", { ...request }, { contextMetadata });
   }
 
-  updateThreadMetadata(threadId: string, patch: ThreadMetadata): Promise<void> {
-    return this.#authority.updateThreadMetadata(threadId, patch);
+  async submitWorkflow({ workflowId, input }: WorkflowRequest, origin: JobOrigin = {}): Promise<string> {
+    return this.#submit("workflow", { workflowId, input }, origin);
   }
 
-  getParsedThreadScopeLock(threadId: string): Promise<ThreadScopeLock | null> {
-    return this.#authority.getParsedThreadScopeLock(threadId);
+  /** False where there is nothing to cancel any more. */
+  cancelExecution(executionId: string): Promise<boolean> {
+    return this.#parts.jobManager.cancel(executionId);
   }
 
-  requireThreadAgentBinding(threadId: string): Promise<{ readonly creatorAgentId: string | null }> {
-    return this.#authority.requireThreadAgentBinding(threadId);
-  }
-
-  resolveAgentProjectId(agentId: string | undefined, vaultId?: string): Promise<string | null> {
-    return this.#authority.resolveAgentProjectId(agentId, vaultId);
+  listActiveChats(): Promise<ActiveChat[]> {
+    const { stores, answers } = this.#parts;
+    const { threadManager } = stores;
+    return listActiveChats({ store: this.#options.executionStore, threadManager, answers });
   }
 
   /** Resolves when no answer is wanted or written in the conversation. */
   waitForThreadChatSettlement(threadId: string): Promise<void> {
-    return this.#settlements.waitForThreadChatSettlement(threadId);
+    return this.#parts.settlements.waitForThreadChatSettlement(threadId);
+  }
+
+  async #submit(
+    type: "chat" | "workflow",
+    input: Readonly<Record<string, unknown>>,
+    metadata: JobOrigin,
+  ): Promise<string> {
+    const { jobManager } = this.#parts;
+    return (await jobManager.submit({ type, source: JOB_SOURCE, input, metadata: { ...metadata } })).id;
+  }
+
+  // Conversations
+
+  getThread(threadId: string, vaultId?: string): Promise<AgentThreadSummary | null> {
+    return this.#parts.desk.getThread(threadId, vaultId);
+  }
+
+  listThreads(request: ListThreadsRequest, agentId?: string): Promise<ThreadListPage> {
+    return this.#parts.desk.listThreads(request, agentId);
+  }
+
+  listThreadsForVault(request: ListThreadsRequest): Promise<ThreadListPage> {
+    return this.#parts.desk.listThreadsForVault(request);
+  }
+
+  createThread(request: NewThreadRequest): Promise<AgentThreadSummary> {
+    return this.#parts.desk.createThread(request);
+  }
+
+  updateThread(request: UpdateThreadRequest): Promise<AgentThreadSummary> {
+    return this.#parts.desk.updateThread(request);
+  }
+
+  clearMemory(request: MemoryToClear): Promise<void> {
+    return this.#parts.desk.clearMemory(request);
+  }
+
+  getHistory(request: GetHistoryRequest): Promise<ThreadHistoryPage> {
+    return this.#parts.history.getHistory(request);
+  }
+
+  branchThread(request: BranchThreadRequest): Promise<AgentThreadSummary> {
+    return this.#parts.endings.branchThread(request);
+  }
+
+  deleteThreads(threadIds: readonly string[]): Promise<void> {
+    return this.#parts.endings.deleteThreads(threadIds);
+  }
+
+  getThreadMetadata(threadId: string): Promise<ThreadMetadata | null> {
+    return this.#parts.authority.getThreadMetadata(threadId);
+  }
+
+  updateThreadMetadata(threadId: string, patch: ThreadMetadata): Promise<void> {
+    return this.#parts.authority.updateThreadMetadata(threadId, patch);
+  }
+
+  getParsedThreadScopeLock(threadId: string): Promise<ThreadScopeLock | null> {
+    return this.#parts.authority.getParsedThreadScopeLock(threadId);
+  }
+
+  requireThreadAgentBinding(threadId: string): Promise<{ readonly creatorAgentId: string | null }> {
+    return this.#parts.authority.requireThreadAgentBinding(threadId);
+  }
+
+  resolveAgentProjectId(agentId: string | undefined, vaultId?: string): Promise<string | null> {
+    return this.#parts.authority.resolveAgentProjectId(agentId, vaultId);
   }
 }

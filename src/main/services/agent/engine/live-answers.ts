@@ -37,6 +37,10 @@ export class LiveAnswers {
     this.#answers.set(executionId, new Map());
   }
 
+  has(executionId: string): boolean {
+    return this.#answers.has(executionId);
+  }
+
   end(executionId: string): void {
     this.#answers.delete(executionId);
   }

@@ -1,0 +1,77 @@
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { DatabaseAPI } from "../../../database/database-api.ts";
+import type { ActionRegistry } from "../../action-registry/action-registry.ts";
+import type { AgentRegistry } from "../agents/agent-registry.ts";
+import { AgentStorage } from "../agents/agent-storage.ts";
+import type { HITLManager } from "../approvals/hitl-manager.ts";
+import { ErrorNotificationManager } from "../errors/error-notification-manager.ts";
+import type { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
+import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
+import { type Workflow, WorkflowRegistry } from "../workflows/workflow-registry.ts";
+import { BusPublisher } from "./bus-publisher.ts";
+import type { ChatRunnerParts } from "./chat/chat-runner-parts.ts";
+import { JobManager } from "./jobs/job-manager.ts";
+import { JobRunner } from "./jobs/job-runner.ts";
+import { LiveAnswers } from "./live-answers.ts";
+import { openEngineStores } from "./open-engine-stores.ts";
+import { ThreadAuthority } from "./thread-authority.ts";
+import { ThreadSettlements } from "./thread-settlements.ts";
+import { ThreadDesk } from "./threads/thread-desk.ts";
+import { ThreadEndings } from "./threads/thread-endings.ts";
+import { ThreadHistory } from "./threads/thread-history.ts";
+import { ThreadSummaries } from "./threads/thread-summaries.ts";
+
+export interface AgentEngineOptions
+  extends Pick<
+    ChatRunnerParts,
+    | ("whenSecretsOpen" | "runScopes" | "receiptStore" | "readAppState" | "collectionServiceProvider")
+    | ("memoryRetrieval" | "derivedContextProvider" | "openAttachmentServices")
+  > {
+  readonly eventBus: CentralEventBus;
+  /** "live" unless something else is said. */
+  readonly runMode?: string;
+  readonly executionStore: SQLiteJobStore;
+  readonly hitlManager: HITLManager;
+  readonly agentRegistry: AgentRegistry;
+  /** The one that the registry's agents heed. */
+  readonly toolRateLimitPolicy: ToolRateLimitPolicy;
+  readonly memoryDb: QueryConnection;
+  /** For the application's own databases, as the application itself. */
+  readonly database: DatabaseAPI;
+  readonly actionRegistry: ActionRegistry;
+  readonly contextService: NonNullable<ChatRunnerParts["contextService"]>;
+  readonly workflows?: Readonly<Record<string, Workflow>>;
+}
+
+/** Puts together whoever does the engine's work. */
+export function buildEngineParts(options: AgentEngineOptions) {
+  const { eventBus, executionStore, hitlManager, agentRegistry: registry, database, memoryDb } = options;
+  const stores = openEngineStores(memoryDb);
+  const { threadManager, messageStore } = stores;
+  const storage = new AgentStorage(database);
+  const publisher = new BusPublisher({ eventBus, registry, runMode: options.runMode ?? "live" });
+  const authority = new ThreadAuthority({ threadManager, registry, storage });
+  const settlements = new ThreadSettlements();
+  const jobManager = new JobManager(
+    executionStore,
+    new ErrorNotificationManager({ eventBus, hitlManager, autoCreateHITL: true }),
+  );
+  const workflows = new WorkflowRegistry();
+  workflows.registerAll(options.workflows ?? {});
+
+  const summaries = new ThreadSummaries({ messageStore, storage });
+  const ends = { jobStore: executionStore, jobs: jobManager, settlements };
+  return {
+    ...{ stores, publisher, authority, settlements, jobManager, workflows },
+    answers: new LiveAnswers(eventBus),
+    jobRunner: new JobRunner({
+      ...{ store: executionStore, settlements, publisher },
+      turnKeeper: { hasAnswer: async () => false },
+      executors: {},
+    }),
+    desk: new ThreadDesk({ threadManager, summaries, storage, publisher }),
+    history: new ThreadHistory(stores, summaries),
+    endings: new ThreadEndings({ ...ends, stores, summaries, publisher }),
+  };
+}

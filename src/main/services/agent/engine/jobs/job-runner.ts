@@ -1,0 +1,130 @@
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { maskSecrets } from "../../../../libs/mask-secrets.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
+import { decorateAgentError } from "../../errors/decorate-agent-error.ts";
+import { readFailure } from "../../errors/failure.ts";
+import type { AgentJob } from "../../jobs/agent-job.ts";
+import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
+import type { EnginePublisher } from "../engine-publisher.ts";
+import type { ThreadSettlements } from "../thread-settlements.ts";
+import type { ChatTurnKeeper } from "../turns/turn-keeper-type.ts";
+import { describeJobFailure } from "./describe-job-failure.ts";
+import { InterruptedRunError } from "./interrupted-run-error.ts";
+import type { JobExecution } from "./job-manager.ts";
+
+export type JobExecutor = (job: AgentJob, signal: AbortSignal) => Promise<void>;
+
+export interface JobRunnerParts {
+  /** By the types of jobs. */
+  readonly executors: Readonly<Partial<Record<string, JobExecutor>>>;
+  readonly store: Pick<SQLiteJobStore, "noteChange">;
+  readonly turnKeeper: Pick<ChatTurnKeeper, "hasAnswer">;
+  readonly settlements: ThreadSettlements;
+  readonly publisher: Pick<EnginePublisher, "publish">;
+}
+
+const MAX_INTERRUPTIONS = 3;
+
+/** Carries out jobs, and sees to it that none is repeated that has changed something. */
+export class JobRunner {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine");
+  readonly #parts: JobRunnerParts;
+  /** Of the jobs that run. */
+  readonly #haveChangedSomething = new Set<string>();
+
+  constructor(parts: JobRunnerParts) {
+    this.#parts = parts;
+  }
+
+  /** To be called before a run changes anything outside its conversation. */
+  async noteChange(executionId: string): Promise<void> {
+    if (this.#haveChangedSomething.has(executionId)) return;
+    await this.#parts.store.noteChange(executionId);
+    this.#haveChangedSomething.add(executionId);
+  }
+
+  async execute({ job, signal, complete, fail }: JobExecution): Promise<void> {
+    const threadId = textOf(job.input.threadId);
+    // A cancelled job has ended before its run.
+    const release = threadId ? this.#parts.settlements.markThreadChatActive(threadId) : undefined;
+    try {
+      const failure = await this.#run(job, signal);
+      await (failure ? fail(failure.error) : complete());
+    } catch (error) {
+      this.#logger.error("The end of a job could not be recorded", { executionId: job.id, error });
+    } finally {
+      this.#haveChangedSomething.delete(job.id);
+      release?.();
+    }
+  }
+
+  async #run(job: AgentJob, signal: AbortSignal): Promise<{ readonly error: unknown } | undefined> {
+    try {
+      const execute = this.#parts.executors[job.type];
+      if (!execute) throw new Error(`[AgentEngine] Unknown job type: "${job.type}"`);
+      await this.#refuseRepetition(job);
+      await execute(job, signal);
+      return undefined;
+    } catch (error) {
+      // Whoever has stopped it knows.
+      return { error: signal.aborted ? error : this.#reportFailure(job, error) };
+    }
+  }
+
+  async #refuseRepetition({ id, metadata = {} }: AgentJob): Promise<void> {
+    const isTooOften = Number(metadata.interruptions ?? 0) >= MAX_INTERRUPTIONS;
+    if (!isTooOften && !metadata.hasChangedSomething) return;
+    // Then only the end of the job is missing.
+    if (await this.#parts.turnKeeper.hasAnswer(id)) return;
+    throw new InterruptedRunError(
+      metadata.hasChangedSomething
+        ? "The assistant was interrupted after it had begun to change something. It doesn’t begin anew, so that nothing is done twice. Look at what was done, then ask it to go on."
+        : "Kestrune has ended several times while the assistant was writing this answer, so it isn’t tried again.",
+    );
+  }
+
+  #reportFailure(job: AgentJob, thrown: unknown): unknown {
+    const { id: executionId, type: jobType, input } = job;
+    const [providerId, modelId, threadId, agentId] = [
+      ...[textOf(input.providerId), textOf(input.modelId), textOf(input.threadId), textOf(input.agentId)],
+    ];
+    const context = { providerId, modelId, threadId };
+    const { name, code, stack } = readFailure(thrown);
+    this.#logger.error("Chat job execution failed", {
+      ...{ executionId, jobType, ...context, agentId },
+      ...{ errorName: name, errorMessage: maskSecrets(messageOf(thrown)), errorCode: code },
+      errorStack: typeof stack === "string" ? maskSecrets(stack) : undefined,
+    });
+    const decorated = this.#asUnrepeatable(executionId, this.#decorate(executionId, thrown, context));
+    const error = describeJobFailure(thrown, decorated, providerId);
+    this.#parts.publisher.publish(AgentEventType.STREAM_ERROR, { executionId, error }, agentId);
+    return decorated;
+  }
+
+  #decorate(
+    executionId: string,
+    thrown: unknown,
+    context: Parameters<typeof decorateAgentError>[1],
+  ): unknown {
+    try {
+      return decorateAgentError(thrown, context);
+    } catch (error) {
+      this.#logger.error("Failed to decorate chat job error", {
+        ...{ executionId, providerId: context.providerId, error: messageOf(error) },
+      });
+      return thrown;
+    }
+  }
+
+  #asUnrepeatable(executionId: string, error: unknown): unknown {
+    if (!this.#haveChangedSomething.has(executionId)) return error;
+    const failure = typeof error === "object" && error !== null ? error : new Error(messageOf(error));
+    return cloneWithOverrides(failure, { retryable: false });
+  }
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === "string" && value !== "" ? value : undefined;
+}
