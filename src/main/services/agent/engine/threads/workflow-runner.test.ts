@@ -1,0 +1,64 @@
+import { expect, it, vi } from "vitest";
+import { z } from "zod";
+import type { AgentJob } from "../../jobs/agent-job.ts";
+import { createSequentialPipeline } from "../../workflows/create-sequential-pipeline.ts";
+import { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
+import { WorkflowRunner } from "./workflow-runner.ts";
+
+const JOB: AgentJob = {
+  ...{ id: "run-1", type: "workflow", source: "user", status: "running", priority: 0 },
+  ...{ retryCount: 0, maxRetries: 3, createdAt: 0, updatedAt: 0 },
+  input: { workflowId: "greet", input: { name: "Ada" } },
+  metadata: { context: { vaultId: "vault-1" } },
+};
+
+function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}) {
+  const workflows = new WorkflowRegistry();
+  const step = {
+    ...{ id: "greet", description: "Greets", outputSchema: z.object({ greeting: z.string() }) },
+    inputSchema: z.object({ name: z.string() }),
+    execute: async (input: unknown, context: unknown) => {
+      const { vaultId, abortSignal } = context as { vaultId: string; abortSignal: AbortSignal };
+      work(abortSignal);
+      return { greeting: `Hello ${(input as { name: string }).name} of ${vaultId}` };
+    },
+  };
+  workflows.register("greet", createSequentialPipeline("greet", [step]));
+  const publish = vi.fn();
+  return { publish, runner: new WorkflowRunner({ workflows, publisher: { publish } }) };
+}
+
+it("runs a workflow and tells its steps and its result", async () => {
+  const { publish, runner } = prepareWorkflow();
+  await runner.executeWorkflowJob(JOB, new AbortController().signal);
+  const place = { executionId: "run-1", stepId: "greet" };
+  expect(publish.mock.calls).toEqual([
+    ["agent:step-started", place],
+    ["agent:step-finished", { ...place, duration: expect.any(Number) }],
+    [
+      "agent:stream-complete",
+      {
+        ...{ executionId: "run-1", finishReason: "workflow_complete" },
+        content: '{"greeting":"Hello Ada of vault-1"}',
+      },
+    ],
+  ]);
+  const unknown = { ...JOB, input: { workflowId: "gone" } };
+  await expect(runner.executeWorkflowJob(unknown, new AbortController().signal)).rejects.toThrow(
+    "Workflow not found: gone",
+  );
+});
+
+it("tells of no result when the workflow fails or is cancelled", async () => {
+  const cancellation = new AbortController();
+  for (const work of [
+    () => cancellation.abort(),
+    () => {
+      throw new Error("Nobody is there");
+    },
+  ]) {
+    const { publish, runner } = prepareWorkflow(work);
+    await expect(runner.executeWorkflowJob(JOB, cancellation.signal)).rejects.toThrow();
+    expect(publish.mock.calls.map(([type]) => type)).not.toContain("agent:stream-complete");
+  }
+});
