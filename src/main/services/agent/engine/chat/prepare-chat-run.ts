@@ -50,6 +50,8 @@ export interface PreparedChatRun {
   readonly collection: BlockContextSlotInput | undefined;
 }
 
+const LARGEST_SHARE_OF_TOOLS = 1 / 3;
+
 /** Gathers all that the answer to a question needs, side by side as far as one thing doesn't need another. */
 export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat): Promise<PreparedChatRun> {
   const { executionId, input, agent, question, telemetry, signal } = chat;
@@ -79,10 +81,14 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   ]);
   const asked = toQuestion(prompt, attachments);
   const toolCatalog = measureTools(tools);
+  const { inputBudget } = shareBudget(agent, model, {}).allocation;
   const { allocation, memoryBudget, provenance } = shareBudget(agent, model, {
     systemPromptTokens: estimateTokens(composed.baseSystemPrompt),
     currentUserMessageTokens: asked.reduce((sum, message) => sum + estimateMessageTokens(message), 0),
-    toolCatalogTokens: toolCatalog.tokenEstimate,
+    // Tools that can be searched for leave room for what was said before.
+    toolCatalogTokens: toolCatalog.isSearchable
+      ? Math.min(toolCatalog.tokenEstimate, Math.floor(inputBudget * LARGEST_SHARE_OF_TOOLS))
+      : toolCatalog.tokenEstimate,
   });
   const reading = { ...run, effectiveScopeParams: scopeParams, scopeAuthority, prompt };
   const [history, collection, counted] = await Promise.all([
@@ -146,7 +152,11 @@ function toQuestion(prompt: string, attachments: TurnAttachmentResolution | unde
 function measureTools(tools: RunTools) {
   const plan = tools.compilePlan();
   const { visibleToolCatalogTokenEstimate } = estimateCallPrompt({ system: "", messages: [] }, plan);
-  return { names: plan.visibleToolNames, tokenEstimate: visibleToolCatalogTokenEstimate };
+  return {
+    names: plan.visibleToolNames,
+    tokenEstimate: visibleToolCatalogTokenEstimate,
+    isSearchable: plan.strategy !== "all-eager",
+  };
 }
 
 function shareBudget(

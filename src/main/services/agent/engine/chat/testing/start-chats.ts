@@ -1,0 +1,86 @@
+import { onTestFinished, vi } from "vitest";
+import type { StreamChatRequest } from "../../../../../../../shared/agent/stream-chat.ts";
+import type { BusEvent } from "../../../../../core/event-bus/bus-event.ts";
+import { DatabaseAPI } from "../../../../../database/database-api.ts";
+import { tempActorsDatabase } from "../../../../../database/testing/temp-actors-database.ts";
+import { agentContext, appContext, userContext } from "../../../../../database/testing/test-contexts.ts";
+import { startVaultActions, VAULT } from "../../../../block-navigation/testing/start-vault-actions.ts";
+import { createVaultActions } from "../../../../vault-query/create-vault-actions.ts";
+import { DEFAULT_AGENT_ID } from "../../../agents/agent-configuration.ts";
+import { AgentRegistry } from "../../../agents/agent-registry.ts";
+import { AgentStorage } from "../../../agents/agent-storage.ts";
+import { DailySpendTracker } from "../../../budgets/daily-spend-tracker.ts";
+import { openConversation } from "../../../memory/history/testing/open-conversation.ts";
+import { ThreadManager } from "../../../memory/threads/thread-manager.ts";
+import { createTestProviders } from "../../../testing/create-test-providers.ts";
+import { ModelServices } from "../../../testing/model-services.ts";
+import { ModelExpenses } from "../../../usage/model-expenses.ts";
+import { UsageTracker } from "../../../usage/usage-tracker.ts";
+import { BusPublisher } from "../../bus-publisher.ts";
+import { StepEngine } from "../../steps/step-engine.ts";
+import { ThreadAuthority } from "../../thread-authority.ts";
+import type { ChatTurnKeeper } from "../../turns/turn-keeper-type.ts";
+import { ChatRunner } from "../chat-runner.ts";
+import type { ChatRunnerParts } from "../chat-runner-parts.ts";
+
+/** A conversation over a real vault, with a stand-in for the providers of models. */
+export async function startChats(details: Partial<ChatRunnerParts> = {}) {
+  const services = await ModelServices.start();
+  onTestFinished(() => services.close());
+  const vault = await startVaultActions((parts) => createVaultActions(parts));
+  const conversation = await openConversation(DEFAULT_AGENT_ID);
+  const { connection, threadId, messages, checkpoints } = conversation;
+  const actors = await tempActorsDatabase();
+  const storage = new AgentStorage(actors);
+  const registry = new AgentRegistry({ providers: createTestProviders(services), storage });
+  await registry.initialize();
+  await registry.getProviderManager().ensureProvidersInitialized();
+  services.requests.length = 0;
+
+  const events: BusEvent[] = [];
+  const eventBus = { publish: (event: BusEvent) => void events.push(event) };
+  const threadManager = new ThreadManager(connection);
+  const persistChatResult = vi.fn<ChatTurnKeeper["persistChatResult"]>(async () => {});
+  const runner = new ChatRunner({
+    ...{ eventBus, runMode: "live", registry, actionRegistry: vault.registry },
+    publisher: new BusPublisher({ eventBus, registry, runMode: "live" }),
+    stores: { messageStore: messages, summaryCheckpointStore: checkpoints },
+    threads: new ThreadAuthority({ threadManager, registry, storage }),
+    database: new DatabaseAPI(appContext(), vault.parts.dbInfra),
+    stepEngine: new StepEngine(),
+    turnKeeper: {
+      hasAnswer: async () => false,
+      async persistQuestion({ executionId, prompt }) {
+        const id = `${executionId}:question`;
+        const written = (await messages.getMessages(threadId)).find((message) => message.id === id);
+        const createdAt = written?.createdAt ?? new Date().toISOString();
+        const question = { id, role: "user", content: prompt, stepIndex: 0, tokenCount: null } as const;
+        await messages.append(threadId, [{ ...question, createdAt }]);
+        return { id, createdAt };
+      },
+      persistChatResult,
+    },
+    expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
+    whenSecretsOpen: async () => {},
+    contextService: {
+      getActiveUserContext: async () => userContext(VAULT),
+      async getAgentContext(_id, _name, trustLevel, _ownerId, _vaultId, datastoreScope) {
+        const context = agentContext(trustLevel, VAULT);
+        context.updatePath("capabilities", "data", "datastoreScope", datastoreScope);
+        return context;
+      },
+    },
+    ...details,
+  });
+  /** Has a message answered, as the same job when it is tried again. */
+  const ask = (
+    prompt: string,
+    request: Partial<StreamChatRequest> = {},
+    signal = new AbortController().signal,
+  ) =>
+    runner.executeChatJob(
+      { id: `job:${prompt}`, input: { threadId, vaultId: VAULT, prompt, ...request } },
+      signal,
+    );
+  return { ...vault, ...conversation, threadManager, services, events, persistChatResult, runner, ask };
+}
