@@ -1,3 +1,4 @@
+import { simulateReadableStream } from "ai";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
@@ -5,6 +6,8 @@ import { appContext } from "../../../../database/testing/test-contexts.ts";
 import { wait } from "../../../../libs/wait.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
+import { deriveModel } from "../../../local-models/derive-model.ts";
+import type { ModelStreamPart } from "../../../local-models/language-model.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
@@ -20,6 +23,11 @@ OTelLoggerFactory.setLogLevel("error");
 const engine = new StepEngine();
 const SKY: Partial<ActionDefinition> = { id: "weather.read", execute: async () => ({ sky: "sunny" }) };
 const NOTE: Partial<ActionDefinition> = { id: "note.write", sideEffectClass: "write" };
+/** So many that no model is shown them all. */
+const STATIONS: readonly Partial<ActionDefinition>[] = Array.from({ length: 40 }, (_, number) => ({
+  ...{ id: `weather.station${number}`, description: `Reads station ${number}` },
+  execute: async () => ({ sky: "grey" }),
+}));
 
 let services: ModelServices;
 let providers: ProviderManager;
@@ -150,15 +158,8 @@ describe("a run", () => {
     ["google", "gemini-3-pro", { query: "station 39" }],
     ["openai", "gpt-5.5", { goal: "station 39" }],
   ])("has the tools that a search has found in its next step: %s", async (provider, modelId, input) => {
-    const actions = Array.from({ length: 40 }, (_, number) => {
-      return {
-        id: `weather.station${number}`,
-        description: `Reads station ${number}`,
-        execute: async () => ({ sky: "grey" }),
-      };
-    });
     reply(callOf("tool_search", input), callOf("weather_station39"));
-    const { result, dataOf } = await run({ provider, modelId, actions });
+    const { result, dataOf } = await run({ provider, modelId, actions: STATIONS });
     expect(result.journalSteps[1]).toMatchObject({
       modelRequest: { toolsAvailable: expect.arrayContaining(["weather_station39"]) },
       toolResults: [{ error: null, result: { sky: "grey" } }],
@@ -167,6 +168,32 @@ describe("a run", () => {
     expect(dataOf("agent.tool-search.result")).toHaveLength(1);
     expect(result.state).toMatchObject({ toolCallCount: 1 });
   });
+});
+
+it("A provider that has searched for tools itself gets no second answer", async () => {
+  const call = { toolCallId: "call-1", toolName: "tool_search" };
+  const found = [{ type: "tool_reference", toolName: "weather_station7" }];
+  const chunks = [
+    { type: "tool-call", ...call, input: '{"query":"station 7"}', providerExecuted: true },
+    { type: "tool-result", ...call, result: found },
+    { type: "text-start", id: "0" },
+    { type: "text-delta", id: "0", delta: "There is one." },
+    { type: "text-end", id: "0" },
+    { type: "finish", finishReason: { unified: "stop" }, usage: { inputTokens: {}, outputTokens: {} } },
+  ] as unknown as ModelStreamPart[];
+  const anthropic = { provider: "anthropic", modelId: "claude-sonnet-4-6" };
+  const model = deriveModel(providers.getProvider(anthropic.modelId), {
+    doGenerate: () => Promise.reject(new Error("Not streamed")),
+    doStream: async () => ({ stream: simulateReadableStream({ chunks }) }),
+  });
+  const { result, dataOf } = await run({ ...anthropic, actions: STATIONS, config: { model } });
+  expect(result).toMatchObject({
+    outcome: "completed",
+    journalSteps: [{ toolResults: [{ result: found }] }],
+  });
+  expect(result.journalSteps).toHaveLength(1);
+  expect(result.state.messages.map(({ role }) => role)).toEqual(["user", "assistant"]);
+  expect(dataOf("agent.tool-search.result")).toMatchObject([{ loadedToolNames: ["weather_station7"] }]);
 });
 
 describe("a run that is stopped", () => {
@@ -264,6 +291,15 @@ describe("a run with a limited time", () => {
 });
 
 describe("a run that fails", () => {
+  it("is not one whose provider takes its requests a little later", async () => {
+    reply({ refusal: "rate-limit", retryAfterSeconds: 1 }, { text: "Hello." });
+    const { result } = await run();
+    expect(result).toMatchObject({
+      outcome: "completed",
+      journalSteps: [{ modelResponse: { text: "Hello." } }],
+    });
+  });
+
   it.each<[string, ModelReply, object]>([
     [
       "whose key is refused",

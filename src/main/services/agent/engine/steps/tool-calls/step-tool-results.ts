@@ -21,12 +21,11 @@ export class StepToolResults {
 
   /** For calls that were cut short or never made. Only the first of them has taken any time. Gives those it has added. */
   fillMissingToolResults(position: number, durationMs: number, error: string): StepToolResult[] {
-    const missing = this.#calls.slice(position).flatMap(({ toolCallId, toolName }, index) => {
+    return this.#calls.slice(position).flatMap(({ toolCallId, toolName }, index) => {
       if (this.#results.has(toolCallId)) return [];
       const result = { toolCallId, toolName, result: null, durationMs: index === 0 ? durationMs : 0, error };
       this.add(result);
       return [result];
     });
-    return missing;
   }
 }
