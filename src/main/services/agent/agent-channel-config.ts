@@ -11,6 +11,8 @@ import {
   NewAgentSchema,
 } from "../../../../shared/agent/agent-settings.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
+import { ActiveChatSchema } from "../../../../shared/agent/agent-threads.ts";
+import { StreamChatRequestSchema, StreamChatResultSchema } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
@@ -29,6 +31,21 @@ const LocalServerConfigSchema = z.object({
 
 export const agentChannelConfig = buildChannelConfig((channels) =>
   channels
+    .withDirectResponseChannel(AgentIpcChannel.STREAM_CHAT, {
+      requestSchema: StreamChatRequestSchema,
+      responseSchema: StreamChatResultSchema,
+      description: "Have the assistant answer a message",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.CANCEL_EXECUTION, {
+      requestSchema: z.object({ executionId: z.string().min(1) }),
+      responseSchema: SuccessResultSchema,
+      description: "Stop an answer of the assistant",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_ACTIVE_CHATS, {
+      requestSchema: z.object({}).optional(),
+      responseSchema: z.array(ActiveChatSchema),
+      description: "List the answers that are wanted or written",
+    })
     .withDirectResponseChannel(AgentIpcChannel.REFRESH_LOCAL_SERVER, {
       requestSchema: z.object({}).optional(),
       responseSchema: ReachabilitySchema.extend({ success: z.boolean() }),

@@ -16,6 +16,12 @@ interface ThreadMetadataSource {
   waitForThreadChatSettlement?(threadId: string): Promise<void>;
 }
 
+/** Answers what programs outside ask of a vault. */
+export interface ConnectionAgent {
+  readonly agentId: string;
+  readonly vaultId: string;
+}
+
 /** What others need of the subsystem that runs the application's assistant. */
 export interface AgentService extends ProviderManagerOwner {
   /** Runs the conversations. */

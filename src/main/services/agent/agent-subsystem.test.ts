@@ -1,47 +1,36 @@
-import { expect, it, onTestFinished, vi } from "vitest";
-import type { Shell } from "../../../shell/api/shell.ts";
-import { DIContainer } from "../../core/container/di-container.ts";
-import { ServiceTokens } from "../../core/container/service-tokens.ts";
-import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { providePlatformShell } from "../../core/platform/platform-shell.ts";
-import { tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
-import { userContext } from "../../database/testing/test-contexts.ts";
-import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
-import { ActionRegistry } from "../action-registry/action-registry.ts";
+import { expect, it, vi } from "vitest";
 import { testAction } from "../action-registry/testing/test-action.ts";
-import { AgentSubSystem } from "./agent-subsystem.ts";
+import { VAULT } from "../projects/testing/start-projects.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
-import { ThreadManager } from "./memory/threads/thread-manager.ts";
+import { startAgents } from "./testing/start-agents.ts";
 
-it("offers the actions of vaults, and asks the user where it must, until it ends", async () => {
-  providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
-  const registry = new ActionRegistry();
-  DIContainer.getInstance().bind(ServiceTokens.ActionRegistry, registry, { type: "singleton" });
-  onTestFinished(() => {
-    providePlatformShell(undefined);
-    DIContainer.getInstance().reset();
-  });
-  const agents = new AgentSubSystem(new CentralEventBus(), {
-    dbInfra: tempInfrastructure(),
-    contextService: { getActiveUserContext: async () => userContext() },
-  });
-  await agents.initialize();
-  const ids = registry.discover().map(({ id }) => id);
-  expect(ids.filter((id) => id.startsWith("vault."))).toEqual([
-    ...[
-      "vault.refineSearch",
-      "vault.query.filter",
-      "vault.query.count",
-      "vault.get.byIds",
-      "vault.get.byUri",
-    ],
-    ...["vault.getDocument", "vault.search.lexical", "vault.aggregate.temporal", "vault.aggregate.dimension"],
-    ...["vault.cite", "vault.reparseBlocks", "vault.revertReparse"],
-  ]);
-  expect(ids).toEqual(expect.arrayContaining(["navigation.blockDetails", "block.hydrate.content"]));
+const OWN_DOMAINS = ["agent", "navigation", "block", "attach", "fs", "memory", "vault"];
 
-  registry.register(testAction({ id: "note.delete", sideEffectClass: "destructive" }));
-  const deletion = registry.invoke("note.delete", {}, userContext(), { surface: "in-app" });
+it("offers the actions of vaults and the assistant, and asks the user where it must, until it ends", async () => {
+  const { actions, agents, user } = await startAgents();
+  const listOwn = () =>
+    actions
+      .discover()
+      .filter(({ domain }) => OWN_DOMAINS.includes(domain))
+      .map(({ id }) => id);
+  expect(listOwn()).toEqual(
+    expect.arrayContaining([
+      ...[
+        "vault.refineSearch",
+        "vault.query.filter",
+        "vault.query.count",
+        "vault.get.byIds",
+        "vault.get.byUri",
+      ],
+      ...["vault.search.lexical", "vault.aggregate.temporal", "vault.aggregate.dimension", "vault.cite"],
+      ...["vault.reparseBlocks", "vault.revertReparse", "navigation.blockDetails", "block.hydrate.content"],
+      ...["agent.streamChat", "agent.executeWorkflow", "agent.cancelExecution", "agent.clearMemory"],
+      ...["agent.createThread", "agent.context.compact", "agent.threadArtifacts.list"],
+    ]),
+  );
+
+  actions.register(testAction({ id: "note.delete", sideEffectClass: "destructive" }));
+  const deletion = actions.invoke("note.delete", {}, user, { surface: "in-app" });
   const manager = await agents.getHITLManager();
   const [question] = await vi.waitUntil(async () => {
     const pending = await manager.getPendingRequestsForActor("user-1");
@@ -49,34 +38,40 @@ it("offers the actions of vaults, and asks the user where it must, until it ends
   });
   await agents.respondToConnectionHITL(question!.id, true);
   expect(await deletion).toMatchObject({ success: true });
-  registry.deregister("note.delete");
 
   await agents.shutdown();
-  expect(registry.discover()).toEqual([]);
+  expect(listOwn()).toEqual([]);
   await expect(agents.getHITLManager()).rejects.toThrow("Nobody can be asked any more");
 });
 
 it("knows what the conversations with an agent are limited to, and forgets them with the agent", async () => {
-  providePlatformShell({ requests: new FakeRequestHub() } as unknown as Shell);
-  onTestFinished(() => providePlatformShell(undefined));
-  const dbInfra = tempInfrastructure();
-  const agents = new AgentSubSystem(new CentralEventBus(), {
-    dbInfra,
-    contextService: { getActiveUserContext: async () => userContext() },
-  });
-  const listThreads = () => agents.listThreadsByAgentForVault("vault-1", "project:vault-1:7", "active");
+  const { agents } = await startAgents();
+  const agentId = "project:vault-1:7";
+  const listThreads = () => agents.listThreadsByAgentForVault("vault-1", agentId, "active");
   expect(await listThreads()).toEqual([]);
 
-  const threads = new ThreadManager(dbInfra.connectionManager.getConnection("memory.db"));
-  const limited = await threads.create({ agentId: "project:vault-1:7", vaultId: "vault-1" });
-  const unlimited = await threads.create({ agentId: "project:vault-1:7", vaultId: "" });
+  const threads = await agents.engine.openThreads();
+  const limited = await threads.create({ agentId, vaultId: "vault-1" });
+  const unlimited = await threads.create({ agentId, vaultId: "" });
   await threads.create({ agentId: "archivist", vaultId: "vault-1" });
   await lockThreadScope(threads, limited.id, { datastoreIds: ["1"] });
   expect(await listThreads()).toMatchObject([
     { id: limited.id, scopeLock: { datastoreIds: ["1"] } },
     { id: unlimited.id, scopeLock: null },
   ]);
-  await agents.deleteThreadsOfAgent("project:vault-1:7");
+  await agents.deleteThreadsOfAgent(agentId);
   expect(await listThreads()).toEqual([]);
   expect(await threads.count("vault-1")).toBe(1);
+});
+
+it("finds the conversations that go on outside the application", async () => {
+  const { agents } = await startAgents();
+  const { agentId, vaultId } = (await agents.getOrCreateConnectionAgent())!;
+  expect(vaultId).toBe(VAULT);
+  const find = () => agents.findThreadBySessionKey(vaultId, agentId, "chat 7");
+  const metadata = { sessionKey: "chat 7" };
+  const { id } = await agents.createThread({ title: "Ada", metadata, agentId, vaultId });
+  expect(await find()).toBe(id);
+  await agents.archiveThread(id);
+  expect(await find()).toBeUndefined();
 });

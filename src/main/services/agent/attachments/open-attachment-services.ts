@@ -4,7 +4,6 @@ import { ReplaceableDatabase } from "../../../database/replaceable-database.ts";
 import { AttachmentGrantService } from "../memory/attachments/attachment-grant-service.ts";
 import { AttachmentGrantStore } from "../memory/attachments/attachment-grant-store.ts";
 import type { AgentWorkspaceService } from "../workspace/agent-workspace-service.ts";
-import { openAgentWorkspaces } from "../workspace/open-agent-workspaces.ts";
 
 export interface OpenAttachmentServices {
   readonly grantService: AttachmentGrantService;
@@ -15,6 +14,7 @@ export interface OpenAttachmentServices {
 export async function openAttachmentServices(
   dbInfra: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">,
   eventBus: CentralEventBus,
+  openWorkspaces: () => Promise<AgentWorkspaceService>,
 ): Promise<OpenAttachmentServices> {
   const receipts = new ReplaceableDatabase(dbInfra, eventBus, {
     ...{ database: "agent-receipts.db", schemaType: "agent-receipts", content: "The record of actions" },
@@ -22,6 +22,6 @@ export async function openAttachmentServices(
   await receipts.open();
   return {
     grantService: new AttachmentGrantService(new AttachmentGrantStore(() => receipts.connect()), eventBus),
-    workspaceService: await openAgentWorkspaces(dbInfra, eventBus),
+    workspaceService: await openWorkspaces(),
   };
 }

@@ -23,6 +23,15 @@ export async function ensureVaultContext(request: StreamChatRequest): Promise<St
   return request;
 }
 
+/** The vault that the user works in. Never fails. */
+export async function getActiveVaultId(): Promise<string | undefined> {
+  try {
+    return (await findVaults().resolveActiveVaultId()) ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 function findVaults() {
   const vaults = findService(ServiceTokens.VaultSubsystem);
   if (!vaults) throw new Error("There are no vaults");

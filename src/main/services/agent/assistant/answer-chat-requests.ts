@@ -1,0 +1,14 @@
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import type { AgentSubSystem } from "../agent-subsystem.ts";
+
+/** Lets the window write to the assistant and stop its answers. */
+export function answerChatRequests(
+  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "streamChat" | "cancelExecution">,
+): void {
+  const { STREAM_CHAT, CANCEL_EXECUTION, LIST_ACTIVE_CHATS } = AgentIpcChannel;
+  agents.onIpcEvent(STREAM_CHAT, (request) => agents.streamChat(request));
+  agents.onIpcEvent(CANCEL_EXECUTION, async ({ executionId }) => ({
+    success: await agents.cancelExecution(executionId),
+  }));
+  agents.onIpcEvent(LIST_ACTIVE_CHATS, () => agents.engine.listActiveChats());
+}

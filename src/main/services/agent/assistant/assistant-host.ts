@@ -1,0 +1,107 @@
+import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { ExecutionContextService } from "../../../database/context/execution-context-service.ts";
+import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { AgentRegistry } from "../agents/agent-registry.ts";
+import type { ApprovalService } from "../approvals/approval-service.ts";
+import type { RunScopes } from "../attachments/actions/run-scopes.ts";
+import type { OpenAttachmentServices } from "../attachments/open-attachment-services.ts";
+import { hasUnfinishedJobs } from "../jobs/has-unfinished-jobs.ts";
+import { CommandArtifactStore } from "../memory/history/compaction/command-artifact-store.ts";
+import { openMemoryDatabase } from "../memory/open-memory-database.ts";
+import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
+import { ThreadManager } from "../memory/threads/thread-manager.ts";
+import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
+import type { Assistant } from "./assistant.ts";
+
+export interface AssistantHostParts {
+  readonly eventBus: CentralEventBus;
+  readonly dbInfra: DatabaseInfrastructure;
+  readonly contextService: ExecutionContextService;
+  readonly approvals: ApprovalService;
+  /** The one that the registry's agents heed. */
+  readonly rateLimit: ToolRateLimitPolicy;
+  readonly runScopes: RunScopes;
+  readonly getRegistry: () => Promise<AgentRegistry>;
+  readonly openAttachments: () => Promise<OpenAttachmentServices>;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
+
+/** Opens the assistant and its databases when somebody first needs them: many starts of the application don't. */
+export class AssistantHost {
+  readonly #parts: AssistantHostParts;
+  #opened: Promise<Assistant> | undefined;
+  #isClosed = false;
+  #hasEndedCommands = false;
+
+  constructor(parts: AssistantHostParts) {
+    this.#parts = parts;
+  }
+
+  async open(): Promise<Assistant> {
+    if (this.#isClosed) throw new Error("The assistant has ended");
+    this.#opened ??= this.#start().catch((error: unknown) => {
+      this.#opened = undefined;
+      throw error;
+    });
+    return this.#opened;
+  }
+
+  /** Has the answers written that the application's last end interrupted. Never fails. */
+  async resume(): Promise<void> {
+    try {
+      if (this.#hasWork()) await this.open();
+    } catch (error) {
+      logger.error("Interrupted answers could not be resumed", { error: messageOf(error) });
+    }
+  }
+
+  /** The answers that are wanted, written or interrupted. */
+  async listActiveChats(): Promise<ActiveChat[]> {
+    return this.#hasWork() ? (await this.open()).engine.listActiveChats() : [];
+  }
+
+  /** What was said, for those who need no assistant. */
+  async openMemory(): Promise<QueryConnection> {
+    const connection = await openMemoryDatabase(this.#parts.dbInfra, this.#parts.eventBus);
+    if (!this.#hasEndedCommands) await new CommandArtifactStore(connection).failInterrupted();
+    this.#hasEndedCommands = true;
+    return connection;
+  }
+
+  async openThreads(): Promise<ThreadManager> {
+    return new ThreadManager(await this.openMemory());
+  }
+
+  async getThreadMetadata(threadId: string): Promise<ThreadMetadata | null> {
+    return (await (await this.openThreads()).get(threadId))?.metadata ?? null;
+  }
+
+  /** Resolves when no answer is wanted or written in the conversation. */
+  async waitForThreadChatSettlement(threadId: string): Promise<void> {
+    const assistant = await this.#opened?.catch(() => undefined);
+    await assistant?.engine.waitForThreadChatSettlement(threadId);
+  }
+
+  /** For good. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    const assistant = await this.#opened?.catch(() => undefined);
+    this.#opened = undefined;
+    await assistant?.engine.cleanup();
+  }
+
+  #hasWork(): boolean {
+    const { connectionManager } = this.#parts.dbInfra;
+    return this.#opened !== undefined || hasUnfinishedJobs(connectionManager.getDatabasePath("jobs.db"));
+  }
+
+  async #start(): Promise<Assistant> {
+    const { openAssistant } = await import("./open-assistant.ts");
+    return openAssistant(this.#parts, await this.openMemory());
+  }
+}

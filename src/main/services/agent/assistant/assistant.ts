@@ -1,0 +1,110 @@
+import type { CreateThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import type { AgentActionHandlers } from "../actions/create-agent-actions.ts";
+import type { AgentRegistry } from "../agents/agent-registry.ts";
+import { ChatEntry, type ChatEntryParts } from "../chat-entry/chat-entry.ts";
+import { describeUser } from "../chat-entry/describe-user.ts";
+import type { AgentEngine } from "../engine/agent-engine.ts";
+import type { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
+import { findWorkflowModel } from "./find-workflow-model.ts";
+
+export interface AssistantParts extends Pick<ChatEntryParts, "contextService"> {
+  readonly engine: AgentEngine;
+  readonly registry: AgentRegistry;
+  readonly threads: ThreadManager;
+}
+
+/** What people, agents and other subsystems have the assistant do. */
+export class Assistant implements AgentActionHandlers {
+  readonly engine: AgentEngine;
+  readonly #parts: AssistantParts;
+  readonly #chatEntry: ChatEntry;
+
+  constructor(parts: AssistantParts) {
+    this.engine = parts.engine;
+    this.#parts = parts;
+    this.#chatEntry = new ChatEntry(parts);
+  }
+
+  streamChat(request: StreamChatRequest): Promise<StreamChatResult> {
+    return this.#chatEntry.streamChat(request);
+  }
+
+  createThread(request: CreateThreadRequest): Promise<AgentThreadSummary> {
+    return this.engine.createThread({ ...request, vaultId: request.vaultId ?? "" });
+  }
+
+  async archiveThread(threadId: string): Promise<void> {
+    await this.engine.updateThread({ threadId, status: "archived" });
+  }
+
+  /** False where there is nothing to cancel any more. */
+  cancelExecution(executionId: string): Promise<boolean> {
+    return this.engine.cancelExecution(executionId);
+  }
+
+  /** The conversation that goes on in a chat outside the application. */
+  async findThreadBySessionKey(
+    vaultId: string,
+    agentId: string,
+    sessionKey: string,
+  ): Promise<string | undefined> {
+    const threads = await this.#parts.threads.list(vaultId, { agentId, status: "active" });
+    return threads.find(({ metadata }) => metadata.sessionKey === sessionKey)?.id;
+  }
+
+  readonly handleStreamChat: AgentActionHandlers["handleStreamChat"] = async (request, invocation) => {
+    await this.#checkThread(request.threadId, invocation);
+    return this.streamChat({ ...request, vaultId: vaultOf(invocation) ?? request.vaultId });
+  };
+
+  readonly handleExecuteWorkflow: AgentActionHandlers["handleExecuteWorkflow"] = async (
+    { workflowId, input, threadId, agentId, scopeParams },
+    invocation,
+  ) => {
+    await this.#checkThread(threadId, invocation);
+    const vaultId = vaultOf(invocation);
+    const modelConfig = await findWorkflowModel(this.#parts.registry);
+    const executionId = await this.engine.submitWorkflow(
+      { workflowId, input },
+      {
+        context: {
+          ...{ vaultId, threadId, agentId },
+          scopeParams: {
+            ...scopeParams,
+            ...(vaultId && { allowedVaults: [vaultId] }),
+            ...(modelConfig && { modelConfig }),
+          },
+        },
+        contextMetadata: await describeUser(this.#parts),
+      },
+    );
+    return { executionId };
+  };
+
+  readonly handleCancelExecution: AgentActionHandlers["handleCancelExecution"] = async ({ executionId }) => ({
+    success: await this.cancelExecution(executionId),
+  });
+
+  readonly handleClearMemory: AgentActionHandlers["handleClearMemory"] = async (request, invocation) => {
+    await this.#checkThread(request.threadId, invocation);
+    await this.engine.clearMemory({ ...request, vaultId: vaultOf(invocation) });
+    return { success: true };
+  };
+
+  readonly handleCreateThread: AgentActionHandlers["handleCreateThread"] = (request, invocation) =>
+    this.createThread({ ...request, vaultId: vaultOf(invocation) ?? request.vaultId });
+
+  /** Nobody reaches a conversation of another vault than the one in which they work. */
+  async #checkThread(threadId: string | undefined, actionContext: ActionInvocationContext): Promise<void> {
+    const thread = threadId ? await this.#parts.threads.get(threadId) : null;
+    if (thread) validateThreadVaultAuthority(thread, { actionContext });
+  }
+}
+
+function vaultOf({ ctx }: ActionInvocationContext): string | undefined {
+  return ctx.environment.activeVaultId;
+}
