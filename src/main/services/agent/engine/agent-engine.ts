@@ -1,6 +1,7 @@
 import type { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type {
   BranchThreadRequest,
+  ForkThreadRequest,
   GetHistoryRequest,
   ListThreadsRequest,
   UpdateThreadRequest,
@@ -8,6 +9,7 @@ import type {
 import type {
   ActiveChat,
   AgentThreadSummary,
+  ForkThreadResult,
   ThreadHistoryPage,
   ThreadListPage,
 } from "../../../../../shared/agent/agent-threads.ts";
@@ -183,6 +185,11 @@ export class AgentEngine {
 
   branchThread(request: BranchThreadRequest): Promise<AgentThreadSummary> {
     return this.#parts.endings.branchThread(request);
+  }
+
+  /** Throws, with nothing written, when the user doesn't want to pay for the summary. */
+  forkThread(request: ForkThreadRequest): Promise<ForkThreadResult> {
+    return this.#parts.fork.forkThread(request);
   }
 
   deleteThreads(threadIds: readonly string[]): Promise<void> {

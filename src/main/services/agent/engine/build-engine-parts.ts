@@ -4,13 +4,17 @@ import type { DatabaseAPI } from "../../../database/database-api.ts";
 import type { ActionRegistry } from "../../action-registry/action-registry.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import { AgentStorage } from "../agents/agent-storage.ts";
+import { ActionRegistryHITLAdapter } from "../approvals/action-registry-hitl-adapter.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
 import { ErrorNotificationManager } from "../errors/error-notification-manager.ts";
 import type { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
 import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
+import { ModelExpenses } from "../usage/model-expenses.ts";
+import { UsageTracker } from "../usage/usage-tracker.ts";
 import { type Workflow, WorkflowRegistry } from "../workflows/workflow-registry.ts";
 import { BusPublisher } from "./bus-publisher.ts";
 import type { ChatRunnerParts } from "./chat/chat-runner-parts.ts";
+import { resolveCostPreviewThresholdUsd } from "./chat/resolve-cost-preview-threshold-usd.ts";
 import { JobManager } from "./jobs/job-manager.ts";
 import { JobRunner } from "./jobs/job-runner.ts";
 import { LiveAnswers } from "./live-answers.ts";
@@ -19,8 +23,10 @@ import { ThreadAuthority } from "./thread-authority.ts";
 import { ThreadSettlements } from "./thread-settlements.ts";
 import { ThreadDesk } from "./threads/thread-desk.ts";
 import { ThreadEndings } from "./threads/thread-endings.ts";
+import { ThreadFork } from "./threads/thread-fork.ts";
 import { ThreadHistory } from "./threads/thread-history.ts";
 import { ThreadSummaries } from "./threads/thread-summaries.ts";
+import { WorkflowRunner } from "./threads/workflow-runner.ts";
 
 export interface AgentEngineOptions
   extends Pick<
@@ -46,7 +52,8 @@ export interface AgentEngineOptions
 
 /** Puts together whoever does the engine's work. */
 export function buildEngineParts(options: AgentEngineOptions) {
-  const { eventBus, executionStore, hitlManager, agentRegistry: registry, database, memoryDb } = options;
+  const { eventBus, executionStore, hitlManager, agentRegistry: registry } = options;
+  const { database, memoryDb, contextService } = options;
   const stores = openEngineStores(memoryDb);
   const { threadManager, messageStore } = stores;
   const storage = new AgentStorage(database);
@@ -60,6 +67,9 @@ export function buildEngineParts(options: AgentEngineOptions) {
   const workflows = new WorkflowRegistry();
   workflows.registerAll(options.workflows ?? {});
 
+  const expenses = new ModelExpenses(new UsageTracker(database));
+  const workflowRunner = new WorkflowRunner({ workflows, publisher });
+
   const summaries = new ThreadSummaries({ messageStore, storage });
   const ends = { jobStore: executionStore, jobs: jobManager, settlements };
   return {
@@ -68,7 +78,14 @@ export function buildEngineParts(options: AgentEngineOptions) {
     jobRunner: new JobRunner({
       ...{ store: executionStore, settlements, publisher },
       turnKeeper: { hasAnswer: async () => false },
-      executors: {},
+      executors: {
+        workflow: (job, signal) => workflowRunner.executeWorkflowJob(job, signal),
+      },
+    }),
+    fork: new ThreadFork({
+      ...{ stores, summaries, publisher, registry, expenses },
+      approvals: new ActionRegistryHITLAdapter(hitlManager, eventBus, { contextService }),
+      resolveCostPreviewThresholdUsd: () => resolveCostPreviewThresholdUsd(contextService),
     }),
     desk: new ThreadDesk({ threadManager, summaries, storage, publisher }),
     history: new ThreadHistory(stores, summaries),
