@@ -4,6 +4,8 @@ import { MAX_UNPACKED_BYTES, UnpackedSizeError } from "./max-unpacked-bytes.ts";
 
 const STREAM = "stream";
 const LONGEST_DESCRIPTION = 4096;
+/** With the usual smaller ones, large streams take many times as long. */
+const CHUNK_BYTES = 64 * 1024;
 
 /** The reader of documents has no limit of its own and would fill the memory. Pictures don't count: it leaves them packed. */
 export function refuseEndlessPdf(bytes: Uint8Array): void {
@@ -29,7 +31,8 @@ function measure(pdf: Buffer, end: number, limit: number): number {
   const lineBreak = pdf.toString("latin1", end, end + 2).startsWith("\r\n") ? 2 : 1;
   try {
     const packed = pdf.subarray(end + lineBreak);
-    return inflateSync(packed, { maxOutputLength: limit, finishFlush: constants.Z_SYNC_FLUSH }).length;
+    const options = { maxOutputLength: limit, chunkSize: CHUNK_BYTES, finishFlush: constants.Z_SYNC_FLUSH };
+    return inflateSync(packed, options).length;
   } catch (error) {
     if (hasErrorCode(error, "ERR_BUFFER_TOO_LARGE")) throw new UnpackedSizeError();
     // The document is protected or damaged here.

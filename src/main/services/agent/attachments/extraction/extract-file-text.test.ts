@@ -1,0 +1,59 @@
+import { deflateSync } from "node:zlib";
+import { expect, it } from "vitest";
+import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
+import { zipOf } from "../testing/zip-of.ts";
+import { extractFileText } from "./extract-file-text.ts";
+import { extractInThread } from "./extract-in-thread.ts";
+import { MAX_UNPACKED_BYTES } from "./max-unpacked-bytes.ts";
+
+const SHEET = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
+
+const read = (fileName: string, content: Buffer | string, mimeType?: string) =>
+  extractFileText({ buffer: Buffer.from(content), fileName, mimeType });
+
+it("reads documents of all kinds", async () => {
+  const document = `<w:t>Dear</w:t><w:tab/><w:t xml:space="preserve"> Ada &amp;lt; Bob </w:t><w:t> </w:t>`;
+  expect(await read("a.DOCX", await zipOf({ "word/document.xml": document }))).toBe("Dear\nAda &lt; Bob");
+
+  const workbook = await zipOf({
+    "xl/worksheets/sheet1.xml": `<c t="inlineStr"><is><t>inline</t></is></c><c><v>42</v></c>`,
+    "xl/sharedStrings.xml": "<x:si><x:t>shared</x:t></x:si>",
+    "xl/worksheets/sheet2.xml": "<c><v>1</v></c>",
+  });
+  expect(await read("numbers", workbook, SHEET)).toBe("shared\ninline");
+
+  const slides = ["slide10", "slide2", "slide1"].map((name) => [
+    `ppt/slides/${name}.xml`,
+    `<a:t>${name}</a:t>`,
+  ]);
+  expect(await read("a.pptx", await zipOf(Object.fromEntries(slides)))).toBe("slide10\nslide2\nslide1");
+
+  expect(await extractInThread({ buffer: tinyPdf([textAt(9, 9, "Hello")]), fileName: "a.pdf" })).toBe(
+    "Hello",
+  );
+  expect(await read("notes.md", "\uFEFFGrüße")).toBe("Grüße");
+});
+
+it("says why there is nothing to read", async () => {
+  const empty = await zipOf({ "other.xml": "<t>no</t>" });
+  expect(await read("A.docx", empty)).toBe("[No document.xml found in A.docx]");
+  expect(await read("A.xlsx", empty)).toBe("[No extractable text found in A.xlsx]");
+  expect(await read("A.pptx", empty)).toBe("[No slides found in A.pptx]");
+  expect(await read("Report.PDF", tinyPdf([""]))).toBe("[No text extracted from Report.PDF]");
+  expect(await read("Report.PDF", "?")).toMatch(/^\[Failed to extract PDF text from Report.PDF: \w+: .+\]$/);
+  expect(await read("A.docx", "?")).toMatch(/^\[Failed to extract DOCX text from A.docx: Error: .+\]$/);
+  const unknown = await read("notes.txt", "text", "application/octet-stream");
+  expect(unknown).toBe("[Unsupported file type: application/octet-stream]");
+});
+
+it("refuses small documents that would fill the memory", async () => {
+  const refusal = "The document unpacks to more than 128 MiB]";
+  const docx = await zipOf({ "word/document.xml": "<w:t>Hello</w:t>" });
+  // What the archive's directory says of the entry's size.
+  docx.writeUInt32LE(MAX_UNPACKED_BYTES + 1, docx.indexOf("PK\x01\x02") + 24);
+  expect(await read("a.docx", docx)).toContain(refusal);
+
+  const endless = deflateSync(Buffer.alloc(MAX_UNPACKED_BYTES + 1), { level: 1 });
+  const stream = Buffer.from("1 0 obj << /Filter /FlateDecode >> stream\n");
+  expect(await read("a.pdf", Buffer.concat([stream, endless]))).toContain(refusal);
+});

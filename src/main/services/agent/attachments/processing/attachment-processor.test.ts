@@ -1,0 +1,123 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { startVaultActions, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { provideDatabases } from "../testing/provide-databases.ts";
+import { AttachmentProcessor } from "./attachment-processor.ts";
+import type { AttachmentSpec, FileAttachmentConfig } from "./attachment-spec.ts";
+
+const processor = new AttachmentProcessor();
+
+function fileOf(name: string, content: string | Buffer) {
+  const path = join(tempFolder(), name);
+  writeFileSync(path, content);
+  return (config: Partial<FileAttachmentConfig> = {}): AttachmentSpec => ({
+    type: "file",
+    config: { path, processingMode: "full", ...config },
+  });
+}
+
+async function startVault() {
+  const vault = await startVaultActions(() => []);
+  provideDatabases(vault.parts.dbInfra);
+  const attach = (blockId: number, config = {}): AttachmentSpec => ({
+    ...{ type: "block", display: "Plan" },
+    config: { blockId: String(blockId), includeText: true, includeMetadata: true, ...config },
+  });
+  return { ...vault, attach };
+}
+
+it("answers nothing for nothing", async () => {
+  expect(await processor.processAttachments([])).toEqual({ formattedText: "", tokenCount: 0 });
+});
+
+it("writes each kind together, in the order in which the kinds came", async () => {
+  const { addBlock, attach } = await startVault();
+  const file = fileOf("a.txt", "A");
+  const block = attach(addBlock("B", { metadata: '{"n":1}' }));
+  const result = await processor.processAttachments([file(), block, file({ fileName: "c.md" })], {
+    vaultId: VAULT,
+  });
+  const { blockId } = block.config as { blockId: string };
+  const files = [
+    `<file_content name="a.txt" mime_type="text/plain" processing="full">\nA\n</file_content>`,
+    `<file_content name="c.md" mime_type="text/markdown" processing="full">\nA\n</file_content>`,
+  ];
+  const blocks = [
+    `<block_content id="${blockId}" display="Plan">\nB\n</block_content>`,
+    `<block_metadata id="${blockId}">\n{\n  "n": 1\n}\n</block_metadata>`,
+  ];
+  expect(result.formattedText).toBe(`${files.join("\n")}\n\n${blocks.join("\n")}`);
+  const estimate = (text: string) => Math.ceil(text.length / 4);
+  expect(result.tokenCount).toBe(estimate(files[0]!) + estimate(files[1]!) + estimate(blocks.join("\n")));
+});
+
+it("shows of blocks what was asked for, and nothing of those that are kept away from the AI", async () => {
+  const { addBlock, addDatastore, attach } = await startVault();
+  const secret = addBlock("Secret", { datastore: addDatastore({ ai_access: "denied" }) });
+  const long = attach(addBlock("x".repeat(100), { metadata: "no JSON" }), { summarize: true, maxTokens: 10 });
+  const attachments = [attach(secret), attach(999), attach(addBlock("", { metadata: "" })), long];
+  const { formattedText, metadata } = await processor.processAttachments(attachments, { vaultId: VAULT });
+  expect(formattedText).toContain(`>\n${"x".repeat(40)}\n[... summarized ...]\n</block_content>`);
+  expect(formattedText).toContain(">\nno JSON\n</block_metadata>");
+  expect(formattedText.match(/<block_\w+/g)).toHaveLength(2);
+  expect(metadata).toBeUndefined();
+  expect(await processor.processAttachments(attachments)).toMatchObject({
+    ...{ formattedText: "", metadata: { warnings: ["Block attachments require vault context"] } },
+  });
+});
+
+it("reads of a file no more than it may", async () => {
+  const file = fileOf("long.txt", `${"a".repeat(250)}-${"b".repeat(250)}`);
+  const read = async (config: Partial<FileAttachmentConfig>) =>
+    (await processor.processAttachments([file(config)])).formattedText;
+  expect(await read({ processingMode: "summary" })).toContain(
+    `\n${"a".repeat(250)}\n[... middle content omitted ...]\n${"b".repeat(250)}\n`,
+  );
+  expect(await read({ maxSize: 500 })).toContain(
+    "File exceeds 500 bytes (size: 501). Provide a smaller file",
+  );
+  expect(await read({ maxSize: 0 })).toContain("a-b");
+  expect(await read({ processingMode: "metadata", maxSize: 1 })).toMatch(
+    /"fileName": "long.txt",\n {2}"size": 501,\n {2}"modified": "[\dT:.-]+Z",\n {2}"created": .+\n {2}"mimeType": "text\/plain"/,
+  );
+  expect(await read({ path: "/missing.txt" })).toBe("");
+});
+
+it("shows pictures to models that see them, and tells what can't be shown", async () => {
+  const image = (source: object, config = {}) =>
+    ({ type: "image", config: { source, multiModal: true, ...config } }) as AttachmentSpec;
+  const picture = { type: "base64", data: "AAAA", mimeType: "image/gif" };
+  const described = image(picture, { altText: "A cat", multiModal: false });
+  expect(
+    await processor.processAttachments([image(picture), image({ type: "url" }), described]),
+  ).toMatchObject({
+    formattedText: [
+      `<image_reference source="base64" multi_modal="true" />`,
+      `<image_reference source="url" multi_modal="true" />`,
+      `<image_context>\n<image_reference alt="A cat" source="base64" multi_modal="false" />`,
+      "<description>A cat</description>\n</image_context>",
+    ].join("\n"),
+    multiModalContent: [{ type: "image", data: "AAAA", mimeType: "image/gif" }],
+  });
+  const missing = await processor.processAttachments([
+    image({ type: "path", path: "/home/ada/missing.png" }),
+  ]);
+  expect(missing.metadata?.warnings).toEqual([
+    expect.stringMatching(/^Failed to process image attachment: Error: /),
+  ]);
+  expect(JSON.stringify(missing)).not.toContain("/home/");
+});
+
+it("quotes the messages that are answered", async () => {
+  const reply = (messageId: string, includeRole: boolean): AttachmentSpec => ({
+    type: "reply",
+    config: { messageId, threadId: "thread", includeTimestamp: false, includeRole },
+  });
+  const messages = [{ id: "m1", content: "Hello", timestamp: "2026-01-01", role: "user" }];
+  const { formattedText } = await processor.processAttachments([reply("m1", true), reply("m2", true)], {
+    messages,
+  });
+  expect(formattedText).toBe(`<reply_to_message id="m1" role="user">\nHello\n</reply_to_message>`);
+});
