@@ -24,6 +24,7 @@ import {
 } from "./workspace-file-changes.ts";
 import {
   assertMaterializedFileInsideWorkspace,
+  isThere,
   removeWorkspaceFile,
   removeWorkspaceRoot,
   toPathSegment,
@@ -234,10 +235,21 @@ export class AgentWorkspaceService {
     return this.#store.findActiveByScope(scope);
   }
 
+  /** The folders of all conversations that have any. */
+  listThreadWorkspaces(): Promise<AgentWorkspace[]> {
+    return this.#store.listActiveThreadWorkspaces();
+  }
+
   async #findActive(scope: WorkspaceScope, now: number): Promise<AgentWorkspace | null> {
     const workspace = await this.#store.findActiveByScope(scope);
     if (!workspace) return null;
-    await this.#store.updateWorkspace({ workspaceId: workspace.workspaceId, lastUsedAt: now });
+    const { workspaceId, rootPath } = workspace;
+    if (!(await isThere(rootPath))) {
+      // Somebody deleted the folder: without a new one, no file could ever be written again.
+      await this.#store.updateWorkspace({ workspaceId, status: "cleaned_up" });
+      return null;
+    }
+    await this.#store.updateWorkspace({ workspaceId, lastUsedAt: now });
     return { ...workspace, lastUsedAt: now };
   }
 

@@ -81,7 +81,7 @@ class RegionPaths {
     const met = new Set<string>();
     for (let uid = sourceUid; this.has(uid) && !met.has(uid); uid = this.#containers.get(uid)!) {
       met.add(uid);
-      names.unshift(posix.basename(uid));
+      names.unshift(posix.basename(uid.slice(WORKSPACE_SOURCE_UID_PREFIX.length)));
     }
     const path = names.join("/");
     this.#paths.set(sourceUid, path);

@@ -1,0 +1,117 @@
+import { existsSync } from "node:fs";
+import { expect, it, onTestFinished, vi } from "vitest";
+import type { Shell } from "../../../../shell/api/shell.ts";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { initializeAppFacade } from "../../../core/platform/app-facade.ts";
+import { getPlatformShell, providePlatformShell } from "../../../core/platform/platform-shell.ts";
+import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { agentContext, appContext } from "../../../database/testing/test-contexts.ts";
+import { ImportActions } from "../../../features/import-v2/actions/import-actions.ts";
+import {
+  bind,
+  startImports,
+  VAULT,
+} from "../../../features/import-v2/orchestration/testing/start-imports.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { ActionRegistry } from "../../action-registry/action-registry.ts";
+import { createProjectRows } from "../../projects/records/create-project-rows.ts";
+import { openMemoryDatabase } from "../memory/open-memory-database.ts";
+import { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { AgentWorkspaces } from "./agent-workspaces.ts";
+
+/** Imports run in threads, which have to start first. */
+const PATIENCE = { timeout: 60_000, interval: 50 };
+
+async function provideUserData(shell: object = {}): Promise<void> {
+  const folder = tempFolder();
+  const application = { name: "Kestrune", getAppPath: () => folder, getPath: () => folder };
+  providePlatformShell({ ...shell, application } as unknown as Shell);
+  onTestFinished(() => providePlatformShell(undefined));
+  await initializeAppFacade();
+}
+
+/** An agent that works for a project with a datastore of its own. */
+async function startProject() {
+  const registry = new ActionRegistry();
+  registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  bind(ServiceTokens.ActionRegistry, registry);
+  const { imports, infrastructure, eventBus, vault } = await startImports();
+  const { contextService } = findService(ServiceTokens.ContextInfra)!;
+  bind(ServiceTokens.ContextInfra, { contextService, appContext: appContext() });
+  await provideUserData(getPlatformShell());
+  const importActions = new ImportActions(imports);
+  await importActions.initialize();
+  const workspaces = new AgentWorkspaces({ dbInfra: infrastructure, eventBus });
+  onTestFinished(async () => {
+    workspaces.dispose();
+    await importActions.shutdown();
+  });
+  for (const action of workspaces.actions) registry.register(action);
+
+  const projectId = String(createProjectRows(vault(), { name: "Garden" }));
+  const agent = agentContext("trusted", VAULT);
+  agent.updatePath("capabilities", "data", "datastoreScope", {
+    ...{ source: "project", vaultId: VAULT, projectId, datastoreIds: ["1"], lockSource: "project-live" },
+  });
+  const ask = async (action: string, input: object) => {
+    const request = { vaultId: VAULT, projectId, ...input };
+    const result = await registry.invoke(`fs.workspace.${action}`, request, agent, { surface: "in-app" });
+    expect(result).toMatchObject({ success: true });
+    return result.success && result.data;
+  };
+  const listTexts = () =>
+    vault()
+      .all<{ content: string }>(
+        "SELECT content FROM block WHERE source_uid LIKE 'agent-workspace:%' ORDER BY _id",
+      )
+      .map(({ content }) => content);
+  return { ask, listTexts };
+}
+
+it("carries what a project's agent writes into the vault, and knows what it was before", async () => {
+  const { ask, listTexts } = await startProject();
+  const path = "notes/plan.md";
+  await ask("write", { path, content: "Sow <peas>" });
+  await vi.waitFor(
+    () => expect(listTexts()).toEqual(["Workspace", "notes", "plan.md", "Sow <peas>"]),
+    PATIENCE,
+  );
+  await ask("edit", { path, content: "Sow beans" });
+  await vi.waitFor(() => expect(listTexts()).toContain("Sow beans"), PATIENCE);
+  await ask("delete", { path });
+  await vi.waitFor(() => expect(listTexts()).toEqual(["Workspace", "notes"]), PATIENCE);
+
+  expect(await ask("history", { targetSequence: 1, limit: 3, maxBytesPerBlock: 5 })).toMatchObject({
+    blocks: [
+      { sourceUid: "notes", container: null, truncated: false },
+      { sourceUid: path, container: "notes", content: "plan.", truncated: true },
+      { container: path, content: "Sow <", truncated: true },
+    ],
+    ...{ truncated: false, error: null },
+  });
+  expect(await ask("history", { targetSequence: 2, limit: 1 })).toMatchObject({ truncated: true });
+  expect(await ask("history", { targetSequence: 9 })).toMatchObject({ error: "sequence-out-of-range" });
+}, 180_000);
+
+it("deletes the files of conversations that are gone or were forgotten, whenever that was", async () => {
+  await provideUserData();
+  const dbInfra = tempInfrastructure();
+  const eventBus = { publish: () => {} };
+  const memory = await openMemoryDatabase(dbInfra, eventBus);
+  const threads = new ThreadManager(memory);
+  const workspaces = new AgentWorkspaces({ dbInfra, eventBus });
+  const service = await workspaces.open();
+  const attach = async () => {
+    const { id: threadId } = await threads.create({ agentId: "archivist", vaultId: VAULT });
+    const { rootPath } = await service.ensureWorkspace({ vaultId: VAULT, threadId, scopeLockHash: "scope" });
+    return { threadId, isKept: () => existsSync(rootPath) };
+  };
+  const [begun, forgotten, deleted] = [await attach(), await attach(), await attach()];
+  await service.ensureProjectWorkspace({ vaultId: VAULT, projectId: "7", scopeLockHash: "scope" });
+  await threads.forget(forgotten.threadId);
+  await threads.deleteWithContent(deleted.threadId);
+
+  await new AgentWorkspaces({ dbInfra, eventBus }).deleteForgotten(memory);
+  expect([begun, forgotten, deleted].map(({ isKept }) => isKept())).toEqual([true, false, false]);
+});

@@ -1,0 +1,96 @@
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { buildScopeAuthority } from "../memory/scope/build-scope-authority.ts";
+import { computeScopeLockHash } from "../memory/scope/compute-scope-lock-hash.ts";
+import type { ResolveProjectWorkspace } from "./actions/authorize-workspace-access.ts";
+import { createWorkspaceHistoryAction } from "./actions/workspace-history-action.ts";
+import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
+import { createWorkspaceFold } from "./fold/create-workspace-fold.ts";
+import { submitReconcile } from "./fold/submit-reconcile.ts";
+
+export interface AgentWorkspacesParts {
+  readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">;
+  readonly eventBus: Pick<CentralEventBus, "publish">;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace");
+
+/** The files of agents, for the whole application. Their records are opened when somebody first needs them. */
+export class AgentWorkspaces {
+  readonly actions: readonly ActionDefinition[];
+  readonly #parts: AgentWorkspacesParts;
+  readonly #fold: ReturnType<typeof createWorkspaceFold>;
+  #service: Promise<AgentWorkspaceService> | undefined;
+
+  constructor(parts: AgentWorkspacesParts) {
+    this.#parts = parts;
+    this.#fold = createWorkspaceFold({
+      workspaceService: {
+        writeWorkspaceFile: async (file) => (await this.open()).writeWorkspaceFile(file),
+        editWorkspaceFile: async (edit) => (await this.open()).editWorkspaceFile(edit),
+        moveWorkspaceFile: async (move) => (await this.open()).moveWorkspaceFile(move),
+        deleteWorkspaceFile: async (file) => (await this.open()).deleteWorkspaceFile(file),
+        getWorkspace: async (workspaceId) => (await this.open()).getWorkspace(workspaceId),
+      },
+      resolveProjectWorkspace: this.#resolveProjectWorkspace,
+      getVaultDb: openUserVault,
+      submitReconcile,
+    });
+    this.actions = [createWorkspaceHistoryAction(), ...this.#fold.actions];
+  }
+
+  /** The one service of the application: it has changes of the same workspace wait for each other. */
+  open(): Promise<AgentWorkspaceService> {
+    this.#service ??= this.#openService().catch((error) => {
+      this.#service = undefined;
+      throw error;
+    });
+    return this.#service;
+  }
+
+  /** Deletes the files of conversations that were deleted or forgotten. Never fails: what stays goes the next time. */
+  async deleteForgotten(memory: QueryConnection): Promise<void> {
+    try {
+      const service = await this.open();
+      for (const { workspaceId, threadId } of await service.listThreadWorkspaces()) {
+        if (isRemembered(memory, threadId)) continue;
+        await service.cleanupWorkspace({ workspaceId });
+      }
+    } catch (error) {
+      logger.warn("Files of former conversations could not be deleted", { error: messageOf(error) });
+    }
+  }
+
+  dispose(): void {
+    this.#fold.coordinator.dispose();
+  }
+
+  async #openService(): Promise<AgentWorkspaceService> {
+    const { openAgentWorkspaces } = await import("./open-agent-workspaces.ts");
+    return openAgentWorkspaces(this.#parts.dbInfra, this.#parts.eventBus);
+  }
+
+  readonly #resolveProjectWorkspace: ResolveProjectWorkspace = async ({ vaultId, projectId }, { ctx }) => {
+    const scope = { projectId };
+    const { datastoreScope } = ctx.capabilities.data;
+    const authority = buildScopeAuthority({
+      ...{ requestedScopeParams: scope, effectiveScopeParams: scope },
+      ...(datastoreScope && { datastoreScope }),
+    });
+    const scopeLockHash = computeScopeLockHash(authority);
+    return (await this.open()).ensureProjectWorkspace({ vaultId, projectId, scopeLockHash });
+  };
+}
+
+/** A conversation that was forgotten stays, put away and empty. */
+function isRemembered(memory: QueryConnection, threadId: string): boolean {
+  const sql = `
+    SELECT 1 FROM agent_threads AS thread WHERE id = ?
+      AND (status <> 'archived' OR EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = thread.id))`;
+  return memory.get(sql, threadId) !== undefined;
+}
