@@ -1,9 +1,18 @@
 import { z } from "zod";
 import {
+  BranchThreadRequestSchema,
+  CreateThreadRequestSchema,
+  ForkThreadRequestSchema,
+  GetHistoryRequestSchema,
+  GetProvidersRequestSchema,
+  GetThreadRequestSchema,
   HITLRequestIdRequestSchema,
   HITLRespondRequestSchema,
+  ListThreadsRequestSchema,
   PageLimitRequestSchema,
   SuccessResultSchema,
+  ThreadIdsRequestSchema,
+  UpdateThreadRequestSchema,
 } from "../../../../shared/agent/agent-requests.ts";
 import {
   AgentChangesSchema,
@@ -11,7 +20,13 @@ import {
   NewAgentSchema,
 } from "../../../../shared/agent/agent-settings.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
-import { ActiveChatSchema } from "../../../../shared/agent/agent-threads.ts";
+import {
+  ActiveChatSchema,
+  AgentThreadSummarySchema,
+  ForkThreadResultSchema,
+  ThreadHistoryPageSchema,
+  ThreadListPageSchema,
+} from "../../../../shared/agent/agent-threads.ts";
 import { StreamChatRequestSchema, StreamChatResultSchema } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
@@ -45,6 +60,49 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({}).optional(),
       responseSchema: z.array(ActiveChatSchema),
       description: "List the answers that are wanted or written",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_THREADS, {
+      requestSchema: ListThreadsRequestSchema,
+      responseSchema: ThreadListPageSchema,
+      description: "List the conversations of a vault",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.GET_THREAD, {
+      requestSchema: GetThreadRequestSchema,
+      responseSchema: AgentThreadSummarySchema.nullable(),
+      description: "Describe a conversation",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.CREATE_THREAD, {
+      requestSchema: CreateThreadRequestSchema,
+      responseSchema: AgentThreadSummarySchema,
+      description: "Begin a conversation",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.UPDATE_THREAD, {
+      requestSchema: UpdateThreadRequestSchema,
+      responseSchema: AgentThreadSummarySchema,
+      description: "Rename, archive or otherwise change a conversation",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.DELETE_THREADS, {
+      requestSchema: ThreadIdsRequestSchema,
+      description: "Delete conversations with all that was said in them",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.BRANCH_THREAD, {
+      requestSchema: BranchThreadRequestSchema,
+      responseSchema: AgentThreadSummarySchema,
+      description: "Go on from before a message, in a new conversation",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.FORK_THREAD, {
+      requestSchema: ForkThreadRequestSchema,
+      responseSchema: ForkThreadResultSchema,
+      description: "Go on with the model of another provider, in a new conversation",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.GET_HISTORY, {
+      requestSchema: GetHistoryRequestSchema,
+      responseSchema: ThreadHistoryPageSchema,
+      description: "Read what was said in a conversation",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.GET_PROVIDERS, {
+      requestSchema: GetProvidersRequestSchema.optional(),
+      description: "List who serves language models",
     })
     .withDirectResponseChannel(AgentIpcChannel.REFRESH_LOCAL_SERVER, {
       requestSchema: z.object({}).optional(),

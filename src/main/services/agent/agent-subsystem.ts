@@ -28,6 +28,7 @@ import { answerChatRequests } from "./assistant/answer-chat-requests.ts";
 import { AssistantHost } from "./assistant/assistant-host.ts";
 import { RunScopes } from "./attachments/actions/run-scopes.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
+import { answerThreadRequests } from "./engine/threads/answer-thread-requests.ts";
 import { prepareRunRecords } from "./events/prepare-run-records.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
@@ -82,6 +83,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       ...{ rateLimit: this.#rateLimit, runScopes: this.#runScopes },
       getRegistry: () => this.getAgentRegistry(),
       openAttachments: this.#openAttachments,
+      workspaces: this.#workspaces,
     });
   }
 
@@ -223,6 +225,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   #answerRequests(): void {
     answerChatRequests(this);
+    answerThreadRequests(this);
     answerApprovalRequests(this, this.#approvals);
     answerProviderRequests(this, this.#providers);
     answerAgentRequests(this, {

@@ -15,6 +15,7 @@ import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
+import type { AgentWorkspaces } from "../workspace/agent-workspaces.ts";
 import type { Assistant } from "./assistant.ts";
 
 export interface AssistantHostParts {
@@ -27,6 +28,7 @@ export interface AssistantHostParts {
   readonly runScopes: RunScopes;
   readonly getRegistry: () => Promise<AgentRegistry>;
   readonly openAttachments: () => Promise<OpenAttachmentServices>;
+  readonly workspaces: AgentWorkspaces;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");

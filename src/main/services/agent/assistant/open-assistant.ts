@@ -15,7 +15,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
 
 /** Starts the engine over the application's own services. It goes on with what was interrupted. */
 export async function openAssistant(parts: AssistantHostParts, memory: QueryConnection): Promise<Assistant> {
-  const { eventBus, dbInfra, contextService, approvals, rateLimit, runScopes, openAttachments } = parts;
+  const { eventBus, dbInfra, contextService, approvals, rateLimit, runScopes, openAttachments, workspaces } =
+    parts;
   const { jobStore, manager } = await approvals.open();
   const registry = await parts.getRegistry();
   const actionRegistry = findService(ServiceTokens.ActionRegistry);
@@ -24,6 +25,7 @@ export async function openAssistant(parts: AssistantHostParts, memory: QueryConn
     ...{ eventBus, dbInfra, contextService, runScopes, actionRegistry },
     ...{ executionStore: jobStore, hitlManager: manager, agentRegistry: registry },
     toolRateLimitPolicy: rateLimit,
+    workspaces,
     memoryDb: memory,
     database: createSystemDatabaseAPI(),
     receiptStore: findService(ServiceTokens.ReceiptStore),

@@ -1,4 +1,5 @@
 import type { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import type { AgentProviders } from "../../../../../shared/agent/agent-providers.ts";
 import type {
   BranchThreadRequest,
   ForkThreadRequest,
@@ -27,6 +28,11 @@ import type { ProviderManager } from "../providers/provider-manager.ts";
 import { listActiveChats } from "./active-chats.ts";
 import { type AgentEngineOptions, buildEngineParts } from "./build-engine-parts.ts";
 import { bindJobEvents } from "./jobs/job-events.ts";
+import type { ListedAgents, ListedWorkflow } from "./threads/assistant-directory.ts";
+import type {
+  ConnectionAgentConfig,
+  ConnectionAgentConfigPatch,
+} from "./threads/connection-agent-settings.ts";
 import type { MemoryToClear, NewThreadRequest } from "./threads/thread-desk.ts";
 
 export interface WorkflowRequest {
@@ -195,6 +201,30 @@ export class AgentEngine {
   deleteThreads(threadIds: readonly string[]): Promise<void> {
     return this.#parts.endings.deleteThreads(threadIds);
   }
+
+  // Who is at hand
+
+  getProviders(includeModels?: boolean): AgentProviders {
+    return this.#parts.directory.getProviders(includeModels);
+  }
+
+  getAgents(includeDetails?: boolean, vaultId?: string, projectId?: string): ListedAgents {
+    return this.#parts.directory.getAgents(includeDetails, vaultId, projectId);
+  }
+
+  getWorkflows(includeDetails?: boolean): { readonly workflows: readonly ListedWorkflow[] } {
+    return this.#parts.directory.getWorkflows(includeDetails);
+  }
+
+  getConnectionAgentConfig(vaultId: string): Promise<ConnectionAgentConfig> {
+    return this.#parts.connectionAgents.getConnectionAgentConfig(vaultId);
+  }
+
+  setConnectionAgentConfig(agentId: string, patch: ConnectionAgentConfigPatch): Promise<void> {
+    return this.#parts.connectionAgents.setConnectionAgentConfig(agentId, patch);
+  }
+
+  // What conversations are bound to
 
   getThreadMetadata(threadId: string): Promise<ThreadMetadata | null> {
     return this.#parts.authority.getThreadMetadata(threadId);

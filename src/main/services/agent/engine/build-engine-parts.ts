@@ -21,8 +21,10 @@ import { LiveAnswers } from "./live-answers.ts";
 import { openEngineStores } from "./open-engine-stores.ts";
 import { ThreadAuthority } from "./thread-authority.ts";
 import { ThreadSettlements } from "./thread-settlements.ts";
+import { AssistantDirectory } from "./threads/assistant-directory.ts";
+import { ConnectionAgentSettings } from "./threads/connection-agent-settings.ts";
 import { ThreadDesk } from "./threads/thread-desk.ts";
-import { ThreadEndings } from "./threads/thread-endings.ts";
+import { ThreadEndings, type ThreadEndingsParts } from "./threads/thread-endings.ts";
 import { ThreadFork } from "./threads/thread-fork.ts";
 import { ThreadHistory } from "./threads/thread-history.ts";
 import { ThreadSummaries } from "./threads/thread-summaries.ts";
@@ -48,6 +50,8 @@ export interface AgentEngineOptions
   readonly actionRegistry: ActionRegistry;
   readonly contextService: NonNullable<ChatRunnerParts["contextService"]>;
   readonly workflows?: Readonly<Record<string, Workflow>>;
+  /** Where the files of conversations are. */
+  readonly workspaces?: ThreadEndingsParts["workspaces"];
 }
 
 /** Puts together whoever does the engine's work. */
@@ -71,7 +75,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
   const workflowRunner = new WorkflowRunner({ workflows, publisher });
 
   const summaries = new ThreadSummaries({ messageStore, storage });
-  const ends = { jobStore: executionStore, jobs: jobManager, settlements };
+  const ends = { jobStore: executionStore, jobs: jobManager, settlements, workspaces: options.workspaces };
   return {
     ...{ stores, publisher, authority, settlements, jobManager, workflows },
     answers: new LiveAnswers(eventBus),
@@ -87,6 +91,8 @@ export function buildEngineParts(options: AgentEngineOptions) {
       approvals: new ActionRegistryHITLAdapter(hitlManager, eventBus, { contextService }),
       resolveCostPreviewThresholdUsd: () => resolveCostPreviewThresholdUsd(contextService),
     }),
+    directory: new AssistantDirectory({ registry, workflows }),
+    connectionAgents: new ConnectionAgentSettings({ registry, storage }),
     desk: new ThreadDesk({ threadManager, summaries, storage, publisher }),
     history: new ThreadHistory(stores, summaries),
     endings: new ThreadEndings({ ...ends, stores, summaries, publisher }),
