@@ -1,12 +1,21 @@
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
+import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { testAction } from "../../../action-registry/testing/test-action.ts";
 import { VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { AttachmentGrantService } from "../../memory/attachments/attachment-grant-service.ts";
+import { AttachmentGrantStore } from "../../memory/attachments/attachment-grant-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import { lockThreadScope } from "../../memory/scope/lock-thread-scope.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
+import { AgentWorkspaceService } from "../../workspace/agent-workspace-service.ts";
+import { AgentWorkspaceStore } from "../../workspace/agent-workspace-store.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { startChats } from "./testing/start-chats.ts";
 
@@ -27,6 +36,20 @@ const COLLECTION: ReturnType<NonNullable<ChatRunnerParts["collectionServiceProvi
     },
   }),
 };
+
+const PNG =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+async function openAttachmentServices() {
+  const { connection: files } = await applicationDatabase("agent-workspace");
+  const { connection: grants } = await applicationDatabase("agent-receipts");
+  const storageRoot = join(tempFolder(), "agent-workspaces");
+  const store = new AgentWorkspaceStore(() => files);
+  return {
+    workspaceService: new AgentWorkspaceService({ store, storageRoot, deniedRoots: [] }),
+    grantService: new AttachmentGrantService(new AttachmentGrantStore(() => grants), { publish: () => {} }),
+  };
+}
 
 /** What a model is sent: all that it should know, then what was said. */
 function readSent({ body }: ModelRequest) {
@@ -63,6 +86,20 @@ describe("what a model is sent", () => {
     expect(result?.journalSteps[0]?.modelResponse.promptProjection).toMatchObject({
       citationMap: { N1: { blockId: "7" } },
     });
+  });
+
+  it("has what is attached to the question in the question itself", async () => {
+    const { ask, services } = await startChats({ openAttachmentServices });
+    const upload = { fileName: "plan.txt", mimeType: "text/plain", data: btoa("Feed the heron") };
+    const picture = { fileName: "heron.png", mimeType: "image/png", data: PNG };
+    const attachmentRefs: AttachmentRef[] = [
+      { type: "file", pendingUpload: upload },
+      { type: "image", source: { type: "pendingUpload", upload: picture } },
+    ];
+    await ask("What is to do?", { attachmentRefs, modelId: "anthropic/claude-sonnet-4-6" });
+    const { system, turns } = readSent(services.requests[0]!);
+    expect(system).not.toContain("Feed the heron");
+    expect(turns).toEqual([["user", expect.stringMatching(/Feed the heron.*What is to do\?.*image\/png/)]]);
   });
 
   it("leaves a small model room for what was said before, however many tools there are", async () => {
@@ -112,6 +149,22 @@ describe("a question", () => {
     services.reply = () => ({ text: "Yes." });
     await ask("Are you there?");
     expect(services.requests.at(-1)?.sent.split("Are you there?")).toHaveLength(2);
+  });
+
+  it("waits for the key of its provider, which is locked away after a start", async () => {
+    const opened = Promise.withResolvers<void>();
+    let isOpen = false;
+    const { ask, services } = await startChats(
+      { whenSecretsOpen: () => opened.promise },
+      { isSecureStorageOpen: () => isOpen },
+    );
+    const answer = ask("Are you there?", { providerId: "anthropic", modelId: "claude-sonnet-4-6" });
+    await setTimeout(50);
+    expect(services.requests).toEqual([]);
+    isOpen = true;
+    opened.resolve();
+    await answer;
+    expect(services.requests).toContainEqual(expect.objectContaining({ modelId: "claude-sonnet-4-6" }));
   });
 
   it("reaches no model when it is withdrawn early, and nobody is told of a failure", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { ModelMessage, UserModelMessage } from "ai";
+import type { FilePart, ModelMessage, UserModelMessage } from "ai";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
@@ -145,8 +145,16 @@ function toScopeParams({ scopeParams }: ChatJobInput) {
 /** Attached texts weigh as much as what the user says, and no more. */
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {
   const { contextMessages = [], userContentParts } = attachments ?? {};
-  const content = userContentParts ? [{ type: "text" as const, text: prompt }, ...userContentParts] : prompt;
+  const content = userContentParts
+    ? [{ type: "text" as const, text: prompt }, ...userContentParts.map(toFilePart)]
+    : prompt;
   return [...contextMessages, { role: "user", content }];
+}
+
+/** From an address that holds the picture itself: "data:image/png;base64,…". */
+function toFilePart({ image }: { readonly image: string }): FilePart {
+  const mediaType = image.slice("data:".length, image.indexOf(";"));
+  return { type: "file", mediaType, data: image.slice(image.indexOf(",") + 1) };
 }
 
 function measureTools(tools: RunTools) {

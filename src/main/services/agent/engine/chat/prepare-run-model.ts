@@ -32,6 +32,17 @@ export async function prepareRunModel(
   return resolveRunModel(providers, agent, wanted.modelId, wanted.providerId);
 }
 
+/** Whether the model can't be reached until the user unlocks the keys. */
+export async function needsLockedKey(
+  providers: ProviderManager,
+  agent: ResolvedAgent,
+  wanted: WantedModel,
+): Promise<boolean> {
+  await providers.ensureProvidersInitialized();
+  const { providerId } = splitPickedModel(wanted, agent);
+  return providerId !== undefined && needsSecrets(providers, providerId);
+}
+
 function splitPickedModel({ modelId, providerId }: WantedModel, { config }: ResolvedAgent) {
   const picked = modelId ?? config.model;
   const [, prefix, ownId = picked] = /^([^/]+)\/(.+)$/s.exec(picked) ?? [];

@@ -24,7 +24,10 @@ import { ChatRunner } from "../chat-runner.ts";
 import type { ChatRunnerParts } from "../chat-runner-parts.ts";
 
 /** A conversation over a real vault, with a stand-in for the providers of models. */
-export async function startChats(details: Partial<ChatRunnerParts> = {}) {
+export async function startChats(
+  details: Partial<ChatRunnerParts> = {},
+  providerParts: Parameters<typeof createTestProviders>[1] = {},
+) {
   const services = await ModelServices.start();
   onTestFinished(() => services.close());
   const vault = await startVaultActions((parts) => createVaultActions(parts));
@@ -32,7 +35,7 @@ export async function startChats(details: Partial<ChatRunnerParts> = {}) {
   const { connection, threadId, messages, checkpoints } = conversation;
   const actors = await tempActorsDatabase();
   const storage = new AgentStorage(actors);
-  const registry = new AgentRegistry({ providers: createTestProviders(services), storage });
+  const registry = new AgentRegistry({ providers: createTestProviders(services, providerParts), storage });
   await registry.initialize();
   await registry.getProviderManager().ensureProvidersInitialized();
   services.requests.length = 0;

@@ -1,0 +1,67 @@
+import { expect, it, vi } from "vitest";
+import { INSTRUCTION_SUBTYPE } from "../../../../../../shared/projects/instruction-subtype.ts";
+import { DIContainer } from "../../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { startProjects, VAULT } from "../../../projects/testing/start-projects.ts";
+import { resolveProjectPromptContributions } from "./project-prompt.ts";
+import {
+  resolveProjectDatastoreIdsForRun,
+  resolveRuntimeScopeAuthority,
+} from "./resolve-runtime-scope-authority.ts";
+
+async function openProject() {
+  const { subsystem, addProject, service } = await startProjects();
+  DIContainer.getInstance().rebind(ServiceTokens.ProjectSubsystem, subsystem, { type: "singleton" });
+  return { service, projectId: await addProject("Harbours") };
+}
+
+const unbound = { resolveAgentProjectId: async () => null, getParsedThreadScopeLock: async () => null };
+
+it("has an assistant read its project's instructions and the documents that are still there", async () => {
+  const { service, projectId } = await openProject();
+  const metadata = { type: "note", entity: { type: "Note", subtype: INSTRUCTION_SUBTYPE } };
+  await service.replaceDocumentContent(VAULT, projectId, [{ markdown: "Be brief", content: "", metadata }]);
+  await service.createDocumentView(VAULT, projectId, "Plan", { viewId: "plan" });
+  const rows = [{ markdown: "Buy a boat", content: "" }];
+  await service.replaceDocumentContent(VAULT, projectId, rows, "plan");
+
+  const includedDocumentViewIds = ["0", " ", "gone", "plan"];
+  const read = async () => {
+    const run = { executionId: "run-1", threadId: "thread-1", agentId: "agent-1", vaultId: VAULT };
+    const { contributions } = await resolveProjectPromptContributions(
+      { ...run, scopeParams: { projectId }, userQuery: "" },
+      { getThreadMetadata: async () => ({ includedDocumentViewIds }) },
+    );
+    return contributions.map(({ content }) => content);
+  };
+  expect(await read()).toEqual(["Be brief", "Buy a boat"]);
+  vi.spyOn(service, "listDocumentViews").mockRejectedValue(new Error("The disk is full"));
+  expect(await read()).toEqual(["Be brief"]);
+  vi.spyOn(service, "getProjectById").mockRejectedValue(new Error("The disk is full"));
+  expect(await read()).toEqual([]);
+});
+
+it("keeps a run to the project that its agent works for, and refuses it where that can't be told", async () => {
+  const { service, projectId } = await openProject();
+  const agentId = `project:${VAULT}:${projectId}`;
+  const run = { agentId, vaultId: VAULT, threadId: "thread-1", requestedScopeParams: { datastoreIds: [99] } };
+  const bound = { ...unbound, resolveAgentProjectId: async () => String(projectId) };
+  expect(await resolveRuntimeScopeAuthority(run, bound)).toMatchObject({
+    scopeParams: { projectId: String(projectId), datastoreIds: [] },
+    datastoreScope: { source: "project", datastoreIds: [] },
+  });
+  await expect(resolveRuntimeScopeAuthority({ ...run, vaultId: "" }, unbound)).rejects.toThrow(
+    `Project agent ${agentId} is not valid for vault <missing>`,
+  );
+  const resolve = resolveProjectDatastoreIdsForRun;
+  await expect(resolve("", "7")).rejects.toThrow(
+    "Cannot resolve project scope for project 7: vaultId missing",
+  );
+  await expect(resolve(VAULT, "7.5")).rejects.toThrow(
+    "Cannot resolve project scope for invalid projectId 7.5",
+  );
+  vi.spyOn(service, "resolveProjectScope").mockResolvedValue({ success: false, error: "It is gone" });
+  await expect(resolve(VAULT, "7")).rejects.toThrow(
+    "Project scope resolution failed for project 7: It is gone",
+  );
+});
