@@ -1,0 +1,31 @@
+import { expect, it } from "vitest";
+import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
+import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
+import { VAULT } from "../../../projects/testing/start-projects.ts";
+import { MessageStore } from "../../memory/messages/message-store.ts";
+import { startAgents } from "../../testing/start-agents.ts";
+
+it("has the window begin, change, branch and delete the conversations of the user's vault", async () => {
+  const { agents, ask } = await startAgents();
+  const request = async <Result>(channel: keyof typeof AgentIpcChannel, payload: object) =>
+    (await ask(AgentIpcChannel[channel], payload)) as Result;
+  const list = async () => (await request<ThreadListPage>("LIST_THREADS", {})).threads.map(({ id }) => id);
+
+  const { id: threadId } = await request<AgentThreadSummary>("CREATE_THREAD", { title: "Plans" });
+  expect(await list()).toEqual([threadId]);
+  expect(await request("UPDATE_THREAD", { threadId, title: "Trips" })).toMatchObject({ title: "Trips" });
+  expect(await request("GET_THREAD", { threadId, vaultId: VAULT })).toMatchObject({ title: "Trips" });
+
+  const question = { id: "m1", role: "user", content: "Hi", stepIndex: 0, tokenCount: null } as const;
+  const messages = new MessageStore(await agents.engine.openMemory());
+  await messages.append(threadId, [{ ...question, createdAt: new Date().toISOString() }]);
+  expect(await request("GET_HISTORY", { threadId })).toMatchObject({
+    messages: [{ content: "Hi" }],
+    total: 1,
+  });
+  const branch = await request<AgentThreadSummary>("BRANCH_THREAD", { threadId, messageId: "m1" });
+  expect(await list()).toEqual([branch.id]);
+  await request("DELETE_THREADS", { threadIds: [branch.id] });
+  expect(await list()).toEqual([]);
+  expect(await request("GET_PROVIDERS", {})).toMatchObject({ providers: [] });
+});
