@@ -68,6 +68,7 @@ export class AgentEngine {
   async initialize(): Promise<void> {
     if (this.#isInitialized) return;
     const { jobManager, jobRunner } = this.#parts;
+    const { executionStore } = this.#options;
     await jobManager.initialize();
     this.#isInitialized = true;
     this.#unsubscribers = [
@@ -78,6 +79,9 @@ export class AgentEngine {
     ];
     jobManager.on("execute", (execution) => void jobRunner.execute(execution));
     this.#options.actionRegistry.setChangeWitness((executionId) => jobRunner.noteChange(executionId));
+    // What was put aside looks anew whether it can begin.
+    const putAside = (await executionStore.listOpenChats()).filter(({ status }) => status === "paused");
+    for (const { id } of putAside) await jobManager.resume(id, undefined);
     jobManager.start();
   }
 

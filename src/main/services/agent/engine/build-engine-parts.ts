@@ -14,6 +14,7 @@ import { UsageTracker } from "../usage/usage-tracker.ts";
 import { type Workflow, WorkflowRegistry } from "../workflows/workflow-registry.ts";
 import { BusPublisher } from "./bus-publisher.ts";
 import type { ChatRunnerParts } from "./chat/chat-runner-parts.ts";
+import { findLockedKey } from "./chat/find-locked-key.ts";
 import { resolveCostPreviewThresholdUsd } from "./chat/resolve-cost-preview-threshold-usd.ts";
 import { JobManager } from "./jobs/job-manager.ts";
 import { JobRunner } from "./jobs/job-runner.ts";
@@ -33,10 +34,12 @@ import { WorkflowRunner } from "./threads/workflow-runner.ts";
 export interface AgentEngineOptions
   extends Pick<
     ChatRunnerParts,
-    | ("whenSecretsOpen" | "runScopes" | "receiptStore" | "readAppState" | "collectionServiceProvider")
+    | ("runScopes" | "receiptStore" | "readAppState" | "collectionServiceProvider")
     | ("memoryRetrieval" | "derivedContextProvider" | "openAttachmentServices")
   > {
   readonly eventBus: CentralEventBus;
+  /** Resolves once the user's keys can be read. */
+  readonly whenSecretsOpen: () => Promise<void>;
   /** "live" unless something else is said. */
   readonly runMode?: string;
   readonly executionStore: SQLiteJobStore;
@@ -82,6 +85,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
     jobRunner: new JobRunner({
       ...{ store: executionStore, settlements, publisher },
       turnKeeper: { hasAnswer: async () => false },
+      findObstacle: (job) => findLockedKey(registry, options.whenSecretsOpen, job),
       executors: {
         workflow: (job, signal) => workflowRunner.executeWorkflowJob(job, signal),
       },

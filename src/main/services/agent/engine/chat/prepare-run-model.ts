@@ -1,65 +1,54 @@
-import { wait } from "../../../../libs/wait.ts";
+import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
+import type { AgentRegistry } from "../../agents/agent-registry.ts";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
 import { type ResolvedRunModel, resolveRunModel } from "../../runs/resolve-run-model.ts";
-import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 
 export interface WantedModel {
   readonly modelId?: string | undefined;
   readonly providerId?: string | undefined;
 }
 
-// Somebody who never unlocks their keys must not hold up all other chats.
-const LONGEST_WAIT_MS = 2 * 60_000;
-
-/** The model that answers. A chat that goes on after a start waits for its provider's key, which is locked away then. */
+/** The model that answers, also one that is newer than this program. */
 export async function prepareRunModel(
-  { registry, whenSecretsOpen }: Pick<ChatRunnerParts, "registry" | "whenSecretsOpen">,
+  registry: AgentRegistry,
   agent: ResolvedAgent,
   wanted: WantedModel,
-  signal: AbortSignal,
 ): Promise<ResolvedRunModel> {
   const providers = registry.getProviderManager();
   await providers.ensureProvidersInitialized();
-  const { modelId, providerId } = splitPickedModel(wanted, agent);
-  if (providerId !== undefined) {
-    if (needsSecrets(providers, providerId)) {
-      await waitAtMost(LONGEST_WAIT_MS, whenSecretsOpen(), signal);
-      await providers.ensureProvidersInitialized();
-    }
-    if (providers.hasProvider(providerId)) providers.admitPickedModel(providerId, modelId);
-  }
+  admitWantedModel(providers, agent, wanted);
   return resolveRunModel(providers, agent, wanted.modelId, wanted.providerId);
 }
 
-/** Whether the model can't be reached until the user unlocks the keys. */
-export async function needsLockedKey(
+/** Whether the model's provider has a key that nobody has read yet. */
+export async function needsUnreadKey(
   providers: ProviderManager,
-  agent: ResolvedAgent,
-  wanted: WantedModel,
+  { config }: ResolvedAgent,
+  { modelId = config.model, providerId }: WantedModel,
 ): Promise<boolean> {
   await providers.ensureProvidersInitialized();
-  const { providerId } = splitPickedModel(wanted, agent);
-  return providerId !== undefined && needsSecrets(providers, providerId);
+  const availability = providers.getProviderAvailability();
+  const { prefix = "" } = splitModelId(modelId);
+  const named = availability.has(prefix) ? prefix : getStaticModelInfo(modelId)?.provider;
+  return availability.get(providerId ?? named ?? "")?.runtimeState === "needs-secure-storage";
 }
 
-function splitPickedModel({ modelId, providerId }: WantedModel, { config }: ResolvedAgent) {
-  const picked = modelId ?? config.model;
-  const [, prefix, ownId = picked] = /^([^/]+)\/(.+)$/s.exec(picked) ?? [];
-  return providerId === undefined || providerId === prefix
-    ? { modelId: ownId, providerId: prefix }
-    : { modelId: picked, providerId };
+function admitWantedModel(
+  providers: ProviderManager,
+  { config }: ResolvedAgent,
+  { modelId, providerId }: WantedModel,
+): void {
+  const { prefix, ownId } = splitModelId(modelId ?? config.model);
+  const isOwnModel = modelId === undefined && providerId === undefined;
+  // Models on this computer can have a slash in their ids too, and must not be asked for elsewhere.
+  const named = isOwnModel && !providers.isModelAvailable(config.model) ? prefix : undefined;
+  const wantedProviderId = modelId === undefined ? named : providerId;
+  if (wantedProviderId === undefined || !providers.hasProvider(wantedProviderId)) return;
+  providers.admitPickedModel(wantedProviderId, prefix === wantedProviderId ? ownId : (modelId ?? ownId));
 }
 
-function needsSecrets(providers: ProviderManager, providerId: string): boolean {
-  return providers.getProviderAvailability().get(providerId)?.runtimeState === "needs-secure-storage";
-}
-
-async function waitAtMost(timeMs: number, event: Promise<void>, signal: AbortSignal): Promise<void> {
-  const settled = new AbortController();
-  try {
-    await Promise.race([event, wait(timeMs, AbortSignal.any([signal, settled.signal]))]);
-  } finally {
-    settled.abort();
-  }
+function splitModelId(modelId: string): { readonly prefix?: string | undefined; readonly ownId: string } {
+  const [, prefix, ownId = modelId] = /^([^/]+)\/(.+)$/s.exec(modelId) ?? [];
+  return { prefix, ownId };
 }

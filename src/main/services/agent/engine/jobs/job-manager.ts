@@ -21,6 +21,8 @@ export interface JobExecution {
   /** One of both is to be called at the run's end. */
   complete(output?: unknown): Promise<void>;
   fail(error: unknown): Promise<void>;
+  /** Instead of both: puts the job aside until something has happened, and lets others go first. */
+  postpone(until: Promise<void>): Promise<void>;
 }
 
 export interface JobEvents {
@@ -198,6 +200,7 @@ export class JobManager extends EventEmitter<JobEvents> {
         ...{ job, signal: abort.signal },
         complete: (output) => this.completeJob(job.id, output),
         fail: (error) => this.failJob(job.id, error),
+        postpone: (until) => this.#postpone(job.id, until),
       });
     } catch (error) {
       this.#logger.error("A job could not be started", { jobId: job.id, error });
@@ -252,6 +255,14 @@ export class JobManager extends EventEmitter<JobEvents> {
     if (!hasFailed) return;
     this.emit("job:failed", jobId);
     if (notification) this.emit("job:error", { jobId, executionId: jobId, notification });
+  }
+
+  async #postpone(jobId: string, until: Promise<void>): Promise<void> {
+    await this.pause(jobId);
+    this.#free(jobId);
+    until
+      .then(() => this.resume(jobId, undefined))
+      .catch((error: unknown) => this.#logger.warn("A job stays put aside", { jobId, error }));
   }
 
   #free(jobId: string): void {

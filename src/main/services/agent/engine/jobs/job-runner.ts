@@ -19,6 +19,8 @@ export type JobExecutor = (job: AgentJob, signal: AbortSignal) => Promise<void>;
 export interface JobRunnerParts {
   /** By the types of jobs. */
   readonly executors: Readonly<Partial<Record<string, JobExecutor>>>;
+  /** What a job has to wait for. Nothing where it can begin. */
+  readonly findObstacle?: (job: AgentJob) => Promise<{ readonly removal: Promise<void> } | undefined>;
   readonly store: Pick<SQLiteJobStore, "noteChange">;
   readonly turnKeeper: Pick<ChatTurnKeeper, "hasAnswer">;
   readonly settlements: ThreadSettlements;
@@ -45,11 +47,13 @@ export class JobRunner {
     this.#haveChangedSomething.add(executionId);
   }
 
-  async execute({ job, signal, complete, fail }: JobExecution): Promise<void> {
+  async execute({ job, signal, complete, fail, postpone }: JobExecution): Promise<void> {
     const threadId = textOf(job.input.threadId);
     // A cancelled job has ended before its run.
     const release = threadId ? this.#parts.settlements.markThreadChatActive(threadId) : undefined;
     try {
+      const obstacle = await this.#findObstacle(job);
+      if (obstacle) return await postpone(obstacle.removal);
       const failure = await this.#run(job, signal);
       await (failure ? fail(failure.error) : complete());
     } catch (error) {
@@ -58,6 +62,11 @@ export class JobRunner {
       this.#haveChangedSomething.delete(job.id);
       release?.();
     }
+  }
+
+  async #findObstacle(job: AgentJob): Promise<{ readonly removal: Promise<void> } | undefined> {
+    // Whatever fails here fails the run as well, which tells why.
+    return this.#parts.findObstacle?.(job).catch(() => undefined);
   }
 
   async #run(job: AgentJob, signal: AbortSignal): Promise<{ readonly error: unknown } | undefined> {

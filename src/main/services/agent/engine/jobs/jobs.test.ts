@@ -10,7 +10,7 @@ import { LiveAnswers } from "../live-answers.ts";
 import { ThreadSettlements } from "../thread-settlements.ts";
 import { bindJobEvents } from "./job-events.ts";
 import { JobManager } from "./job-manager.ts";
-import { type JobExecutor, JobRunner } from "./job-runner.ts";
+import { type JobExecutor, JobRunner, type JobRunnerParts } from "./job-runner.ts";
 
 const CHAT: NewAgentJob = { type: "chat", source: "user", input: { threadId: "thread-1", agentId: "ada" } };
 const WORKFLOW: NewAgentJob = { type: "workflow", source: "user", input: { workflowId: "tidy" } };
@@ -25,7 +25,11 @@ beforeEach(async () => {
 });
 
 /** One run of the application over the same store. */
-async function start(execute: JobExecutor, answered: readonly string[] = []) {
+async function start(
+  execute: JobExecutor,
+  answered: readonly string[] = [],
+  details: Partial<JobRunnerParts> = {},
+) {
   const eventBus = new CentralEventBus();
   const events: [type: string, executionId: unknown][] = [];
   eventBus.subscribe(({ type, data }) => {
@@ -41,6 +45,7 @@ async function start(execute: JobExecutor, answered: readonly string[] = []) {
   const runner = new JobRunner({
     ...{ store, settlements, publisher, executors: { chat: execute, workflow: execute } },
     turnKeeper: { hasAnswer: async (executionId) => answered.includes(executionId) },
+    ...details,
   });
   const answers = new LiveAnswers(eventBus);
   const rateLimit = { clearExecution: vi.fn() };
@@ -180,6 +185,21 @@ it.each([
   expect(execute.mock.calls[1]?.[0].metadata).toMatchObject({ resumeData: { accepted: true } });
   await manager.cancel("chat");
   await ends("chat", "cancelled");
+});
+
+it("lets others go first while a job can't begin", async () => {
+  const { promise: removal, resolve } = Promise.withResolvers<void>();
+  let isHeldUp = true;
+  const findObstacle = async ({ id }: { id: string }) =>
+    id === "locked" && isHeldUp ? { removal } : undefined;
+  const { manager, ends } = await start(async () => {}, [], { findObstacle });
+  await manager.submit({ ...CHAT, id: "locked" });
+  await manager.submit({ ...CHAT, id: "free" });
+  await ends("free", "completed");
+  await ends("locked", "paused");
+  isHeldUp = false;
+  resolve();
+  await ends("locked", "completed");
 });
 
 it("cancels what still waits, and nothing that has ended", async () => {
