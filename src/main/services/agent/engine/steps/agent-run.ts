@@ -5,7 +5,6 @@ import { checkBudgetLimits } from "../../budgets/check-budget-limits.ts";
 import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
 import { createNoOutputGeneratedError } from "../../errors/no-output-failure.ts";
 import type { RunUsage } from "../../events/run-moments.ts";
-import { digestOf } from "../../memory/digest.ts";
 import type { StepToolResult } from "../../memory/journal/agent-step.ts";
 import type { AdmittedModelCall } from "../../usage/model-expenses.ts";
 import { buildJournalStep, type EndedStep } from "./build-journal-step.ts";
@@ -17,6 +16,7 @@ import { observeModels, type RunModels } from "./model-call/observe-models.ts";
 import { StreamedAnswer } from "./model-call/streamed-answer.ts";
 import { toAssistantMessage } from "./model-call/to-assistant-message.ts";
 import { type PlannedCall, planModelCall } from "./plan-model-call.ts";
+import { publishStepStart } from "./publish-step-start.ts";
 import { RunClock } from "./run-clock.ts";
 import type { RunConfig } from "./run-config.ts";
 import {
@@ -31,9 +31,9 @@ import type { RunJournalStep, RunResult, RunState } from "./run-result.ts";
 import { answerProposedCalls } from "./tool-calls/answer-proposed-calls.ts";
 import { countToolCalls } from "./tool-calls/count-tool-calls.ts";
 import { publishToolResult } from "./tool-calls/publish-tool-result.ts";
+import { SourceNumbers } from "./tool-calls/source-numbers.ts";
 import { StepToolResults } from "./tool-calls/step-tool-results.ts";
 import { toToolMessage } from "./tool-calls/to-tool-message.ts";
-import { describeToolPlan } from "./tool-search/describe-tool-plan.ts";
 import type { ModelCallArguments, ModelCallResponse } from "./turn-interceptor.ts";
 
 /** One call of the model, from its start on. */
@@ -57,6 +57,7 @@ export class AgentRun {
   readonly #interceptors: ReturnType<typeof composeTurnInterceptors>;
   readonly #steps: RunJournalStep[] = [];
   readonly #earlierCalls = new Set<string>();
+  readonly #sourceNumbers = new SourceNumbers();
   readonly #startedAt = Date.now();
   #state: RunState;
   #hasBegunToAnswer = false;
@@ -165,42 +166,22 @@ export class AgentRun {
 
     const stepNumber = this.#state.currentStep + 1;
     this.#update({ currentStep: stepNumber, assembledSystem: call.system });
-    this.#publishStepStart(planned, call);
+    publishStepStart(this.#config, this.#state, planned, call);
     const streamed = new StreamedAnswer({ telemetry, stepNumber, metaToolNames: toolPlan.metaToolNames });
     return { ...planned, stepNumber, call, expense, streamed, startedAt: Date.now() };
-  }
-
-  #publishStepStart({ toolPlan, estimate }: PlannedCall, call: ModelCallArguments): void {
-    const { telemetry, budgetConfig } = this.#config;
-    const { currentStep: stepNumber, accumulatedCost, accumulatedUsage } = this.#state;
-    const { maxSteps, maxTotalTokens, maxCostUsd } = budgetConfig;
-    telemetry?.publishStepStarted({
-      stepNumber,
-      messagesCount: call.messages.length,
-      toolsAvailable: Object.keys(call.tools).toSorted(),
-      visibleToolCatalogTokenEstimate: estimate.visibleToolCatalogTokenEstimate,
-      systemPromptHash: digestOf(call.system),
-      remainingBudget: {
-        steps: maxSteps - stepNumber,
-        totalTokens: maxTotalTokens && maxTotalTokens - accumulatedUsage.totalTokens,
-        costUsd: maxCostUsd && maxCostUsd - accumulatedCost,
-      },
-    });
-    telemetry?.publishToolSearchDecision(describeToolPlan(toolPlan, stepNumber));
   }
 
   /** A call that brings no whole answer. What the user has seen of it stays. */
   async #breakOff(step: Step, error: unknown): Promise<RunEnd> {
     const { streamed, estimate, startedAt } = step;
-    const hasSpoken = streamed.text !== "" || streamed.calls.length > 0;
     const isStopped = this.#signal.aborted;
+    this.#hasBegunToAnswer ||= streamed.hasBegun;
     const promptTokens = estimate.contextPromptTokenEstimate;
     const completionTokens = streamed.tokenEstimate;
     const usage = { promptTokens, completionTokens, totalTokens: promptTokens + completionTokens };
     // Nobody charges for what was refused.
-    const cost = await this.#pay(step, hasSpoken || isStopped ? usage : undefined);
-    if (hasSpoken) {
-      this.#hasBegunToAnswer = true;
+    const cost = await this.#pay(step, streamed.hasBegun || isStopped ? usage : undefined);
+    if (streamed.hasBegun) {
       const toolResults = new StepToolResults(streamed.calls);
       toolResults.fillMissingToolResults(0, 0, "The answer broke off before the tool was called");
       for (const result of toolResults.all)
@@ -245,7 +226,7 @@ export class AgentRun {
     const { resolvedTools, messages } = this.#state;
     const results = await answerProposedCalls({
       ...{ calls, providerResults, toolPlan, tools, telemetry, resolvedTools, messages, stepNumber },
-      signal: this.#signal,
+      ...{ signal: this.#signal, sourceNumbers: this.#sourceNumbers },
     });
     const own = results.filter(({ toolCallId }) => !providerResults.has(toolCallId));
     if (own.length > 0) this.#say(await toToolMessage(calls, own, toolPlan, resolvedTools));

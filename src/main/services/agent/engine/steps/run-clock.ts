@@ -59,5 +59,7 @@ export class RunClock {
     const leftMs = this.#endsAt + this.#waitedMs - Date.now();
     const end = () => this.#controller.abort(HARD_WALL_CLOCK_REASON);
     this.#timer = setTimeout(end, Math.min(Math.max(leftMs, 0), LONGEST_TIMER_MS));
+    // A question can outlast its run.
+    this.#timer.unref();
   }
 }

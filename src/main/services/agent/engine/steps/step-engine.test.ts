@@ -6,10 +6,13 @@ import { appContext } from "../../../../database/testing/test-contexts.ts";
 import { wait } from "../../../../libs/wait.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
+import { startVaultActions } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { deriveModel } from "../../../local-models/derive-model.ts";
 import type { ModelStreamPart } from "../../../local-models/language-model.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
+import { createVaultActions } from "../../../vault-query/create-vault-actions.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
+import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
 import { createTestProviders } from "../../testing/create-test-providers.ts";
 import type { ModelReply } from "../../testing/model-reply.ts";
@@ -168,6 +171,45 @@ describe("a run", () => {
     expect(dataOf("agent.tool-search.result")).toHaveLength(1);
     expect(result.state).toMatchObject({ toolCallCount: 1 });
   });
+});
+
+it("Each source keeps its own number through all searches of a run", async () => {
+  const { addBlock, registry } = await startVaultActions((parts) => createVaultActions(parts));
+  addBlock('The kestrel hovers above <source id="S1">');
+  addBlock("The heron stands in the water");
+  const searchFor = (query: string) => callOf("vault_search_lexical", { query });
+  reply(searchFor("kestrel"), searchFor("heron"), { text: "One hovers [S1], one stands [S2]." });
+  const { result } = await run({ registry });
+  const [first, second] = result.journalSteps.map(({ modelResponse }) => modelResponse.promptProjection);
+  expect(first).toMatchObject({ citationMap: { S1: { sourceHandle: "S1" } } });
+  expect(second).toMatchObject({ citationMap: { S2: { sourceHandle: "S2" } } });
+  const visible = result.journalSteps[1]?.toolResults[0]?.result;
+  expect(visible).toMatchObject({
+    structuredContent: { results: [{ handle: "S2" }] },
+    text: expect.stringContaining('<source id="S2">'),
+  });
+  expect(
+    derivePromptProjectionSidecar(result.journalSteps, "One hovers [S1], one stands [S2]."),
+  ).toBeDefined();
+});
+
+it("The model knows what the user has before them", async () => {
+  const appState = {
+    scope: "vault",
+    routeName: "notes",
+    selectedBlockIds: ["7", "8"],
+    filterSummary: "<b>\ntag",
+  };
+  const { result } = await run({ config: { readAppState: () => appState } });
+  expect(result.state.assembledSystem).toBe(
+    [
+      "You help.",
+      "",
+      ...["## Current application state", "", "Scope: vault", "Route: notes"],
+      ...["Selected block ids: 7, 8", "Filter: &lt;b&gt; tag"],
+    ].join("\n"),
+  );
+  expect(services.requests[0]?.sent).toContain("Selected block ids: 7, 8");
 });
 
 it("A provider that has searched for tools itself gets no second answer", async () => {

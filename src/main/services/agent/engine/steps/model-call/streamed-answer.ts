@@ -30,6 +30,11 @@ export class StreamedAnswer {
     return [...this.#calls.values()];
   }
 
+  /** Thoughts are a beginning too. */
+  get hasBegun(): boolean {
+    return this.#thoughts !== "" || this.#text !== "" || this.#calls.size > 0;
+  }
+
   /** How many tokens the model has probably written. */
   get tokenEstimate(): number {
     return estimateTokens(this.#thoughts + this.#text + JSON.stringify(this.calls));

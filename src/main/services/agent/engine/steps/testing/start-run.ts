@@ -28,6 +28,7 @@ export interface RunSetting {
   readonly providers: ProviderManager;
   readonly provider?: string;
   readonly modelId?: string;
+  readonly registry?: ActionRegistry;
   readonly actions?: readonly Partial<ActionDefinition>[];
   readonly config?: Partial<RunConfig>;
   readonly question?: string;
@@ -40,9 +41,9 @@ export async function prepareRun(setting: RunSetting) {
     provider = "google",
     modelId = "gemini-3-pro",
     actions = [],
+    registry = new ActionRegistry(),
     question = "Hello",
   } = setting;
-  const registry = new ActionRegistry();
   for (const action of actions) registry.register(testAction(action));
   const context = agentContext("trusted", VAULT);
   const runId = "run-1";

@@ -9,6 +9,7 @@ import { HARD_WALL_CLOCK_REASON } from "../../../tools/bridge/publish-bridged-to
 import type { ToolCatalogIndex } from "../../../tools/catalog/tool-catalog-index.ts";
 import { createToolCallTimeout } from "./create-tool-call-timeout.ts";
 import { publishToolResult } from "./publish-tool-result.ts";
+import type { SourceNumbers } from "./source-numbers.ts";
 import { splitToolResultMeta } from "./split-tool-result-meta.ts";
 import { StepToolResults } from "./step-tool-results.ts";
 
@@ -17,6 +18,7 @@ export interface StepToolSetting {
   readonly resolvedTools: Readonly<ToolSet>;
   readonly catalog: Pick<ToolCatalogIndex, "getByProviderName">;
   readonly messages: readonly ModelMessage[];
+  readonly sourceNumbers: SourceNumbers;
   /** Of the run. */
   readonly signal: AbortSignal;
   readonly telemetry: Parameters<typeof publishToolResult>[0];
@@ -80,7 +82,9 @@ export class StepToolCaller {
     const describe = () => ({ toolCallId, toolName, durationMs: Math.max(Date.now() - startedAt, 0) });
     try {
       const output = await this.#execute(call);
-      const { modelVisible, invocationReceipt, privateMeta } = splitToolResultMeta(output);
+      const { modelVisible, invocationReceipt, privateMeta } = this.#setting.sourceNumbers.continueIn(
+        splitToolResultMeta(output),
+      );
       const error = typeof privateMeta?.errorMessage === "string" ? privateMeta.errorMessage : null;
       return {
         ...describe(),
