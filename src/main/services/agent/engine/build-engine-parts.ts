@@ -97,7 +97,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
     }),
     directory: new AssistantDirectory({ registry, workflows }),
     connectionAgents: new ConnectionAgentSettings({ registry, storage }),
-    desk: new ThreadDesk({ threadManager, summaries, storage, publisher }),
+    desk: new ThreadDesk({ connection: memoryDb, threadManager, summaries, storage, publisher }),
     history: new ThreadHistory(stores, summaries),
     endings: new ThreadEndings({ ...ends, stores, summaries, publisher }),
   };
