@@ -1,4 +1,4 @@
-import { deflateSync } from "node:zlib";
+import { constants, deflateSync } from "node:zlib";
 import { expect, it } from "vitest";
 import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
 import { zipOf } from "../testing/zip-of.ts";
@@ -53,7 +53,9 @@ it("refuses small documents that would fill the memory", async () => {
   docx.writeUInt32LE(MAX_UNPACKED_BYTES + 1, docx.indexOf("PK\x01\x02") + 24);
   expect(await read("a.docx", docx)).toContain(refusal);
 
-  const endless = deflateSync(Buffer.alloc(MAX_UNPACKED_BYTES + 1), { level: 1 });
+  // Packed once and repeated without its two bytes of beginning.
+  const piece = deflateSync(Buffer.alloc(MAX_UNPACKED_BYTES / 128), { finishFlush: constants.Z_FULL_FLUSH });
+  const endless = [piece, ...Array<Buffer>(128).fill(piece.subarray(2))];
   const stream = Buffer.from("1 0 obj << /Filter /FlateDecode >> stream\n");
-  expect(await read("a.pdf", Buffer.concat([stream, endless]))).toContain(refusal);
+  expect(await read("a.pdf", Buffer.concat([stream, ...endless]))).toContain(refusal);
 });
