@@ -6,7 +6,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { initializeAppFacade } from "../../../core/platform/app-facade.ts";
 import { getPlatformShell, providePlatformShell } from "../../../core/platform/platform-shell.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
-import { agentContext, appContext } from "../../../database/testing/test-contexts.ts";
+import { appContext } from "../../../database/testing/test-contexts.ts";
 import { ImportActions } from "../../../features/import-v2/actions/import-actions.ts";
 import {
   bind,
@@ -16,9 +16,11 @@ import {
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
+import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { AgentWorkspaces } from "./agent-workspaces.ts";
+import { projectAgent } from "./testing/project-agent.ts";
 
 /** Imports run in threads, which have to start first. */
 const PATIENCE = { timeout: 60_000, interval: 50 };
@@ -50,10 +52,7 @@ async function startProject() {
   for (const action of workspaces.actions) registry.register(action);
 
   const projectId = String(createProjectRows(vault(), { name: "Garden" }));
-  const agent = agentContext("trusted", VAULT);
-  agent.updatePath("capabilities", "data", "datastoreScope", {
-    ...{ source: "project", vaultId: VAULT, projectId, datastoreIds: ["1"], lockSource: "project-live" },
-  });
+  const agent = projectAgent(VAULT, projectId);
   const ask = async (action: string, input: object) => {
     const request = { vaultId: VAULT, projectId, ...input };
     const result = await registry.invoke(`fs.workspace.${action}`, request, agent, { surface: "in-app" });
@@ -77,8 +76,8 @@ it("carries what a project's agent writes into the vault, and knows what it was 
     () => expect(listTexts()).toEqual(["Workspace", "notes", "plan.md", "Sow <peas>"]),
     PATIENCE,
   );
-  await ask("edit", { path, content: "Sow beans" });
-  await vi.waitFor(() => expect(listTexts()).toContain("Sow beans"), PATIENCE);
+  await ask("edit", { path, content: "Sow beans & <corn>" });
+  await vi.waitFor(() => expect(listTexts()).toContain("Sow beans & <corn>"), PATIENCE);
   await ask("delete", { path });
   await vi.waitFor(() => expect(listTexts()).toEqual(["Workspace", "notes"]), PATIENCE);
 
@@ -90,6 +89,8 @@ it("carries what a project's agent writes into the vault, and knows what it was 
     ],
     ...{ truncated: false, error: null },
   });
+  const changed = await ask("history", { targetSequence: 2 });
+  expect(projectToolResult("fs.workspace.history", changed)?.text).toContain("Sow beans & <corn>");
   expect(await ask("history", { targetSequence: 2, limit: 1 })).toMatchObject({ truncated: true });
   expect(await ask("history", { targetSequence: 9 })).toMatchObject({ error: "sequence-out-of-range" });
 }, 180_000);

@@ -6,6 +6,7 @@ import {
 import { projectInvocationResult } from "../../agent/receipts/project-invocation-result.ts";
 import { projectResolvedBytes } from "../../agent/receipts/project-resolved-bytes.ts";
 import { projectRunReceiptResult } from "../../agent/receipts/project-run-receipt-result.ts";
+import { projectWorkspaceHistory } from "../../agent/workspace/history/project-workspace-history.ts";
 import { projectAggregateDimension, projectAggregateTemporal, projectQueryCount } from "./project-counts.ts";
 import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
 import { projectEscapedResult } from "./project-escaped-result.ts";
@@ -35,6 +36,7 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["agent.introspect.invocation", projectInvocationResult],
   ["block.resolveFile", (result) => projectResolvedBytes(result, "filesystem")],
   ["fs.workspace.read", projectWorkspaceFile],
+  ["fs.workspace.history", projectWorkspaceHistory],
   ["resource.resolveBytes", (result) => projectResolvedBytes(result, "resource")],
 ]);
 

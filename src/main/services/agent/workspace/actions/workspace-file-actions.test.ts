@@ -1,0 +1,127 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { ActionRegistry } from "../../../action-registry/action-registry.ts";
+import { getFlagCache } from "../../../settings/flag-cache.ts";
+import { AgentWorkspaceService } from "../agent-workspace-service.ts";
+import { AgentWorkspaceStore } from "../agent-workspace-store.ts";
+import { projectAgent } from "../testing/project-agent.ts";
+import {
+  createWorkspaceDeleteAction,
+  createWorkspaceEditAction,
+  createWorkspaceMoveAction,
+  createWorkspaceWriteAction,
+} from "./workspace-file-actions.ts";
+
+const VAULT = "vault-1a";
+const PROJECT = { vaultId: VAULT, projectId: "7" };
+const AGENT = projectAgent(VAULT, "7");
+
+async function startActions() {
+  const { connection } = await applicationDatabase("agent-workspace");
+  const store = new AgentWorkspaceStore(() => connection);
+  const workspaceService = new AgentWorkspaceService({ store, storageRoot: tempFolder() });
+  const onWriteCommitted = vi.fn();
+  const options = {
+    ...{ workspaceService, onWriteCommitted },
+    resolveProjectWorkspace: async (project: typeof PROJECT) =>
+      project.projectId === "9"
+        ? null
+        : workspaceService.ensureProjectWorkspace({ ...project, scopeLockHash: "scope" }),
+  };
+  const registry = new ActionRegistry();
+  const requestApproval = vi.fn(async (_question: object) => ({ status: "approved" }) as const);
+  registry.setHITLAdapter({ requestApproval });
+  registry.register(createWorkspaceWriteAction(options));
+  registry.register(createWorkspaceEditAction(options));
+  registry.register(createWorkspaceMoveAction(options));
+  registry.register(createWorkspaceDeleteAction(options));
+  const ask = async (action: string, input: object, ctx: ExecutionContext = AGENT) => {
+    const request = { ...PROJECT, ...input };
+    const result = await registry.invoke(`fs.workspace.${action}`, request, ctx, { surface: "in-app" });
+    return result.success ? result.data : result.error;
+  };
+  const readFile = async (logicalPath: string) => {
+    const { workspaceId } = await options.resolveProjectWorkspace(PROJECT).then((workspace) => workspace!);
+    return (await workspaceService.readManifestFile({ workspaceId, logicalPath })).bytes;
+  };
+  return { ask, onWriteCommitted, readFile, registry, requestApproval };
+}
+
+it("lets a project's agent write, change, move and delete files, as a person allows it", async () => {
+  const { ask, onWriteCommitted, readFile, requestApproval } = await startActions();
+  const path = "notes/plan.md";
+  expect(await ask("write", { path, content: "Sow peas", mimeType: "text/markdown" })).toEqual({
+    ...PROJECT,
+    entry: {
+      ...{ entryId: expect.any(String), logicalPath: path, mimeType: "text/markdown", byteCount: 8 },
+      ...{ changedAt: expect.any(Number), revoked: false },
+    },
+    error: null,
+  });
+  expect(requestApproval.mock.lastCall?.[0]).toMatchObject({
+    approvalData: {
+      inputSummary: [
+        { label: "File", value: path },
+        { label: "Text", value: "Sow peas" },
+      ],
+    },
+  });
+  await ask("edit", { path, content: "AAH/ /w==", encoding: "base64" });
+  expect([...(await readFile(path))]).toEqual([0, 1, 255, 255]);
+  expect(await ask("move", { fromPath: path, toPath: "b.md" })).toMatchObject({
+    entry: { logicalPath: "b.md" },
+  });
+  onWriteCommitted.mockImplementation(() => {
+    throw new Error("No fold");
+  });
+  expect(await ask("delete", { path: "b.md" })).toMatchObject({ entry: { revoked: true }, error: null });
+  expect(onWriteCommitted).toHaveBeenCalledTimes(4);
+
+  expect(await ask("edit", { path, content: "" })).toMatchObject({
+    entry: null,
+    error: "manifest_entry_missing",
+  });
+  const broken = { path: "a.png", content: "no digits!", encoding: "base64" };
+  expect(await ask("write", broken)).toMatchObject({ entry: null, error: "invalid_content" });
+  expect(onWriteCommitted).toHaveBeenCalledTimes(4);
+});
+
+it.each<[string, ExecutionContext, object, string]>([
+  ["an agent of another project", projectAgent(VAULT, "8"), {}, "project-scope-denied"],
+  ["an agent of no project", agentContext("trusted", VAULT), {}, "project-scope-denied"],
+  ["the user", userContext(VAULT), {}, "project-scope-denied"],
+  ["an agent of such a project in another vault", projectAgent("vault-2", "7"), {}, "vault-access-denied"],
+  [
+    "the agent of a project that is gone",
+    projectAgent(VAULT, "9"),
+    { projectId: "9" },
+    "workspace-not-found",
+  ],
+])("lets %s write nothing", async (_who, ctx, input, error) => {
+  const { ask, onWriteCommitted } = await startActions();
+  if (ctx.type === "user") ctx.updatePath("environment", "activeVaultId", VAULT);
+  const request = { path: "a.md", content: "", ...input };
+  expect(await ask("write", request, ctx)).toMatchObject({ entry: null, error });
+  expect(onWriteCommitted).not.toHaveBeenCalled();
+});
+
+it("lets nobody write where the user has switched that off", async () => {
+  const { ask } = await startActions();
+  onTestFinished(() => getFlagCache().clear());
+  getFlagCache().update("user-1", { "agent-workspace-enabled": false });
+  expect(await ask("write", { path: "a.md", content: "" })).toMatchObject({ error: "feature-disabled" });
+});
+
+it("keeps the content of files out of receipts", async () => {
+  const { registry } = await startActions();
+  for (const action of ["write", "edit"]) {
+    const { sanitizeInputForReceipt } = registry.getDefinition(`fs.workspace.${action}`)!;
+    const input = { ...PROJECT, path: "a.md", content: "Grüße", encoding: "utf8", mimeType: "text/plain" };
+    const kept = sanitizeInputForReceipt?.(input);
+    expect(kept).toMatchObject({ path: "a.md", contentBytes: 7, contentRedacted: true });
+    expect(JSON.stringify(kept)).not.toContain("Grüße");
+  }
+});
