@@ -36,8 +36,6 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly stepEngine: { run(config: RunConfig, initialState: RunState): Promise<RunResult> };
   readonly turnKeeper: ChatTurnKeeper;
   readonly expenses: ModelExpenses;
-  /** Resolves once the user's keys can be read. */
-  readonly whenSecretsOpen: () => Promise<void>;
   /** Tells actions for which conversation a run calls them. */
   readonly runScopes?: Pick<RunScopes, "begin"> | undefined;
   readonly receiptStore?: Pick<ReceiptStore, "save"> | undefined;

@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn, setImmediate } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AgentRegistry } from "../../agents/agent-registry.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";

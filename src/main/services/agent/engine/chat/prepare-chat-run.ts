@@ -60,7 +60,7 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   const run = { executionId, agentId, threadId, vaultId };
 
   const [model, scope] = await Promise.all([
-    prepareRunModel(parts, agent, input, signal),
+    prepareRunModel(parts.registry, agent, input),
     resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: toScopeParams(input) }, parts.threads),
   ]);
   const { scopeParams, datastoreScope, scopeAuthority } = scope;

@@ -64,7 +64,6 @@ export async function startChats(
       persistChatResult,
     },
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
-    whenSecretsOpen: async () => {},
     contextService: {
       getActiveUserContext: async () => userContext(VAULT),
       async getAgentContext(_id, _name, trustLevel, _ownerId, _vaultId, datastoreScope) {
@@ -85,5 +84,15 @@ export async function startChats(
       { id: `job:${prompt}`, input: { threadId, vaultId: VAULT, prompt, ...request } },
       signal,
     );
-  return { ...vault, ...conversation, threadManager, services, events, persistChatResult, runner, ask };
+  return {
+    ...vault,
+    ...conversation,
+    threadManager,
+    agents: registry,
+    services,
+    events,
+    persistChatResult,
+    runner,
+    ask,
+  };
 }
