@@ -94,6 +94,26 @@ it("lists what a vault shows, each once and page by page", async () => {
   });
 });
 
+it("finds conversations by their titles and by what was said in them", async () => {
+  const said = await stores.threadManager.create({ vaultId: VAULT, agentId: DEFAULT_AGENT_ID, title: "A" });
+  await stores.threadManager.create({ vaultId: VAULT, agentId: DEFAULT_AGENT_ID, title: "Harbours" });
+  const elsewhere = await stores.threadManager.create({ vaultId: "vault-2", agentId: DEFAULT_AGENT_ID });
+  await stores.messageStore.append(said.id, [message(1, { content: 'The "old" harbour, 100% calm' })]);
+  await stores.messageStore.append(elsewhere.id, [message(2, { content: "Another harbour" })]);
+  const find = async (search: string) => {
+    const page = await desk.listThreadsForVault({
+      vaultId: VAULT,
+      search,
+      sortBy: "title",
+      sortOrder: "asc",
+    });
+    return page.threads.map(({ title }) => title);
+  };
+  expect(await find("harbour")).toEqual(["A", "Harbours"]);
+  expect(await find('"OLD" harbour, 100%')).toEqual(["A"]);
+  expect(await find("o_d")).toEqual([]);
+});
+
 it("shows the latest messages, then those before them", async () => {
   const { id: threadId } = await desk.createThread({ vaultId: VAULT });
   const answer = message(4, { role: "assistant", executionId: "run 4" });

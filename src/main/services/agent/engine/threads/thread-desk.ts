@@ -5,16 +5,19 @@ import type {
 } from "../../../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { toVaultId } from "../../../../database/vault-names.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import type { AgentStorage } from "../../agents/agent-storage.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
 import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
+import { findThreadsSaying } from "./find-threads-saying.ts";
 import { nameNewThread } from "./name-new-thread.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
 
 export interface ThreadDeskParts {
+  readonly connection: QueryConnection;
   readonly threadManager: ThreadManager;
   readonly summaries: ThreadSummaries;
   readonly storage: Pick<AgentStorage, "listAgents">;
@@ -113,12 +116,12 @@ export class ThreadDesk {
     findOwners: () => Promise<Pick<ThreadFilter, "agentId" | "agentIds" | "includesShared">>,
   ): Promise<ThreadListPage> {
     const { vaultId = "", limit = PAGE_SIZE, offset = 0, sortBy, sortOrder, search, filters } = request;
-    const { threadManager, summaries } = this.#parts;
+    const { connection, threadManager, summaries } = this.#parts;
     try {
       const filter: ThreadFilter = {
         ...(await findOwners()),
         status: filters?.isArchived ? "archived" : "active",
-        ...(search && { search }),
+        ...(search && { search, foundIds: await findThreadsSaying(connection, search) }),
       };
       const page = await threadManager.list(vaultId, {
         ...{ ...filter, limit, offset },

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { sql } from "kysely";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
 import type { MessagePosition } from "../history/message-position.ts";
@@ -34,6 +35,8 @@ export interface ThreadFilter {
   readonly includesShared?: boolean;
   /** Part of the title. */
   readonly search?: string;
+  /** Those in which the search was found elsewhere. */
+  readonly foundIds?: readonly string[];
 }
 
 export interface ThreadListOptions extends ThreadFilter {
@@ -229,14 +232,18 @@ export class ThreadManager {
     return row && toAgentThread(row);
   }
 
-  #select(vaultId: string, { status, agentId, agentIds, includesShared, search }: ThreadFilter) {
+  #select(vaultId: string, filter: ThreadFilter) {
+    const { status, agentId, agentIds, includesShared, search, foundIds = [] } = filter;
+    const isFound = sql<boolean>`id IN (SELECT value FROM json_each(${JSON.stringify(foundIds)}))`;
     return this.#connection.compose
       .selectFrom("agent_threads")
       .where("vault_id", "in", includesShared ? [vaultId, ""] : [vaultId])
       .$if(Boolean(agentIds), (query) => query.where("creator_agent_id", "in", agentIds))
       .$if(Boolean(status), (query) => query.where("status", "=", status))
       .$if(Boolean(agentId), (query) => query.where("creator_agent_id", "=", agentId))
-      .$if(Boolean(search), (query) => query.where("title", "like", `%${search}%`));
+      .$if(Boolean(search), (query) =>
+        query.where(({ eb, or }) => or([eb("title", "like", `%${search}%`), isFound])),
+      );
   }
 
   #patchMetadata(threadId: string, patch: MetadataPatch): void {
