@@ -7,6 +7,8 @@ export const AgentIpcChannel = {
   CANCEL_EXECUTION: "agent:cancel-execution",
   /** The answers that are wanted or written, as `ActiveChat`. */
   LIST_ACTIVE_CHATS: "agent:list-active-chats",
+  /** Carries an `AppStateSnapshot`: what the user has before them, for the assistant to know. */
+  NOTE_APP_STATE: "agent:note-app-state",
   LIST_THREADS: "agent:list-threads",
   GET_THREAD: "agent:get-thread",
   CREATE_THREAD: "agent:create-thread",

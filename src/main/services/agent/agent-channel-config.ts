@@ -27,6 +27,7 @@ import {
   ThreadHistoryPageSchema,
   ThreadListPageSchema,
 } from "../../../../shared/agent/agent-threads.ts";
+import { AppStateSnapshotSchema } from "../../../../shared/agent/app-state-snapshot.ts";
 import { StreamChatRequestSchema, StreamChatResultSchema } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
@@ -60,6 +61,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({}).optional(),
       responseSchema: z.array(ActiveChatSchema),
       description: "List the answers that are wanted or written",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.NOTE_APP_STATE, {
+      requestSchema: AppStateSnapshotSchema,
+      description: "Tell the assistant what the user has before them",
     })
     .withDirectResponseChannel(AgentIpcChannel.LIST_THREADS, {
       requestSchema: ListThreadsRequestSchema,

@@ -5,10 +5,11 @@ import type { AgentSubSystem } from "../agent-subsystem.ts";
 export function answerChatRequests(
   agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "streamChat" | "cancelExecution">,
 ): void {
-  const { STREAM_CHAT, CANCEL_EXECUTION, LIST_ACTIVE_CHATS } = AgentIpcChannel;
+  const { STREAM_CHAT, CANCEL_EXECUTION, LIST_ACTIVE_CHATS, NOTE_APP_STATE } = AgentIpcChannel;
   agents.onIpcEvent(STREAM_CHAT, (request) => agents.streamChat(request));
   agents.onIpcEvent(CANCEL_EXECUTION, async ({ executionId }) => ({
     success: await agents.cancelExecution(executionId),
   }));
   agents.onIpcEvent(LIST_ACTIVE_CHATS, () => agents.engine.listActiveChats());
+  agents.onIpcEvent(NOTE_APP_STATE, async (snapshot) => agents.engine.noteAppState(snapshot));
 }

@@ -1,4 +1,5 @@
 import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import type { AppStateSnapshot } from "../../../../../shared/agent/app-state-snapshot.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -9,6 +10,7 @@ import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ApprovalService } from "../approvals/approval-service.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import type { OpenAttachmentServices } from "../attachments/open-attachment-services.ts";
+import { publishAppStateSnapshot } from "../events/publish-app-state-snapshot.ts";
 import { hasUnfinishedJobs } from "../jobs/has-unfinished-jobs.ts";
 import { CommandArtifactStore } from "../memory/history/compaction/command-artifact-store.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
@@ -39,6 +41,7 @@ export class AssistantHost {
   #opened: Promise<Assistant> | undefined;
   #isClosed = false;
   #hasEndedCommands = false;
+  #appState: AppStateSnapshot | undefined;
 
   constructor(parts: AssistantHostParts) {
     this.#parts = parts;
@@ -65,6 +68,11 @@ export class AssistantHost {
   /** The answers that are wanted, written or interrupted. */
   async listActiveChats(): Promise<ActiveChat[]> {
     return this.#hasWork() ? (await this.open()).engine.listActiveChats() : [];
+  }
+
+  /** For the assistant to know what the user has before them. */
+  noteAppState(snapshot: AppStateSnapshot): void {
+    this.#appState = publishAppStateSnapshot(this.#parts.eventBus, snapshot);
   }
 
   /** What was said, for those who need no assistant. */
@@ -104,6 +112,6 @@ export class AssistantHost {
 
   async #start(): Promise<Assistant> {
     const { openAssistant } = await import("./open-assistant.ts");
-    return openAssistant(this.#parts, await this.openMemory());
+    return openAssistant({ ...this.#parts, readAppState: () => this.#appState }, await this.openMemory());
   }
 }

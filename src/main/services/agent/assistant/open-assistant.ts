@@ -1,3 +1,4 @@
+import type { AppStateSnapshot } from "../../../../../shared/agent/app-state-snapshot.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -11,18 +12,22 @@ import { createWorkflows } from "../workflows/create-workflows.ts";
 import { Assistant } from "./assistant.ts";
 import type { AssistantHostParts } from "./assistant-host.ts";
 
+interface AssistantParts extends AssistantHostParts {
+  /** What the user has before them. */
+  readonly readAppState: () => AppStateSnapshot | undefined;
+}
+
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
 /** Starts the engine over the application's own services. It goes on with what was interrupted. */
-export async function openAssistant(parts: AssistantHostParts, memory: QueryConnection): Promise<Assistant> {
-  const { eventBus, dbInfra, contextService, approvals, rateLimit, runScopes, openAttachments, workspaces } =
-    parts;
+export async function openAssistant(parts: AssistantParts, memory: QueryConnection): Promise<Assistant> {
+  const { eventBus, contextService, approvals, rateLimit, runScopes, openAttachments, workspaces } = parts;
   const { jobStore, manager } = await approvals.open();
   const registry = await parts.getRegistry();
   const actionRegistry = findService(ServiceTokens.ActionRegistry);
   if (!actionRegistry) throw new Error("The assistant needs the application's actions");
   const engine = new AgentEngine({
-    ...{ eventBus, dbInfra, contextService, runScopes, actionRegistry },
+    ...{ eventBus, contextService, runScopes, actionRegistry, readAppState: parts.readAppState },
     ...{ executionStore: jobStore, hitlManager: manager, agentRegistry: registry },
     toolRateLimitPolicy: rateLimit,
     workspaces,
