@@ -27,7 +27,7 @@ import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { listActiveChats } from "./active-chats.ts";
 import { type AgentEngineOptions, buildEngineParts } from "./build-engine-parts.ts";
-import { bindJobEvents } from "./jobs/job-events.ts";
+import { JobEvents } from "./jobs/job-events.ts";
 import type { ListedAgents, ListedWorkflow } from "./threads/assistant-directory.ts";
 import type {
   ConnectionAgentConfig,
@@ -54,7 +54,7 @@ export class AgentEngine {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine");
   readonly #options: AgentEngineOptions;
   readonly #parts: ReturnType<typeof buildEngineParts>;
-  #unsubscribers: readonly (() => void)[] = [];
+  #unbind: (() => void) | undefined;
   #isInitialized = false;
 
   constructor(options: AgentEngineOptions) {
@@ -68,17 +68,18 @@ export class AgentEngine {
   async initialize(): Promise<void> {
     if (this.#isInitialized) return;
     const { jobManager, jobRunner } = this.#parts;
-    const { executionStore } = this.#options;
+    const { actionRegistry, executionStore } = this.#options;
     await jobManager.initialize();
     this.#isInitialized = true;
-    this.#unsubscribers = [
-      this.#bindHITLResponses(),
-      bindJobEvents({
-        ...{ ...this.#options, ...this.#parts, rateLimit: this.#options.toolRateLimitPolicy },
-      }),
-    ];
+    const stopFollowingAnswers = this.#bindHITLResponses();
+    const jobEvents = new JobEvents({ ...this.#options, ...this.#parts });
     jobManager.on("execute", (execution) => void jobRunner.execute(execution));
-    this.#options.actionRegistry.setChangeWitness((executionId) => jobRunner.noteChange(executionId));
+    actionRegistry.setChangeWitness((executionId) => jobRunner.noteChange(executionId));
+    this.#unbind = () => {
+      stopFollowingAnswers();
+      jobEvents.dispose();
+      actionRegistry.setChangeWitness(undefined);
+    };
     // What was put aside looks anew whether it can begin.
     const putAside = (await executionStore.listOpenChats()).filter(({ status }) => status === "paused");
     for (const { id } of putAside) await jobManager.resume(id, undefined);
@@ -88,9 +89,8 @@ export class AgentEngine {
   /** An answer that is being written begins anew at the next start. */
   async cleanup(): Promise<void> {
     this.#parts.jobManager.stop();
-    this.#options.actionRegistry.setChangeWitness(undefined);
-    for (const unsubscribe of this.#unsubscribers) unsubscribe();
     this.#parts.answers.dispose();
+    this.#unbind?.();
     this.#isInitialized = false;
   }
 

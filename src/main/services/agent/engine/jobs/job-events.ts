@@ -14,86 +14,97 @@ export interface JobEventParts {
   readonly publisher: Pick<EnginePublisher, "publish">;
   readonly settlements: ThreadSettlements;
   readonly answers: LiveAnswers;
-  readonly rateLimit: Pick<ToolRateLimitPolicy, "clearExecution">;
+  readonly toolRateLimitPolicy: Pick<ToolRateLimitPolicy, "clearExecution">;
 }
 
-const ENDS_OF_RUNS = [
-  AgentEventType.EXECUTION_COMPLETED,
-  AgentEventType.EXECUTION_FAILED,
-  AgentEventType.EXECUTION_CANCELLED,
-  AgentEventType.STREAM_ABORTED,
-];
+const { EXECUTION_QUEUED, EXECUTION_STARTED, EXECUTION_PAUSED, EXECUTION_RESUMED } = AgentEventType;
+const { EXECUTION_COMPLETED, EXECUTION_FAILED, EXECUTION_CANCELLED, STREAM_ABORTED } = AgentEventType;
 
-/** Tells the window and others of what happens to jobs. Gives what ends it. */
-export function bindJobEvents(parts: JobEventParts): () => void {
-  const { eventBus, jobManager, publisher, settlements, answers, rateLimit } = parts;
-  /** The chats whose runs have told of their ends themselves. */
-  const chatJobIds = new Set<string>();
-  const submittedSettlements = new Map<string, () => void>();
+/** Tells the window and others what happens to jobs, unless their runs have told it. */
+export class JobEvents {
+  readonly #parts: JobEventParts;
+  /** The chats whose runs have told of their ends. */
+  readonly #chatJobIds = new Set<string>();
+  readonly #submittedSettlements = new Map<string, () => void>();
+  readonly #unsubscribers: readonly (() => void)[];
 
-  const releaseSubmittedThreadChatSettlement = (jobId: string) => {
-    submittedSettlements.get(jobId)?.();
-    submittedSettlements.delete(jobId);
-  };
-  const publish = (type: AgentEventType, job: AgentJob) =>
-    publisher.publish(type, { job: { ...job, input: withoutUploads(job.input) } }, agentOf(job));
-  const end = (jobId: string): void => {
-    rateLimit.clearExecution(jobId);
-    releaseSubmittedThreadChatSettlement(jobId);
-    answers.end(jobId);
-  };
+  constructor(parts: JobEventParts) {
+    this.#parts = parts;
+    this.#unsubscribers = [EXECUTION_COMPLETED, EXECUTION_FAILED, EXECUTION_CANCELLED, STREAM_ABORTED].map(
+      (type) =>
+        parts.eventBus.subscribe(type, ({ executionId }) => {
+          if (executionId && parts.answers.has(executionId)) this.#chatJobIds.add(executionId);
+        }),
+    );
+    this.#bindJobEvents(parts.jobManager);
+  }
 
-  jobManager.on("job:created", (job) => {
-    const { id: executionId, type, input } = job;
-    const { threadId } = input;
+  dispose(): void {
+    for (const unsubscribe of this.#unsubscribers) unsubscribe();
+    this.#parts.jobManager.removeAllListeners();
+  }
+
+  #bindJobEvents(jobs: JobManager): void {
+    jobs.on("job:created", (job) => this.#announce(job));
+    jobs.on("job:started", (job) => {
+      if (job.type === "chat") this.#parts.answers.begin(job.id);
+      else this.#publish(EXECUTION_STARTED, job);
+    });
+    jobs.on("job:completed", (jobId) => this.#tellEnd(EXECUTION_COMPLETED, jobId));
+    jobs.on("job:failed", (jobId) => this.#tellEnd(EXECUTION_FAILED, jobId));
+    jobs.on("job:cancelled", (job) => {
+      // A run that is stopped tells so itself, as soon as it has.
+      const isAnswering = this.#parts.answers.has(job.id);
+      this.#end(job.id);
+      if (!isAnswering) this.#publish(EXECUTION_CANCELLED, job);
+    });
+    jobs.on("job:retried", (jobId) => this.#forgetRun(jobId));
+    jobs.on("job:paused", (job) => {
+      this.#forgetRun(job.id);
+      this.#releaseSubmittedThreadChatSettlement(job.id);
+      this.#publish(EXECUTION_PAUSED, job);
+    });
+    jobs.on("job:resumed", (job) => this.#publish(EXECUTION_RESUMED, job));
+  }
+
+  #announce(job: AgentJob): void {
+    const { id: executionId, type } = job;
+    const { threadId } = job.input;
     if (type === "chat" && typeof threadId === "string") {
-      submittedSettlements.set(executionId, settlements.markThreadChatActive(threadId));
+      const release = this.#parts.settlements.markThreadChatActive(threadId);
+      this.#submittedSettlements.set(executionId, release);
     }
-    publisher.publish(AgentEventType.EXECUTION_QUEUED, { executionId, type, threadId }, agentOf(job));
-  });
-  jobManager.on("job:started", (job) => {
-    if (job.type === "chat") answers.begin(job.id);
-    else publish(AgentEventType.EXECUTION_STARTED, job);
-  });
-  jobManager.on("job:completed", (executionId) => {
-    end(executionId);
-    if (chatJobIds.delete(executionId)) return;
-    publisher.publish(AgentEventType.EXECUTION_COMPLETED, { executionId });
-  });
-  jobManager.on("job:failed", (executionId) => {
-    end(executionId);
-    if (chatJobIds.delete(executionId)) return;
-    publisher.publish(AgentEventType.EXECUTION_FAILED, { executionId });
-  });
-  jobManager.on("job:cancelled", (job) => {
-    // A run that is stopped tells so itself, as soon as it has.
-    const isAnswering = answers.has(job.id);
-    end(job.id);
-    if (!isAnswering) publish(AgentEventType.EXECUTION_CANCELLED, job);
-  });
-  jobManager.on("job:retried", (jobId) => {
-    chatJobIds.delete(jobId);
-    answers.end(jobId);
-  });
-  jobManager.on("job:paused", (job) => {
-    chatJobIds.delete(job.id);
-    answers.end(job.id);
-    releaseSubmittedThreadChatSettlement(job.id);
-    publish(AgentEventType.EXECUTION_PAUSED, job);
-  });
-  jobManager.on("job:resumed", (job) => publish(AgentEventType.EXECUTION_RESUMED, job));
+    this.#parts.publisher.publish(EXECUTION_QUEUED, { executionId, type, threadId }, jobAgentId(job));
+  }
 
-  const unsubscribers = ENDS_OF_RUNS.map((type) =>
-    eventBus.subscribe(type, ({ executionId }) => {
-      if (executionId && answers.has(executionId)) chatJobIds.add(executionId);
-    }),
-  );
-  return () => {
-    for (const unsubscribe of unsubscribers) unsubscribe();
-    jobManager.removeAllListeners();
-  };
+  #tellEnd(type: AgentEventType, executionId: string): void {
+    const isTold = this.#chatJobIds.has(executionId);
+    this.#end(executionId);
+    if (!isTold) this.#parts.publisher.publish(type, { executionId });
+  }
+
+  #end(jobId: string): void {
+    this.#parts.toolRateLimitPolicy.clearExecution(jobId);
+    this.#releaseSubmittedThreadChatSettlement(jobId);
+    this.#forgetRun(jobId);
+  }
+
+  #releaseSubmittedThreadChatSettlement(jobId: string): void {
+    this.#submittedSettlements.get(jobId)?.();
+    this.#submittedSettlements.delete(jobId);
+  }
+
+  #forgetRun(jobId: string): void {
+    this.#parts.answers.end(jobId);
+    this.#chatJobIds.delete(jobId);
+  }
+
+  #publish(type: AgentEventType, job: AgentJob): void {
+    const data = { job: { ...job, input: withoutUploads(job.input) } };
+    this.#parts.publisher.publish(type, data, jobAgentId(job));
+  }
 }
 
-function agentOf({ input }: AgentJob): string | undefined {
+function jobAgentId({ input }: AgentJob): string | undefined {
   return typeof input.agentId === "string" ? input.agentId : undefined;
 }

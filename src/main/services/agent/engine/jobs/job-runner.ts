@@ -96,10 +96,12 @@ export class JobRunner {
 
   #reportFailure(job: AgentJob, thrown: unknown): unknown {
     const { id: executionId, type: jobType, input } = job;
-    const [providerId, modelId, threadId, agentId] = [
-      ...[textOf(input.providerId), textOf(input.modelId), textOf(input.threadId), textOf(input.agentId)],
-    ];
-    const context = { providerId, modelId, threadId };
+    const agentId = textOf(input.agentId);
+    const context = {
+      providerId: textOf(input.providerId),
+      modelId: textOf(input.modelId),
+      threadId: textOf(input.threadId),
+    };
     const { name, code, stack } = readFailure(thrown);
     this.#logger.error("Chat job execution failed", {
       ...{ executionId, jobType, ...context, agentId },
@@ -107,7 +109,7 @@ export class JobRunner {
       errorStack: typeof stack === "string" ? maskSecrets(stack) : undefined,
     });
     const decorated = this.#asUnrepeatable(executionId, this.#decorate(executionId, thrown, context));
-    const error = describeJobFailure(thrown, decorated, providerId);
+    const error = describeJobFailure(thrown, decorated, context.providerId);
     this.#parts.publisher.publish(AgentEventType.STREAM_ERROR, { executionId, error }, agentId);
     return decorated;
   }

@@ -8,7 +8,7 @@ import type { NewAgentJob } from "../../jobs/agent-job.ts";
 import { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { LiveAnswers } from "../live-answers.ts";
 import { ThreadSettlements } from "../thread-settlements.ts";
-import { bindJobEvents } from "./job-events.ts";
+import { JobEvents } from "./job-events.ts";
 import { JobManager } from "./job-manager.ts";
 import { type JobExecutor, JobRunner, type JobRunnerParts } from "./job-runner.ts";
 
@@ -48,8 +48,8 @@ async function start(
     ...details,
   });
   const answers = new LiveAnswers(eventBus);
-  const rateLimit = { clearExecution: vi.fn() };
-  bindJobEvents({ eventBus, jobManager: manager, publisher, settlements, answers, rateLimit });
+  const toolRateLimitPolicy = { clearExecution: vi.fn() };
+  new JobEvents({ eventBus, jobManager: manager, publisher, settlements, answers, toolRateLimitPolicy });
   manager.on("execute", (execution) => void runner.execute(execution));
   await manager.initialize();
   manager.start();
