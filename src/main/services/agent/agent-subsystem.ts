@@ -2,11 +2,9 @@ import type { CreateThreadRequest } from "../../../../shared/agent/agent-request
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
-import { BridgeChannel } from "../../../../shared/channels/bridge.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
-import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import type { ExecutionContextService } from "../../database/context/execution-context-service.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
@@ -106,13 +104,21 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       () => this.#providers.findHost(),
     );
     this.#retention.startRetentionCleanupSchedule();
-    getPlatformShell().requests.once(BridgeChannel.PAGE_READY, () => void this.engine.resume());
+    getPlatformShell().requests.once(BridgeChannel.PAGE_READY, () => {
+      void this.engine.resume();
+      void this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
+    });
   }
 
   // Conversations
 
-  streamChat(request: StreamChatRequest): Promise<StreamChatResult> {
-    return this.engine.open().then((assistant) => assistant.streamChat(request));
+  async streamChat(request: StreamChatRequest): Promise<StreamChatResult> {
+    return (await this.engine.open()).streamChat(request);
+  }
+
+  /** Has the answers written that the application's last end interrupted. Never fails. */
+  resumeAnswers(): Promise<void> {
+    return this.engine.resume();
   }
 
   /** False where there is nothing to cancel any more. */
@@ -147,6 +153,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   async deleteThreadsOfAgent(agentId: string): Promise<void> {
     await (await this.engine.openThreads()).deleteAllOfAgent(agentId);
+    await this.#workspaces.deleteForgotten(await this.engine.openMemory());
   }
 
   // Agents and their models

@@ -109,10 +109,12 @@ it("deletes the files of conversations that are gone or were forgotten, whenever
     return { threadId, isKept: () => existsSync(rootPath) };
   };
   const [begun, forgotten, deleted] = [await attach(), await attach(), await attach()];
-  await service.ensureProjectWorkspace({ vaultId: VAULT, projectId: "7", scopeLockHash: "scope" });
+  const project = { vaultId: VAULT, projectId: "7", scopeLockHash: "scope" };
+  const { rootPath: ofProject } = await service.ensureProjectWorkspace(project);
   await threads.forget(forgotten.threadId);
   await threads.deleteWithContent(deleted.threadId);
 
-  await new AgentWorkspaces({ dbInfra, eventBus }).deleteForgotten(memory);
+  await new AgentWorkspaces({ dbInfra, eventBus }).deleteLeftovers(async () => memory);
   expect([begun, forgotten, deleted].map(({ isKept }) => isKept())).toEqual([true, false, false]);
+  expect(existsSync(ofProject)).toBe(true);
 });

@@ -4,6 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { buildScopeAuthority } from "../memory/scope/build-scope-authority.ts";
 import { computeScopeLockHash } from "../memory/scope/compute-scope-lock-hash.ts";
@@ -54,16 +55,24 @@ export class AgentWorkspaces {
   }
 
   /** Deletes the files of conversations that were deleted or forgotten. Never fails: what stays goes the next time. */
-  async deleteForgotten(memory: QueryConnection): Promise<void> {
-    try {
+  deleteForgotten(memory: QueryConnection): Promise<void> {
+    return orWarn("Files of former conversations could not be looked for", async () => {
       const service = await this.open();
       for (const { workspaceId, threadId } of await service.listThreadWorkspaces()) {
         if (isRemembered(memory, threadId)) continue;
-        await service.cleanupWorkspace({ workspaceId });
+        await orWarn("Files of a former conversation could not be deleted", async () => {
+          await service.cleanupWorkspace({ workspaceId });
+        });
       }
-    } catch (error) {
-      logger.warn("Files of former conversations could not be deleted", { error: messageOf(error) });
-    }
+    });
+  }
+
+  /** The last end of the application may have come in between. Who never had files has no database opened for that. */
+  deleteLeftovers(openMemory: () => Promise<QueryConnection>): Promise<void> {
+    return orWarn("Files of former conversations could not be looked for", async () => {
+      const { locateAgentWorkspaces } = await import("./open-agent-workspaces.ts");
+      if (await pathExists(locateAgentWorkspaces())) await this.deleteForgotten(await openMemory());
+    });
   }
 
   dispose(): void {
@@ -93,4 +102,12 @@ function isRemembered(memory: QueryConnection, threadId: string): boolean {
     SELECT 1 FROM agent_threads AS thread WHERE id = ?
       AND (status <> 'archived' OR EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = thread.id))`;
   return memory.get(sql, threadId) !== undefined;
+}
+
+async function orWarn(warning: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    logger.warn(warning, { error: messageOf(error) });
+  }
 }

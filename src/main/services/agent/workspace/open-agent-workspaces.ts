@@ -6,6 +6,8 @@ import { ReplaceableDatabase } from "../../../database/replaceable-database.ts";
 import { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "./agent-workspace-store.ts";
 
+export const locateAgentWorkspaces = () => join(getCommonUserPath("config"), "agent-workspaces");
+
 /** The folders of agents, with the record of them in its newest form. */
 export async function openAgentWorkspaces(
   dbInfra: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">,
@@ -18,7 +20,7 @@ export async function openAgentWorkspaces(
   await database.open();
   return new AgentWorkspaceService({
     store: new AgentWorkspaceStore(() => database.connect()),
-    storageRoot: join(getCommonUserPath("config"), "agent-workspaces"),
+    storageRoot: locateAgentWorkspaces(),
     deniedRoots: [getCommonUserPath("database")],
   });
 }
