@@ -269,6 +269,21 @@ describe("a run that is stopped", () => {
     expect(dataOf("agent.stream.aborted")).toMatchObject([{ partialText: "The kestrel hovers" }]);
   });
 
+  it.each([
+    ["its provider takes no requests for a while", { refusal: "rate-limit", retryAfterSeconds: 30 }],
+    ["its model is silent", { ending: "never" }],
+    ["its user is asked", callOf("note_write")],
+  ] as const)("ends at once while %s", async (_case, answer) => {
+    reply(answer);
+    const { config, state, registry } = await prepare({
+      actions: [{ ...NOTE, requiresApproval: true }],
+      config: { abortSignal: AbortSignal.timeout(200) },
+    });
+    registry.setHITLAdapter({ requestApproval: () => new Promise(() => {}) });
+    const result = await engine.run(config, state);
+    expect(result).toMatchObject({ outcome: "cancelled", state: { writeActionCount: 0 } });
+  });
+
   it("has one result for each call, also for those that never began", async () => {
     const controller = new AbortController();
     const execute: ActionDefinition["execute"] = async (_input, { abortSignal }) => {

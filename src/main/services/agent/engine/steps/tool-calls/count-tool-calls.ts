@@ -38,9 +38,11 @@ function mayHaveWritten(
   { toolName, invocationReceipt, durationMs, error }: StepToolResult,
   catalog: Counting["catalog"],
 ): boolean {
-  if (invocationReceipt?.commitStatus === "rolled_back") return false;
   const sideEffectClass = catalog.getByProviderName(toolName)?.sideEffectClass;
-  if (sideEffectClass)
-    return sideEffectClass !== "read" && (invocationReceipt !== undefined || durationMs > 0);
-  return error === null;
+  if (!sideEffectClass) return error === null;
+  if (sideEffectClass === "read") return false;
+  if (!invocationReceipt) return durationMs > 0;
+  // Every other gate has kept it from writing, or it gave up itself.
+  const { gate } = invocationReceipt;
+  return gate === undefined || gate === "output-validation";
 }
