@@ -26,6 +26,8 @@ export interface ConnectionAgent {
 export interface AgentService extends ProviderManagerOwner {
   /** Runs the conversations. */
   readonly engine?: ThreadMetadataSource & ProviderManagerOwner;
+  /** Goes on with what the application's last end interrupted. Never fails. */
+  resume?(): Promise<void>;
   /** The agents that can run. They are read when somebody first asks. */
   getAgentRegistry?(): Promise<AgentRegistry>;
   /** Has the agent of a project run as it is stored from now on. */

@@ -104,10 +104,6 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       () => this.#providers.findHost(),
     );
     this.#retention.startRetentionCleanupSchedule();
-    getPlatformShell().requests.once(BridgeChannel.PAGE_READY, () => {
-      void this.engine.resume();
-      void this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
-    });
   }
 
   // Conversations
@@ -116,9 +112,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return (await this.engine.open()).streamChat(request);
   }
 
-  /** Has the answers written that the application's last end interrupted. Never fails. */
-  resumeAnswers(): Promise<void> {
-    return this.engine.resume();
+  /** Goes on with what the application's last end interrupted. Never fails. */
+  async resume(): Promise<void> {
+    await this.engine.resume();
+    await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
   }
 
   /** False where there is nothing to cancel any more. */

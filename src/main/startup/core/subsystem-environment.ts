@@ -157,7 +157,12 @@ function startLaterSubsystems(): Promise<void> {
     .then(({ LATER_SUBSYSTEMS }) => startAll(LATER_SUBSYSTEMS))
     .catch((error) => logger.error("Some subsystems could not be loaded", { error }));
   requests.expectHandlers(started);
-  return started;
+  // Its answers may be about what has only started now.
+  return started.then(resumeAssistant);
+}
+
+async function resumeAssistant(): Promise<void> {
+  if (!isStopping()) await findService(ServiceTokens.AgentService)?.resume?.();
 }
 
 /** Stops everything that takes in work, before the services that do the work stop. */
