@@ -60,7 +60,7 @@ export interface AgentEngineOptions
 /** Puts together whoever does the engine's work. */
 export function buildEngineParts(options: AgentEngineOptions) {
   const { eventBus, executionStore, hitlManager, agentRegistry: registry } = options;
-  const { database, memoryDb, contextService } = options;
+  const { database, memoryDb, contextService, workspaces } = options;
   const stores = openEngineStores(memoryDb);
   const { threadManager, messageStore } = stores;
   const storage = new AgentStorage(database);
@@ -78,7 +78,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
   const workflowRunner = new WorkflowRunner({ workflows, publisher });
 
   const summaries = new ThreadSummaries({ messageStore, storage });
-  const ends = { jobStore: executionStore, jobs: jobManager, settlements, workspaces: options.workspaces };
+  const ends = { jobStore: executionStore, jobs: jobManager, settlements, workspaces };
   return {
     ...{ stores, publisher, authority, settlements, jobManager, workflows },
     answers: new LiveAnswers(eventBus),
@@ -97,7 +97,9 @@ export function buildEngineParts(options: AgentEngineOptions) {
     }),
     directory: new AssistantDirectory({ registry, workflows }),
     connectionAgents: new ConnectionAgentSettings({ registry, storage }),
-    desk: new ThreadDesk({ connection: memoryDb, threadManager, summaries, storage, publisher }),
+    desk: new ThreadDesk({
+      ...{ connection: memoryDb, threadManager, summaries, storage, publisher, workspaces },
+    }),
     history: new ThreadHistory(stores, summaries),
     endings: new ThreadEndings({ ...ends, stores, summaries, publisher }),
   };

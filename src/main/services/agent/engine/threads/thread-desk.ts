@@ -11,6 +11,7 @@ import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import type { AgentStorage } from "../../agents/agent-storage.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
 import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
+import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import { findThreadsSaying } from "./find-threads-saying.ts";
 import { nameNewThread } from "./name-new-thread.ts";
@@ -22,6 +23,7 @@ export interface ThreadDeskParts {
   readonly summaries: ThreadSummaries;
   readonly storage: Pick<AgentStorage, "listAgents">;
   readonly publisher: Pick<EnginePublisher, "publish">;
+  readonly workspaces?: Pick<AgentWorkspaces, "deleteLeftovers"> | undefined;
 }
 
 export interface NewThreadRequest {
@@ -100,13 +102,14 @@ export class ThreadDesk {
     });
   }
 
-  /** Deletes what was said, and puts the empty conversations away. */
+  /** Deletes what was said and attached, and puts the empty conversations away. */
   clearMemory({ scope = "thread", threadId, vaultId = "", agentId }: MemoryToClear): Promise<void> {
     return this.#orReport("Failed to clear memory", async () => {
-      const { threadManager, publisher } = this.#parts;
+      const { connection, threadManager, publisher, workspaces } = this.#parts;
       if (scope === "all") await threadManager.forgetAll(vaultId, agentId);
       else if (threadId) await threadManager.forget(threadId);
       else throw new Error("Clearing one thread requires its threadId");
+      await workspaces?.deleteLeftovers(async () => connection);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope });
     });
   }

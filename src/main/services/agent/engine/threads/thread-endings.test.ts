@@ -1,8 +1,12 @@
 import { expect, it, onTestFinished, vi } from "vitest";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { AgentStorage } from "../../agents/agent-storage.ts";
 import { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { openConversation } from "../../memory/history/testing/open-conversation.ts";
+import { AgentWorkspaceService } from "../../workspace/agent-workspace-service.ts";
+import { AgentWorkspaceStore } from "../../workspace/agent-workspace-store.ts";
 import { JobManager } from "../jobs/job-manager.ts";
 import { openEngineStores } from "../open-engine-stores.ts";
 import { ThreadSettlements } from "../thread-settlements.ts";
@@ -30,28 +34,58 @@ async function startAnswer() {
   await jobs.submit({ type: "chat", source: "user", input: { threadId, prompt: "Secret" } });
   await vi.waitFor(() => expect(jobs.getActiveCount()).toBe(1));
   const publish = vi.fn();
-  const deleteForgotten = vi.fn(async () => {});
+  const deleteLeftovers = vi.fn(async () => {});
+  const workspace = (await applicationDatabase("agent-workspace")).connection;
+  const files = new AgentWorkspaceService({
+    ...{ store: new AgentWorkspaceStore(() => workspace), storageRoot: tempFolder() },
+  });
   const storage = new AgentStorage(await tempActorsDatabase());
   const endings = new ThreadEndings({
-    ...{ stores, jobStore, jobs, settlements, publisher: { publish }, workspaces: { deleteForgotten } },
+    ...{
+      stores,
+      jobStore,
+      jobs,
+      settlements,
+      publisher: { publish },
+      workspaces: { deleteLeftovers, open: async () => files },
+    },
     summaries: new ThreadSummaries({ ...stores, storage }),
   });
-  return { ...{ threadId, said, stores, jobStore, jobs, publish, deleteForgotten, endings } };
+  return { ...{ files, threadId, said, stores, jobStore, jobs, publish, deleteLeftovers, endings } };
 }
 
 it("deletes a conversation with all that belongs to it, once its answer has ended", async () => {
-  const { threadId, stores, jobStore, publish, deleteForgotten, endings } = await startAnswer();
+  const { threadId, stores, jobStore, publish, deleteLeftovers, endings } = await startAnswer();
   await endings.deleteThreads([threadId, "unknown"]);
   expect(await stores.threadManager.get(threadId)).toBeNull();
   expect(await stores.messageStore.getMessageCount(threadId)).toBe(0);
   expect(await jobStore.getJobsByThread(threadId)).toEqual([]);
-  expect(deleteForgotten).toHaveBeenCalledWith(stores.connection);
+  expect(deleteLeftovers).toHaveBeenCalledTimes(1);
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { threadId, scope: "thread" });
 });
 
-it("lets a conversation go on in a branch", async () => {
-  const { threadId, said, stores, jobStore, publish, endings } = await startAnswer();
+it("lets a conversation go on in a branch, with what was attached to it", async () => {
+  const { files, threadId, said, stores, jobStore, publish, endings } = await startAnswer();
+  const scope = { vaultId: "vault-1", scopeLockHash: "scope" };
+  const { workspaceId } = await files.ensureWorkspace({ ...scope, threadId });
+  await files.materializeAttachment({
+    ...{
+      workspaceId,
+      attachmentId: "a1",
+      grantId: "g1",
+      bytes: Buffer.from("Hello"),
+      originalName: "plan.txt",
+    },
+    ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", mimeType: "text/plain" },
+  });
+
   const branch = await endings.branchThread({ threadId, messageId: said[2]!.id });
+  const copy = await files.ensureWorkspace({ ...scope, threadId: branch.id });
+  const [file] = await files.listManifest(copy.workspaceId);
+  expect(file).toMatchObject({ grantId: "g1", originalName: "plan.txt" });
+  const { logicalPath } = file!;
+  const { bytes } = await files.readManifestFile({ workspaceId: copy.workspaceId, logicalPath });
+  expect(bytes.toString()).toBe("Hello");
   expect(branch).toMatchObject({ status: "active", metadata: { parentThreadId: threadId } });
   expect(await jobStore.getJobsByThread(threadId)).toMatchObject([{ status: "cancelled" }]);
   expect(await stores.threadManager.get(threadId)).toMatchObject({ status: "archived" });

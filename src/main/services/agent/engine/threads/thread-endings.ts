@@ -10,6 +10,7 @@ import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { JobManager } from "../jobs/job-manager.ts";
 import type { ThreadSettlements } from "../thread-settlements.ts";
+import { copyAttachedFiles } from "./copy-attached-files.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
 
 export interface ThreadEndingsParts {
@@ -19,7 +20,7 @@ export interface ThreadEndingsParts {
   readonly jobStore: Pick<SQLiteJobStore, "getJobsByThread" | "forgetThread">;
   readonly jobs: Pick<JobManager, "cancel">;
   readonly settlements: Pick<ThreadSettlements, "waitForThreadChatSettlement">;
-  readonly workspaces?: Pick<AgentWorkspaces, "deleteForgotten"> | undefined;
+  readonly workspaces?: Pick<AgentWorkspaces, "open" | "deleteLeftovers"> | undefined;
 }
 
 const LONGEST_ANSWER_END_MS = 10_000;
@@ -42,6 +43,7 @@ export class ThreadEndings {
     const branch = await stores.threadManager.branch(threadId, end);
     if (!branch) throw new Error(`Thread ${threadId} not found`);
     const { id, title, status, metadata } = branch;
+    await this.#copyFiles(threadId, id);
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title, status: "archived" });
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId: id, title, status, metadata });
     return summaries.describe(branch);
@@ -56,7 +58,17 @@ export class ThreadEndings {
       await jobStore.forgetThread(threadId);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope: "thread" });
     }
-    await workspaces?.deleteForgotten(stores.connection);
+    await workspaces?.deleteLeftovers(async () => stores.connection);
+  }
+
+  async #copyFiles(from: string, to: string): Promise<void> {
+    try {
+      const workspaces = await this.#parts.workspaces?.open();
+      if (workspaces) await copyAttachedFiles(workspaces, { from, to });
+    } catch (error) {
+      const details = { threadId: to, error: messageOf(error) };
+      this.#logger.warn("Files can't be read in the branch of their conversation", details);
+    }
   }
 
   async #stopAnswers(threadId: string): Promise<void> {
