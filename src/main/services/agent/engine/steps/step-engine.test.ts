@@ -9,6 +9,7 @@ import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter
 import { startVaultActions } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { deriveModel } from "../../../local-models/derive-model.ts";
 import type { ModelStreamPart } from "../../../local-models/language-model.ts";
+import { toLocalServerModelInfo } from "../../../local-models/server/to-local-server-model-info.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
 import { createVaultActions } from "../../../vault-query/create-vault-actions.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
@@ -210,6 +211,30 @@ it("The model knows what the user has before them", async () => {
     ].join("\n"),
   );
   expect(services.requests[0]?.sent).toContain("Selected block ids: 7, 8");
+});
+
+it("A model that knows no tools is given none", async () => {
+  const modelId = "qwen3-8b";
+  const modelInfo = toLocalServerModelInfo({ modelId, providerId: "lm-studio", capabilities: ["freeform"] });
+  const { result } = await run({
+    provider: "local-server",
+    modelId,
+    actions: STATIONS,
+    config: { modelInfo },
+  });
+  expect(result.outcome).toBe("completed");
+  expect(services.requests[0]?.sent).not.toMatch(/"tools"|tool_discovery/);
+});
+
+it("Old results of tools make room for new ones", async () => {
+  const text = "Once upon a time ".repeat(400);
+  reply(callOf("tale_read", { part: 1 }), callOf("tale_read", { part: 2 }), { text: "The end." });
+  const actions = [{ id: "tale.read", execute: async (input: object) => ({ ...input, text }) }];
+  const { result } = await run({ actions, config: { inputBudget: 3000 } });
+  expect(result.outcome).toBe("completed");
+  const [, second, third] = services.requests.map(({ sent }) => sent.split(text.trim()).length - 1);
+  expect([second, third]).toEqual([1, 1]);
+  expect(services.requests[2]?.sent).toContain("left out to save space");
 });
 
 it("A provider that has searched for tools itself gets no second answer", async () => {

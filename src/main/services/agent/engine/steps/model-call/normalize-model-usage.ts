@@ -6,8 +6,6 @@ type ReportedUsage = Pick<LanguageModelUsage, "inputTokens" | "outputTokens"> & 
   readonly outputTokenDetails?: Pick<LanguageModelUsage["outputTokenDetails"], "reasoningTokens">;
 };
 
-export const NO_USAGE: RunUsage = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
-
 export function normalizeModelUsage(usage: ReportedUsage): RunUsage {
   const { inputTokens: promptTokens = 0, outputTokens: completionTokens = 0 } = usage;
   return {

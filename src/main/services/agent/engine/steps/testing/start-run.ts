@@ -9,7 +9,6 @@ import { KestruneBusIntegration } from "../../../events/kestrune-bus-integration
 import type { ProviderManager } from "../../../providers/provider-manager.ts";
 import { prepareRunTools } from "../../../tools/prepare-run-tools.ts";
 import { ModelExpenses } from "../../../usage/model-expenses.ts";
-import { NO_USAGE } from "../model-call/normalize-model-usage.ts";
 import type { RunConfig } from "../run-config.ts";
 import type { RunState } from "../run-result.ts";
 
@@ -73,7 +72,8 @@ export async function prepareRun(setting: RunSetting) {
   const state: RunState = {
     ...{ resolvedTools: tools.resolvedTools, startedAt: Date.now(), currentStep: 0, accumulatedCost: 0 },
     ...{ toolCallCount: 0, consecutiveToolErrors: 0, repeatedToolCallCount: 0, approvalEscalationCount: 0 },
-    ...{ writeActionCount: 0, accumulatedUsage: NO_USAGE, assembledSystem: "" },
+    ...{ writeActionCount: 0, assembledSystem: "" },
+    accumulatedUsage: { promptTokens: 0, completionTokens: 0, totalTokens: 0 },
     messages: [{ role: "user", content: question }],
   };
   const dataOf = (type: string) =>

@@ -1,3 +1,4 @@
+import { isRecord } from "../../../../../libs/parse-record.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";
 import type { RunTools } from "../../../tools/run-tools.ts";
 import type { ProviderToolCallPlan } from "../../../tools/search/provider-tool-call-plan.ts";
@@ -24,9 +25,7 @@ export async function answerProposedCalls(proposed: ProposedCalls): Promise<Step
   for (const call of calls.filter(isMeta)) {
     const { toolResult, loadedActionIds } = providerResults.has(call.toolCallId)
       ? describeProviderAnswer(call, providerResults.get(call.toolCallId), toolPlan)
-      : executeProviderMetaTool(toolPlan, call);
-    // What the provider has found it brings before its model itself.
-    if (!providerResults.has(call.toolCallId)) tools.load(loadedActionIds);
+      : searchHere(call, toolPlan, tools);
     found.set(call.toolCallId, toolResult);
     telemetry?.publishToolSearchResult(
       buildToolSearchResultEvent(toolPlan, call, toolResult, loadedActionIds, stepNumber),
@@ -39,6 +38,13 @@ export async function answerProposedCalls(proposed: ProposedCalls): Promise<Step
   return [...ids].flatMap((toolCallId) => results.get(toolCallId) ?? []);
 }
 
+function searchHere(call: StepToolCall, toolPlan: ProviderToolCallPlan, tools: RunTools): MetaToolAnswer {
+  const answer = executeProviderMetaTool(toolPlan, call);
+  tools.load(answer.loadedActionIds);
+  return answer;
+}
+
+/** What a provider has found it brings before its model itself. */
 function describeProviderAnswer(
   { toolCallId, toolName }: StepToolCall,
   result: unknown,
@@ -46,8 +52,8 @@ function describeProviderAnswer(
 ): MetaToolAnswer {
   const references: readonly unknown[] = Array.isArray(result) ? result : [];
   const loadedActionIds = references.flatMap((reference) => {
-    const { toolName: found } = reference as { readonly toolName?: string };
-    return (found && providerNameToActionId.get(found)) || [];
+    const name = isRecord(reference) ? reference.toolName : undefined;
+    return (typeof name === "string" && providerNameToActionId.get(name)) || [];
   });
   return { toolResult: { toolCallId, toolName, result, durationMs: 0, error: null }, loadedActionIds };
 }
