@@ -146,9 +146,15 @@ describe("a question", () => {
     expect(await messages.getMessages(threadId)).toMatchObject([{ content: "Are you there?" }]);
     expect(events.filter(({ type }) => type === "agent.execution.failed")).toHaveLength(1);
 
+    const createdAt = new Date(Date.now() + 1).toISOString();
+    const cutOff = { id: "cut-off", role: "assistant", content: "I was abo", stepIndex: 0 } as const;
+    await messages.append(threadId, [{ ...cutOff, tokenCount: null, createdAt }]);
+    services.requests.length = 0;
     services.reply = () => ({ text: "Yes." });
     await ask("Are you there?");
-    expect(services.requests.at(-1)?.sent.split("Are you there?")).toHaveLength(2);
+    expect(services.requests).toHaveLength(1);
+    expect(services.requests[0]?.sent.split("Are you there?")).toHaveLength(2);
+    expect(services.requests[0]?.sent).not.toContain("I was abo");
   });
 
   it("waits while the key of its provider is locked away, as after a start", async () => {

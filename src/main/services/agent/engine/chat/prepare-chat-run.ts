@@ -61,7 +61,7 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
 
   const [model, scope] = await Promise.all([
     prepareRunModel(parts.registry, agent, input),
-    resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: toScopeParams(input) }, parts.threads),
+    resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: input.scopeParams }, parts.threads),
   ]);
   const { scopeParams, datastoreScope, scopeAuthority } = scope;
   const [attachments, composed, { tools, executionContext }] = await Promise.all([
@@ -136,10 +136,6 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
     state: beginRun(tools, messages, baseSystemPrompt, contextAssemblyReceipt),
     ...{ scope, collection },
   };
-}
-
-function toScopeParams({ scopeParams }: ChatJobInput) {
-  return scopeParams as Parameters<typeof resolveRuntimeScopeAuthority>[0]["requestedScopeParams"];
 }
 
 /** Attached texts weigh as much as what the user says, and no more. */

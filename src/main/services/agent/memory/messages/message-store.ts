@@ -65,9 +65,13 @@ export class MessageStore {
     return row ? toAgentMessage(row) : null;
   }
 
-  async getMessageCount(threadId: string): Promise<number> {
-    const sql = "SELECT count(*) AS count FROM agent_messages WHERE thread_id = ?";
-    return this.#connection.get<{ count: number }>(sql, threadId)?.count ?? 0;
+  async getMessageCount(threadId: string, before?: MessagePage["before"]): Promise<number> {
+    const row = this.#connection.get<{ count: number }>(
+      `SELECT count(*) AS count FROM agent_messages
+       WHERE thread_id = ? ${before ? "AND (created_at, id) < (?, ?)" : ""}`,
+      ...[threadId, ...(before ? [before.createdAt, before.id] : [])],
+    );
+    return row?.count ?? 0;
   }
 
   /** Conversations without messages are missing. */
