@@ -131,6 +131,7 @@ export class AgentEngine {
 
   /** Has a message answered in its turn. Gives the id of the answer. */
   async submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string> {
+    if (request.threadId) await this.#parts.stores.threadManager.touch(request.threadId);
     return this.#submit("chat", { ...request }, { contextMetadata });
   }
 

@@ -1,9 +1,24 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
 import { VAULT } from "../../../projects/testing/start-projects.ts";
 import { MessageStore } from "../../memory/messages/message-store.ts";
 import { startAgents } from "../../testing/start-agents.ts";
+
+it("lists the conversation first in which somebody last wrote", async () => {
+  const { agents, ask } = await startAgents();
+  const list = async () => {
+    const { threads } = (await ask(AgentIpcChannel.LIST_THREADS, {})) as ThreadListPage;
+    return threads.map(({ title }) => title);
+  };
+  const older = (await ask(AgentIpcChannel.CREATE_THREAD, { title: "Older" })) as AgentThreadSummary;
+  await vi.waitUntil(() => Date.now() > older.updated);
+  await ask(AgentIpcChannel.CREATE_THREAD, { title: "Newer" });
+  expect(await list()).toEqual(["Newer", "Older"]);
+  const { engine } = await agents.engine.open();
+  await engine.submitChat({ threadId: older.id, prompt: "And now?" });
+  expect(await list()).toEqual(["Older", "Newer"]);
+});
 
 it("has the window begin, change, branch and delete the conversations of the user's vault", async () => {
   const { agents, ask } = await startAgents();

@@ -203,6 +203,11 @@ export class ThreadManager {
     return listRunsOfThread(this.#connection, threadId);
   }
 
+  /** Has the conversation count as changed now, since somebody goes on with it. */
+  async touch(threadId: string): Promise<void> {
+    await this.updateMetadata(threadId, {});
+  }
+
   updateTitle(threadId: string, title: string): Promise<void> {
     return this.#write(() => this.#update(threadId, "title", title));
   }
