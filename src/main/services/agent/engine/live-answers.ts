@@ -20,13 +20,15 @@ const PART_CHANNELS = {
 /** Puts together what the window was told of the answers that are being written, for a window that begins anew. */
 export class LiveAnswers {
   readonly #answers = new Map<string, TurnPartState>();
+  /** Since the last one began. What was stopped has yet to be kept. */
+  readonly #ended = new Map<string, TurnPartState>();
   readonly #unsubscribers: readonly (() => void)[];
 
   constructor(eventBus: Pick<CentralEventBus, "subscribe">) {
     this.#unsubscribers = Object.entries(PART_CHANNELS).map(([type, channel]) =>
       eventBus.subscribe(type, (event) => {
         const partEvent = toTurnPartEvent(channel, toStreamPayload(event, channel));
-        const answer = partEvent && this.#answers.get(partEvent.executionId);
+        const answer = partEvent && this.#find(partEvent.executionId);
         if (answer) applyTurnPartEvent(answer, partEvent);
       }),
     );
@@ -34,6 +36,7 @@ export class LiveAnswers {
 
   /** Another attempt at an answer begins it anew. */
   begin(executionId: string): void {
+    this.#ended.clear();
     this.#answers.set(executionId, new Map());
   }
 
@@ -42,15 +45,29 @@ export class LiveAnswers {
   }
 
   end(executionId: string): void {
+    const answer = this.#answers.get(executionId);
+    if (answer) this.#ended.set(executionId, answer);
     this.#answers.delete(executionId);
   }
 
   getParts(executionId: string): TurnPart[] {
-    const parts = [...(this.#answers.get(executionId)?.values() ?? [])];
-    return parts.sort((one, other) => one.seq - other.seq);
+    return toOrderedParts(this.#answers.get(executionId));
+  }
+
+  /** Also of an answer that has just ended. */
+  getLatestParts(executionId: string): TurnPart[] {
+    return toOrderedParts(this.#find(executionId));
   }
 
   dispose(): void {
     for (const unsubscribe of this.#unsubscribers) unsubscribe();
   }
+
+  #find(executionId: string): TurnPartState | undefined {
+    return this.#answers.get(executionId) ?? this.#ended.get(executionId);
+  }
+}
+
+function toOrderedParts(answer: TurnPartState = new Map()): TurnPart[] {
+  return [...answer.values()].sort((one, other) => one.seq - other.seq);
 }

@@ -37,7 +37,7 @@ export interface AgentRun {
   readonly totalCost: number;
 }
 
-const NO_USAGE: RunUsage = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
+export const NO_USAGE: RunUsage = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
 
 export function toAgentRunRecord(row: AgentRunRow): AgentRun {
   return {

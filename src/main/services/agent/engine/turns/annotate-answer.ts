@@ -1,0 +1,55 @@
+import { z } from "zod";
+import type { MessageIR } from "../../../../../../shared/agent/message-ir.ts";
+import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { CitationSourceSchema } from "../../../vault-query/citations/citation-map.ts";
+import { citationMapBlockIds } from "../../../vault-query/citations/citation-map-block-ids.ts";
+import type { AgentStep } from "../../memory/journal/agent-step.ts";
+import type { AgentMessage } from "../../memory/messages/agent-message.ts";
+import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
+
+export interface AnswerToAnnotate {
+  readonly executionId: string;
+  readonly threadId: string;
+  readonly text: string;
+  readonly steps: readonly Pick<AgentStep, "modelResponse">[];
+  /** As the log calls it. */
+  readonly name: "assistant message" | "external assistant message";
+}
+
+const ShownSourcesSchema = z.object({ citationMap: z.record(z.string(), CitationSourceSchema) });
+
+const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.ir");
+
+/** Finds the blocks that an answer points at and the sources that it cites. Without them it is still an answer. */
+export async function annotateAnswer(
+  answer: AnswerToAnnotate,
+): Promise<Pick<AgentMessage, "ir" | "promptProjection">> {
+  const { executionId, threadId, text, steps, name } = answer;
+  let ir: MessageIR | undefined;
+  let unvalidatedMentionCount: number | undefined;
+  try {
+    const mentions = await import("../../memory/context/mentions/parse-markdown-to-ir.ts");
+    ir = mentions.parseMarkdownToIR(text, findShownBlockIds(steps));
+    unvalidatedMentionCount = mentions.countUnvalidatedMentions(ir);
+  } catch (error) {
+    const message = `parseMarkdownToIR threw; persisting ${name} without IR`;
+    logger.warn(message, { executionId, threadId, error: messageOf(error) });
+  }
+  try {
+    const promptProjection = derivePromptProjectionSidecar(steps, text, unvalidatedMentionCount);
+    return { ...(ir && { ir }), ...(promptProjection && { promptProjection }) };
+  } catch (error) {
+    const message = `derivePromptProjectionSidecar threw; persisting ${name} without sidecar`;
+    logger.warn(message, { executionId, threadId, error: messageOf(error) });
+    return ir ? { ir } : {};
+  }
+}
+
+function findShownBlockIds(steps: AnswerToAnnotate["steps"]): ReadonlySet<string> {
+  const ids = steps.flatMap(({ modelResponse }) => {
+    const { data } = ShownSourcesSchema.safeParse(modelResponse.promptProjection);
+    return data ? citationMapBlockIds(data.citationMap) : [];
+  });
+  return new Set(ids);
+}

@@ -1,0 +1,138 @@
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
+import { NO_USAGE } from "../../memory/journal/agent-run.ts";
+import type { AgentStep } from "../../memory/journal/agent-step.ts";
+import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
+import { mergeCitationProjections } from "../chat/merge-citation-projections.ts";
+import type { EnginePublisher } from "../engine-publisher.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import { annotateAnswer } from "./annotate-answer.ts";
+import { attemptStage } from "./attempt-stage.ts";
+import { buildExternalRuntimeStep } from "./build-external-runtime-step.ts";
+import {
+  type ExternalRuntimeTurnPersistenceInput,
+  mapExternalRuntimeOutcome,
+  measureExternalRuntimeTurn,
+} from "./external-runtime-turn.ts";
+import { titleFromPrompt } from "./title-from-prompt.ts";
+import { answerIdOf } from "./turn-message-ids.ts";
+import { writeQuestion } from "./write-question.ts";
+import { writeRunJournal } from "./write-run-journal.ts";
+
+export interface ExternalTurnKeeperParts {
+  readonly stores: EngineStores;
+  readonly publisher: Pick<EnginePublisher, "publish">;
+}
+
+/** Keeps the turns that programs outside have answered in the assistant's place. */
+export class ExternalTurnKeeper {
+  readonly #parts: ExternalTurnKeeperParts;
+
+  constructor(parts: ExternalTurnKeeperParts) {
+    this.#parts = parts;
+  }
+
+  async persistExternalRuntimeTurn(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+    const { executionId, threadId, userPrompt: prompt, startedAt: askedAt, orderedParts = [] } = input;
+    const { messageStore, messagePartsStore } = this.#parts.stores;
+    const text = (input.status === "completed" && input.assistantText) || "";
+    const step = buildExternalRuntimeStep(input, text, mergeCitationProjections(input.tools));
+    await attemptStage(executionId, "Failed to persist external runtime user message", () =>
+      writeQuestion(messageStore, { executionId, threadId, prompt, askedAt }),
+    );
+    const parts = orderedParts.length > 0 ? orderedParts : buildTurnPartsFromSteps(executionId, [step]);
+    await attemptStage(executionId, "Failed to persist external ordered turn parts", () =>
+      messagePartsStore.writeParts(threadId, parts),
+    );
+    if (text) await this.#persistAnswer(input, text, step);
+    await this.persistExternalRuntimeJournal(input, DEFAULT_AGENT_ID, step);
+    await this.persistExternalRuntimeThreadMetadata(input, text !== "");
+  }
+
+  async persistExternalRuntimeJournal(
+    input: ExternalRuntimeTurnPersistenceInput,
+    agentId: string,
+    step: AgentStep,
+  ): Promise<void> {
+    const { executionId: runId, threadId, vaultId, startedAt, completedAt } = input;
+    const { providerKind, externalRuntimeInstanceId, model = null, scopeLockHash = null } = input;
+    const runtime = { executionTargetType: "external_runtime", providerKind, externalRuntimeInstanceId };
+    const totals = { totalUsage: NO_USAGE, totalCost: 0 };
+    const record = {
+      run: {
+        ...{ runId, agentId, threadId, vaultId, outcome: mapExternalRuntimeOutcome(input) },
+        ...{ budgetConfig: { ...runtime, model, scopeLockHash }, startedAt, completedAt },
+        ...{ totalSteps: 0, ...totals },
+      },
+      steps: [step],
+      summary: {
+        ...{ totalSteps: 1, ...totals, toolCallCount: input.tools.length },
+        ...{ approvalCount: input.approvals.length, durationMs: measureExternalRuntimeTurn(input) },
+      },
+    };
+    await attemptStage(runId, "Failed to persist external runtime run journal", () =>
+      writeRunJournal(this.#parts.stores.stepJournalStore, record),
+    );
+  }
+
+  /** The conversation remembers who went on with it last. */
+  async persistExternalRuntimeThreadMetadata(
+    input: ExternalRuntimeTurnPersistenceInput,
+    hasAssistantText: boolean,
+  ): Promise<void> {
+    const { executionId, threadId, externalRuntimeInstanceId, model } = input;
+    const metadata = {
+      _model: ["external", externalRuntimeInstanceId, ...(model ? [model] : [])].join(":"),
+      executionTargetType: "external_runtime",
+      externalRuntimeProvider: input.providerKind,
+      externalRuntimeInstanceId,
+      externalRuntimeModel: model ?? null,
+      lastExternalRunId: input.runId,
+      lastExternalExecutionId: executionId,
+      lastExternalTerminalReason: input.terminalReason,
+      lastExternalStatus: input.status,
+    };
+    const { threadManager, messageStore } = this.#parts.stores;
+    const title = await attemptStage(
+      executionId,
+      "External runtime thread metadata update failed",
+      async () => {
+        await threadManager.updateMetadata(threadId, metadata);
+        const isFirstTurn = (await messageStore.getMessageCount(threadId)) <= (hasAssistantText ? 2 : 1);
+        const name = isFirstTurn ? titleFromPrompt(input.userPrompt) : undefined;
+        if (name) await threadManager.updateTitle(threadId, name);
+        return name;
+      },
+    );
+    const news = { threadId, ...(title && { title }), metadata, model: metadata._model };
+    this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, news);
+  }
+
+  async #persistAnswer(
+    input: ExternalRuntimeTurnPersistenceInput,
+    text: string,
+    step: AgentStep,
+  ): Promise<void> {
+    const { executionId, threadId, startedAt, terminalReason, externalRuntimeInstanceId } = input;
+    const answer = {
+      executionId,
+      threadId,
+      text,
+      steps: [step],
+      name: "external assistant message",
+    } as const;
+    const notes = await annotateAnswer(answer);
+    const createdAt = new Date(Math.max(startedAt + 1, Date.now())).toISOString();
+    const id = answerIdOf(executionId);
+    const said = { id, role: "assistant", content: text, stepIndex: 0, tokenCount: null, createdAt } as const;
+    await attemptStage(executionId, "Failed to persist external runtime assistant message", () =>
+      this.#parts.stores.messageStore.append(threadId, [{ ...said, executionId, ...notes }]),
+    );
+    const news = {
+      ...{ executionId, content: text, finalText: text, terminalReason, finishReason: terminalReason },
+      ...{ durationMs: measureExternalRuntimeTurn(input), externalRuntimeProvider: input.providerKind },
+      ...{ externalRuntimeInstanceId, ...(notes.ir && { ir: notes.ir }) },
+    };
+    this.#parts.publisher.publish(AgentEventType.STREAM_COMPLETE, news, DEFAULT_AGENT_ID);
+  }
+}

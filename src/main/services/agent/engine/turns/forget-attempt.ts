@@ -1,0 +1,21 @@
+import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import { unfinishedAnswerIdOf } from "./turn-message-ids.ts";
+
+/** Removes what an earlier attempt at an answer has left, whose place another one takes. */
+export async function forgetAttempt(
+  { connection }: Pick<EngineStores, "connection">,
+  threadId: string,
+  executionId: string,
+): Promise<void> {
+  await writeWithoutStalling(
+    () => connection,
+    () => {
+      const parts = "DELETE FROM agent_message_parts WHERE thread_id = ? AND execution_id = ?";
+      connection.run(parts, threadId, executionId);
+      connection.run("DELETE FROM agent_messages WHERE id = ?", unfinishedAnswerIdOf(executionId));
+      connection.run("DELETE FROM agent_steps WHERE run_id = ?", executionId);
+      connection.run("DELETE FROM agent_runs WHERE run_id = ?", executionId);
+    },
+  );
+}

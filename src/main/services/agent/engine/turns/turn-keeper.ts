@@ -1,0 +1,139 @@
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import type { MessagePosition } from "../../memory/history/message-position.ts";
+import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import type { LiveAnswers } from "../live-answers.ts";
+import type { RunResult } from "../steps/run-result.ts";
+import { annotateAnswer } from "./annotate-answer.ts";
+import { attemptStage } from "./attempt-stage.ts";
+import { chooseTurnParts } from "./choose-turn-parts.ts";
+import type { ExternalRuntimeTurnPersistenceInput } from "./external-runtime-turn.ts";
+import { ExternalTurnKeeper, type ExternalTurnKeeperParts } from "./external-turn-keeper.ts";
+import { forgetAttempt } from "./forget-attempt.ts";
+import { readAnswerText } from "./read-answer-text.ts";
+import { titleFromPrompt } from "./title-from-prompt.ts";
+import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
+import { answerIdOf, unfinishedAnswerIdOf } from "./turn-message-ids.ts";
+import { writeQuestion } from "./write-question.ts";
+import { writeRunJournal } from "./write-run-journal.ts";
+
+export interface TurnKeeperParts extends ExternalTurnKeeperParts {
+  readonly answers: Pick<LiveAnswers, "getLatestParts">;
+}
+
+interface EndedTurn extends ChatTurn {
+  readonly result: RunResult;
+  /** Empty where the assistant has said nothing. */
+  readonly text: string;
+}
+
+/** Keeps what is asked and answered in conversations, with how each answer came about. */
+export class TurnKeeper implements ChatTurnKeeper {
+  readonly #parts: TurnKeeperParts;
+  readonly #external: ExternalTurnKeeper;
+
+  constructor(parts: TurnKeeperParts) {
+    this.#parts = parts;
+    this.#external = new ExternalTurnKeeper(parts);
+  }
+
+  async hasAnswer(executionId: string): Promise<boolean> {
+    const { messageStore } = this.#parts.stores;
+    const find = () => messageStore.hasAny([answerIdOf(executionId)]);
+    return (await attemptStage(executionId, "Failed to look for an earlier answer", find)) ?? false;
+  }
+
+  async persistQuestion(turn: ChatTurn): Promise<MessagePosition | undefined> {
+    const question = { ...turn, askedAt: Date.now() };
+    return attemptStage(turn.executionId, "Failed to persist user message", () =>
+      writeQuestion(this.#parts.stores.messageStore, question),
+    );
+  }
+
+  async persistChatResult(
+    executionId: string,
+    agentId: string,
+    threadId: string,
+    vaultId: string,
+    prompt: string,
+    result: RunResult,
+  ): Promise<void> {
+    const text = readAnswerText(result.state.messages);
+    const turn: EndedTurn = { executionId, agentId, threadId, vaultId, prompt, result, text };
+    const question = await this.persistQuestion(turn);
+    if (text) await this.#persistAnswer(turn, question);
+    await attemptStage(executionId, "Failed to persist ordered turn parts", () => this.#persistParts(turn));
+    await attemptStage(executionId, "Failed to persist run journal", () => this.#persistJournal(turn));
+    if (text) {
+      await attemptStage(executionId, "Thread title update failed", () => this.#nameThread(turn));
+    }
+  }
+
+  persistExternalRuntimeTurn(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+    return this.#external.persistExternalRuntimeTurn(input);
+  }
+
+  async #persistAnswer(turn: EndedTurn, question: MessagePosition | undefined): Promise<void> {
+    const { executionId, agentId, threadId, result, text } = turn;
+    const { stores, publisher } = this.#parts;
+    const { journalSteps: steps, outcome, error } = result;
+    const isFinished = error === undefined && outcome !== "cancelled";
+    const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
+    // The clock may have been set back since.
+    const answeredAt = Math.max(Date.now(), question ? Date.parse(question.createdAt) : 0) + 1;
+    await attemptStage(executionId, "Failed to persist assistant message", async () => {
+      await forgetAttempt(stores, threadId, executionId);
+      await stores.messageStore.append(threadId, [
+        {
+          id: isFinished ? answerIdOf(executionId) : unfinishedAnswerIdOf(executionId),
+          ...{ role: "assistant", content: text, stepIndex: steps.length - 1, tokenCount: null },
+          ...{ createdAt: new Date(answeredAt).toISOString(), executionId, ...notes },
+        },
+      ]);
+    });
+    if (!isFinished) return;
+    const answer = { executionId, content: text, finalText: text, ...(notes.ir && { ir: notes.ir }) };
+    publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
+  }
+
+  async #persistParts({ executionId, threadId, result }: EndedTurn): Promise<void> {
+    const { stores, answers } = this.#parts;
+    const recorded = buildTurnPartsFromSteps(executionId, result.journalSteps);
+    const parts = chooseTurnParts(answers.getLatestParts(executionId), recorded);
+    await stores.messagePartsStore.writeParts(threadId, parts);
+  }
+
+  async #persistJournal({ executionId, agentId, threadId, vaultId, result }: EndedTurn): Promise<void> {
+    const { outcome, state, journalSteps: steps } = result;
+    const { startedAt, accumulatedUsage: totalUsage, accumulatedCost: totalCost } = state;
+    const completedAt = Date.now();
+    const totals = { totalSteps: steps.length, totalUsage, totalCost };
+    await writeRunJournal(this.#parts.stores.stepJournalStore, {
+      run: {
+        ...{ runId: executionId, agentId, threadId, vaultId, outcome, budgetConfig: {} },
+        ...{ startedAt, completedAt, ...totals },
+      },
+      steps,
+      summary: {
+        ...totals,
+        toolCallCount: state.toolCallCount,
+        approvalCount: state.approvalEscalationCount,
+        durationMs: completedAt - startedAt,
+      },
+    });
+  }
+
+  /** After its first answer, however many questions went without one. */
+  async #nameThread({ threadId, prompt }: EndedTurn): Promise<void> {
+    const { stores, publisher } = this.#parts;
+    const title = titleFromPrompt(prompt);
+    if (!title || hasSeveralAnswers(stores, threadId)) return;
+    await stores.threadManager.updateTitle(threadId, title);
+    publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title });
+  }
+}
+
+function hasSeveralAnswers({ connection }: Pick<EngineStores, "connection">, threadId: string): boolean {
+  const sql = "SELECT count(*) AS count FROM agent_messages WHERE thread_id = ? AND role <> 'user'";
+  return (connection.get<{ count: number }>(sql, threadId)?.count ?? 0) > 1;
+}
