@@ -27,7 +27,7 @@ import { AssistantHost } from "./assistant/assistant-host.ts";
 import { RunScopes } from "./attachments/actions/run-scopes.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
 import { answerThreadRequests } from "./engine/threads/answer-thread-requests.ts";
-import { prepareRunRecords } from "./events/prepare-run-records.ts";
+import { registerAgentEvents } from "./events/register-agent-events.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import { ToolRateLimitPolicy } from "./policy/tool-rate-limit-policy.ts";
@@ -87,11 +87,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   override async initialize(): Promise<void> {
     await super.initialize();
-    const { eventBus, logger } = this;
-    await prepareRunRecords({ eventBus, logger, dbInfra: this.#parts.dbInfra });
+    // What is published earlier is not recorded.
+    registerAgentEvents(this.logger);
     this.offerActions(
       listSubsystemActions({
-        ...{ ...this.#parts, eventBus, threads: this.#threads, host: this.engine },
+        ...{ ...this.#parts, eventBus: this.eventBus, threads: this.#threads, host: this.engine },
         attachments: { runScopes: this.#runScopes, openServices: this.#openAttachments },
         workspaceActions: this.#workspaces.actions,
         getRegistry: () => this.getAgentRegistry(),

@@ -1,7 +1,6 @@
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { createNavigationActions } from "../../block-navigation/create-navigation-actions.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
@@ -17,10 +16,7 @@ import { createMemoryCopyActions } from "../memory/actions/create-memory-copy-ac
 import { createMemoryRecordActions } from "../memory/actions/create-memory-record-actions.ts";
 import { createListThreadArtifactsAction } from "../memory/artifacts/create-list-thread-artifacts-action.ts";
 import { createCompactContextAction } from "../memory/history/compaction/create-compact-context-action.ts";
-import { DurableMemoryStore } from "../memory/records/durable-memory-store.ts";
 import { createIntrospectionActions } from "../receipts/create-introspection-actions.ts";
-import { ModelExpenses } from "../usage/model-expenses.ts";
-import { UsageTracker } from "../usage/usage-tracker.ts";
 import { createAgentActions } from "./create-agent-actions.ts";
 import { publishClusterEvent } from "./publish-cluster-event.ts";
 
@@ -46,7 +42,10 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
     ...createNavigationActions(parts),
     ...createHydrationActions(parts),
     ...createIntrospectionActions(dbInfra),
-    ...createMemoryRecordActions(async () => new DurableMemoryStore(await openMemory())),
+    ...createMemoryRecordActions(async () => {
+      const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
+      return new DurableMemoryStore(await openMemory());
+    }),
     ...createMemoryCopyActions(async () => {
       const { MemoryManager } = await import("../memory/memory-manager.ts");
       return new MemoryManager(await openMemory());
@@ -60,19 +59,9 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
       handleClearMemory: async (...call) => (await host.open()).handleClearMemory(...call),
       handleCreateThread: async (...call) => (await host.open()).handleCreateThread(...call),
     }),
-    createCompactContextAction(() => openCompaction(parts)),
+    createCompactContextAction(async () => (await import("./open-compaction.ts")).openCompaction(parts)),
     createListThreadArtifactsAction({ dbInfra, openMemory }),
   ];
-}
-
-async function openCompaction({ host, getRegistry }: SubsystemActionParts) {
-  const { ContextCompaction } = await import("../memory/history/compaction/context-compaction.ts");
-  return new ContextCompaction({
-    connection: await host.openMemory(),
-    registry: await getRegistry(),
-    expenses: new ModelExpenses(new UsageTracker(createSystemDatabaseAPI())),
-    waitForThreadSettlement: (threadId) => host.waitForThreadChatSettlement(threadId),
-  });
 }
 
 function findImports() {

@@ -6,16 +6,16 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { ExecutionContextService } from "../../../database/context/execution-context-service.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { openOnce } from "../../../libs/open-once.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ApprovalService } from "../approvals/approval-service.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import type { OpenAttachmentServices } from "../attachments/open-attachment-services.ts";
 import { publishAppStateSnapshot } from "../events/publish-app-state-snapshot.ts";
 import { hasUnfinishedJobs } from "../jobs/has-unfinished-jobs.ts";
-import { CommandArtifactStore } from "../memory/history/compaction/command-artifact-store.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
-import { ThreadManager } from "../memory/threads/thread-manager.ts";
+import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
 import type { AgentWorkspaces } from "../workspace/agent-workspaces.ts";
 import type { Assistant } from "./assistant.ts";
@@ -38,9 +38,16 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
 /** Opens the assistant and its databases when somebody first needs them: many starts of the application don't. */
 export class AssistantHost {
   readonly #parts: AssistantHostParts;
+  readonly #endFormerRuns = openOnce(async () => {
+    const { endFormerRuns } = await import("../events/end-former-runs.ts");
+    await endFormerRuns({ ...this.#parts, logger });
+  });
+  readonly #endFormerCommands = openOnce(async () => {
+    const { CommandArtifactStore } = await import("../memory/history/compaction/command-artifact-store.ts");
+    await new CommandArtifactStore(await this.#openMemory()).failInterrupted();
+  });
   #opened: Promise<Assistant> | undefined;
   #isClosed = false;
-  #hasEndedCommands = false;
   #appState: AppStateSnapshot | undefined;
 
   constructor(parts: AssistantHostParts) {
@@ -59,6 +66,7 @@ export class AssistantHost {
   /** Has the answers written that the application's last end interrupted. Never fails. */
   async resume(): Promise<void> {
     try {
+      await this.#endFormerRuns();
       if (this.#hasWork()) await this.open();
     } catch (error) {
       logger.error("Interrupted answers could not be resumed", { error: messageOf(error) });
@@ -77,13 +85,12 @@ export class AssistantHost {
 
   /** What was said, for those who need no assistant. */
   async openMemory(): Promise<QueryConnection> {
-    const connection = await openMemoryDatabase(this.#parts.dbInfra, this.#parts.eventBus);
-    if (!this.#hasEndedCommands) await new CommandArtifactStore(connection).failInterrupted();
-    this.#hasEndedCommands = true;
-    return connection;
+    await this.#endFormerCommands();
+    return this.#openMemory();
   }
 
   async openThreads(): Promise<ThreadManager> {
+    const { ThreadManager } = await import("../memory/threads/thread-manager.ts");
     return new ThreadManager(await this.openMemory());
   }
 
@@ -110,7 +117,12 @@ export class AssistantHost {
     return this.#opened !== undefined || hasUnfinishedJobs(connectionManager.getDatabasePath("jobs.db"));
   }
 
+  #openMemory(): Promise<QueryConnection> {
+    return openMemoryDatabase(this.#parts.dbInfra, this.#parts.eventBus);
+  }
+
   async #start(): Promise<Assistant> {
+    await this.#endFormerRuns();
     const { openAssistant } = await import("./open-assistant.ts");
     return openAssistant({ ...this.#parts, readAppState: () => this.#appState }, await this.openMemory());
   }

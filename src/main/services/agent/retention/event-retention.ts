@@ -3,8 +3,6 @@ import type { DatabaseInfrastructure } from "../../../database/database-infrastr
 import { messageOf } from "../../../libs/message-of.ts";
 import { EVENT_STORE_DATABASE } from "../../event-store/start-event-store.ts";
 import { ObservabilityRetentionScheduler } from "./observability-retention-scheduler.ts";
-import { resolveRetentionBudget } from "./retention-budget.ts";
-import { runObservabilityRetention } from "./run-observability-retention.ts";
 
 /** Keeps what agents leave in the event store from growing without end. */
 export class EventRetention {
@@ -40,6 +38,8 @@ export class EventRetention {
       return;
     }
     try {
+      const { resolveRetentionBudget } = await import("./retention-budget.ts");
+      const { runObservabilityRetention } = await import("./run-observability-retention.ts");
       const budget = resolveRetentionBudget();
       const startedAt = Date.now();
       const summary = await runObservabilityRetention(

@@ -5,7 +5,6 @@ import type { DatabaseInfrastructure } from "../../../../database/database-infra
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import { EVENT_STORE_DATABASE } from "../../../event-store/start-event-store.ts";
-import { ThreadManager } from "../threads/thread-manager.ts";
 import { mayReadThreadArtifacts } from "./may-read-thread-artifacts.ts";
 
 export interface ThreadArtifactSource {
@@ -33,6 +32,7 @@ export function createListThreadArtifactsAction({
     execute: async ({ threadId }, invocation) => {
       const { datastoreScope } = invocation.ctx.capabilities.data;
       if (datastoreScope?.threadId && datastoreScope.threadId !== threadId) return { artifacts: [] };
+      const { ThreadManager } = await import("../threads/thread-manager.ts");
       const memory = await openMemory();
       const thread = await new ThreadManager(memory).get(threadId);
       if (!thread) throw new Error(`Thread ${threadId} not found`);

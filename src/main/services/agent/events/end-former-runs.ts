@@ -6,18 +6,19 @@ import type { DatabaseInfrastructure } from "../../../database/database-infrastr
 import { messageOf } from "../../../libs/message-of.ts";
 import { EVENT_STORE_DATABASE } from "../../event-store/start-event-store.ts";
 import { endInterruptedRuns } from "./end-interrupted-runs.ts";
-import { registerAgentEvents } from "./register-agent-events.ts";
 
-interface RunRecordParts {
+interface FormerRunParts {
   readonly eventBus: CentralEventBus;
   readonly dbInfra: DatabaseInfrastructure;
   readonly logger: NamedLogger;
 }
 
-/** To be called before the first run. Without an event store, runs leave nothing but receipts. */
-export async function prepareRunRecords({ eventBus, dbInfra, logger }: RunRecordParts): Promise<void> {
+/**
+ * Gives an end to the runs that the application did not live to see through. To be called before the first run of this
+ * one. Without an event store, runs leave nothing but receipts.
+ */
+export async function endFormerRuns({ eventBus, dbInfra, logger }: FormerRunParts): Promise<void> {
   if (!findService(ServiceTokens.PersistableEventRegistry)) return;
-  registerAgentEvents(logger);
   try {
     const connect = () => dbInfra.connectionManager.getRawConnection(EVENT_STORE_DATABASE);
     const receiptStore = findService(ServiceTokens.ReceiptStore);

@@ -1,0 +1,18 @@
+import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
+import { ContextCompaction } from "../memory/history/compaction/context-compaction.ts";
+import { ModelExpenses } from "../usage/model-expenses.ts";
+import { UsageTracker } from "../usage/usage-tracker.ts";
+import type { SubsystemActionParts } from "./list-subsystem-actions.ts";
+
+/** Sums up conversations that have become long. */
+export async function openCompaction({
+  host,
+  getRegistry,
+}: Pick<SubsystemActionParts, "host" | "getRegistry">): Promise<ContextCompaction> {
+  return new ContextCompaction({
+    connection: await host.openMemory(),
+    registry: await getRegistry(),
+    expenses: new ModelExpenses(new UsageTracker(createSystemDatabaseAPI())),
+    waitForThreadSettlement: (threadId) => host.waitForThreadChatSettlement(threadId),
+  });
+}
