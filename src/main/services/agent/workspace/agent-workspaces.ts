@@ -6,13 +6,12 @@ import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
-import { buildScopeAuthority } from "../memory/scope/build-scope-authority.ts";
-import { computeScopeLockHash } from "../memory/scope/compute-scope-lock-hash.ts";
 import type { ResolveProjectWorkspace } from "./actions/authorize-workspace-access.ts";
 import { createWorkspaceHistoryAction } from "./actions/workspace-history-action.ts";
 import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { createWorkspaceFold } from "./fold/create-workspace-fold.ts";
 import { submitReconcile } from "./fold/submit-reconcile.ts";
+import { toProjectWorkspaceScope } from "./project-workspace-scope.ts";
 
 export interface AgentWorkspacesParts {
   readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager" | "migrationManager">;
@@ -84,16 +83,10 @@ export class AgentWorkspaces {
     return openAgentWorkspaces(this.#parts.dbInfra, this.#parts.eventBus);
   }
 
-  readonly #resolveProjectWorkspace: ResolveProjectWorkspace = async ({ vaultId, projectId }, { ctx }) => {
-    const scope = { projectId };
-    const { datastoreScope } = ctx.capabilities.data;
-    const authority = buildScopeAuthority({
-      ...{ requestedScopeParams: scope, effectiveScopeParams: scope },
-      ...(datastoreScope && { datastoreScope }),
-    });
-    const scopeLockHash = computeScopeLockHash(authority);
-    return (await this.open()).ensureProjectWorkspace({ vaultId, projectId, scopeLockHash });
-  };
+  readonly #resolveProjectWorkspace: ResolveProjectWorkspace = async (project, { ctx }) =>
+    (await this.open()).ensureProjectWorkspace(
+      toProjectWorkspaceScope(project, ctx.capabilities.data.datastoreScope),
+    );
 }
 
 /** A conversation that was forgotten stays, put away and empty. */

@@ -4,7 +4,7 @@ import type { ActionDefinition } from "../../../action-registry/action-definitio
 import { defineAction } from "../../../action-registry/define-action.ts";
 import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
 import { toWorkspaceFileListing, WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
-import { findOwnWorkspace, requireAccessibleWorkspace } from "./workspace-access.ts";
+import { findOwnWorkspace, findProjectWorkspace, requireAccessibleWorkspace } from "./workspace-access.ts";
 
 export function createWorkspaceListAction({
   openServices,
@@ -23,6 +23,10 @@ export function createWorkspaceListAction({
       /** Null where nothing has been attached. */
       workspaceId: z.string().nullable(),
       files: z.array(WorkspaceFileListingSchema),
+      projectWorkspaceId: z
+        .string()
+        .optional()
+        .describe("Has the files that the agent of this project wrote: list them with this id"),
     }),
     vaultScoped: true,
     longRunning: false,
@@ -35,10 +39,12 @@ export function createWorkspaceListAction({
       const workspace = workspaceId
         ? await requireAccessibleWorkspace(workspaceId, invocation, run, services)
         : await findOwnWorkspace(invocation, run, services);
-      if (!workspace) return { workspaceId: null, files: [] };
+      const ofProject = workspaceId ? null : await findProjectWorkspace(invocation, run, services);
+      const project = ofProject && { projectWorkspaceId: ofProject.workspaceId };
+      if (!workspace) return { workspaceId: null, files: [], ...project };
       const entries = await services.workspaceService.listManifest(workspace.workspaceId);
       const files = entries.filter(({ revokedAt }) => revokedAt === null).map(toWorkspaceFileListing);
-      return { workspaceId: workspace.workspaceId, files };
+      return { workspaceId: workspace.workspaceId, files, ...project };
     },
   });
 }

@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
@@ -59,16 +60,20 @@ export function createWorkspaceReadAction({
       const entry = entries.find((file) => file.logicalPath === logicalPath && file.revokedAt === null);
       if (!entry) throw new Error("Workspace file is not available");
       const { attachmentId, grantId, sourceKind, custodyTier, mimeType } = entry;
-      await services.grantService.assertGrantActive({
-        ...{ grantId, operation: "read", ...deriveAskingScope(workspace, invocation, run) },
-        owner: { vaultId: workspace.vaultId, projectId: workspace.projectId },
-      });
+      // What an agent wrote itself was never attached.
+      if (grantId !== "") {
+        await services.grantService.assertGrantActive({
+          ...{ grantId, operation: "read", ...deriveAskingScope(workspace, invocation, run) },
+          owner: { vaultId: workspace.vaultId, projectId: workspace.projectId },
+        });
+      }
       const { bytes } = await services.workspaceService.readManifestFile({
         workspaceId,
         logicalPath,
         maxBytes,
       });
-      const isText = input.encoding !== "base64" && TEXTUAL.test(mimeType ?? "");
+      const isTextual = mimeType === null ? isUtf8(bytes) : TEXTUAL.test(mimeType);
+      const isText = input.encoding !== "base64" && isTextual;
       const encoding = isText ? "utf8" : "base64";
       return {
         ...{ workspaceId, logicalPath, attachmentId, grantId, sourceKind, custodyTier, mimeType },

@@ -1,4 +1,5 @@
 import { isVaultAllowed } from "../../../../database/context/is-vault-allowed.ts";
+import { PROJECT_WORKSPACE_THREAD_ID } from "../../../../database/schemas/agent-workspace/project-workspace-thread-id.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { getFlagCache } from "../../../settings/flag-cache.ts";
 import type { AskingScope } from "../../memory/attachments/attachment-scope.ts";
@@ -6,10 +7,12 @@ import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts
 import { computeScopeLockHash } from "../../memory/scope/compute-scope-lock-hash.ts";
 import { toScopeParams } from "../../memory/scope/scope-params.ts";
 import type { AgentWorkspace } from "../../workspace/agent-workspace.ts";
+import { toProjectWorkspaceScope } from "../../workspace/project-workspace-scope.ts";
 import type { AttachmentServices } from "./attachment-action-deps.ts";
 import type { RunScope } from "./run-scopes.ts";
 
 const FEATURE = "agent-workspace-enabled";
+const PLACE = ["vaultId", "threadId", "projectId"] as const;
 
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
 type Place = Partial<Pick<AgentWorkspace, "vaultId" | "threadId" | "projectId">>;
@@ -50,6 +53,18 @@ export async function findOwnWorkspace(
   return workspace && isAccessible(workspace, invocation, run) ? workspace : null;
 }
 
+/** The files that the agent of the caller's project has written, where there are any. */
+export async function findProjectWorkspace(
+  invocation: Invocation,
+  run: RunScope | undefined,
+  { workspaceService }: AttachmentServices,
+): Promise<AgentWorkspace | null> {
+  const { vaultId, projectId } = findCallersPlace(invocation, run);
+  if (!vaultId || !projectId) return null;
+  const { datastoreScope } = invocation.ctx.capabilities.data;
+  return workspaceService.findWorkspace(toProjectWorkspaceScope({ vaultId, projectId }, datastoreScope));
+}
+
 /** Under which scope the files of a workspace are read. */
 export function deriveAskingScope(
   { vaultId, projectId }: Pick<AgentWorkspace, "vaultId" | "projectId">,
@@ -74,16 +89,17 @@ function isAccessible(workspace: AgentWorkspace, invocation: Invocation, run: Ru
   const { ctx, surface } = invocation;
   const { activeVaultId } = ctx.environment;
   const place = findCallersPlace(invocation, run);
-  const isElsewhere = (["vaultId", "threadId", "projectId"] as const).some(
-    (part) => place[part] && place[part] !== workspace[part],
-  );
+  // What a project's agent writes serves all conversations of the project, and no other.
+  const isOfProject = workspace.threadId === PROJECT_WORKSPACE_THREAD_ID;
+  const parts = isOfProject ? PLACE.filter((part) => part !== "threadId") : PLACE;
+  const isElsewhere = parts.some((part) => place[part] && place[part] !== workspace[part]);
   const isOwner = ctx.type === "user" && surface === "in-app";
   return (
     workspace.status === "active" &&
     isVaultAllowed(workspace.vaultId, ctx.capabilities.data.allowedVaults) &&
     (!activeVaultId || activeVaultId === workspace.vaultId) &&
     !isElsewhere &&
-    Boolean(place.threadId || place.projectId || isOwner)
+    Boolean(place.projectId || (!isOfProject && place.threadId) || isOwner)
   );
 }
 

@@ -3,12 +3,7 @@ import type { ActionInvocationContext } from "../../../action-registry/action-de
 import { checkActionVaultAccess } from "../../../action-registry/check-action-vault-access.ts";
 import { getFlagCache } from "../../../settings/flag-cache.ts";
 import type { AgentWorkspace } from "../agent-workspace.ts";
-
-export interface OfProjectWorkspace {
-  readonly vaultId: string;
-  /** The project's row, written as a decimal string. */
-  readonly projectId: string;
-}
+import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
 
 export type ResolveProjectWorkspace = (
   project: OfProjectWorkspace,

@@ -3,10 +3,15 @@ import type { ExecutionContext } from "../../../../database/context/execution-co
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import { getFlagCache } from "../../../settings/flag-cache.ts";
+import { createAttachmentActions } from "../../attachments/actions/create-attachment-actions.ts";
+import { RunScopes } from "../../attachments/actions/run-scopes.ts";
+import type { AttachmentGrantService } from "../../memory/attachments/attachment-grant-service.ts";
 import { AgentWorkspaceService } from "../agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "../agent-workspace-store.ts";
+import { toProjectWorkspaceScope } from "../project-workspace-scope.ts";
 import { projectAgent } from "../testing/project-agent.ts";
 import {
   createWorkspaceDeleteAction,
@@ -26,10 +31,13 @@ async function startActions() {
   const onWriteCommitted = vi.fn();
   const options = {
     ...{ workspaceService, onWriteCommitted },
-    resolveProjectWorkspace: async (project: typeof PROJECT) =>
-      project.projectId === "9"
-        ? null
-        : workspaceService.ensureProjectWorkspace({ ...project, scopeLockHash: "scope" }),
+    resolveProjectWorkspace: async (
+      project: typeof PROJECT,
+      { ctx }: Pick<ActionInvocationContext, "ctx">,
+    ) => {
+      const scope = toProjectWorkspaceScope(project, ctx.capabilities.data.datastoreScope);
+      return project.projectId === "9" ? null : workspaceService.ensureProjectWorkspace(scope);
+    },
   };
   const registry = new ActionRegistry();
   const requestApproval = vi.fn(async (_question: object) => ({ status: "approved" }) as const);
@@ -38,20 +46,21 @@ async function startActions() {
   registry.register(createWorkspaceEditAction(options));
   registry.register(createWorkspaceMoveAction(options));
   registry.register(createWorkspaceDeleteAction(options));
+  const services = { workspaceService, grantService: {} as AttachmentGrantService };
+  const runScopes = new RunScopes();
+  for (const action of createAttachmentActions({ runScopes, openServices: async () => services })) {
+    registry.register(action);
+  }
   const ask = async (action: string, input: object, ctx: ExecutionContext = AGENT) => {
     const request = { ...PROJECT, ...input };
     const result = await registry.invoke(`fs.workspace.${action}`, request, ctx, { surface: "in-app" });
     return result.success ? result.data : result.error;
   };
-  const readFile = async (logicalPath: string) => {
-    const { workspaceId } = await options.resolveProjectWorkspace(PROJECT).then((workspace) => workspace!);
-    return (await workspaceService.readManifestFile({ workspaceId, logicalPath })).bytes;
-  };
-  return { ask, onWriteCommitted, readFile, registry, requestApproval };
+  return { ask, onWriteCommitted, registry, requestApproval };
 }
 
 it("lets a project's agent write, change, move and delete files, as a person allows it", async () => {
-  const { ask, onWriteCommitted, readFile, requestApproval } = await startActions();
+  const { ask, onWriteCommitted, requestApproval } = await startActions();
   const path = "notes/plan.md";
   expect(await ask("write", { path, content: "Sow peas", mimeType: "text/markdown" })).toEqual({
     ...PROJECT,
@@ -70,7 +79,10 @@ it("lets a project's agent write, change, move and delete files, as a person all
     },
   });
   await ask("edit", { path, content: "AAH/ /w==", encoding: "base64" });
-  expect([...(await readFile(path))]).toEqual([0, 1, 255, 255]);
+  const { projectWorkspaceId: workspaceId } = (await ask("list", {})) as Record<string, unknown>;
+  expect(await ask("read", { workspaceId, logicalPath: path, encoding: "base64" })).toMatchObject({
+    content: "AAH//w==",
+  });
   expect(await ask("move", { fromPath: path, toPath: "b.md" })).toMatchObject({
     entry: { logicalPath: "b.md" },
   });
@@ -106,6 +118,17 @@ it.each<[string, ExecutionContext, object, string]>([
   const request = { path: "a.md", content: "", ...input };
   expect(await ask("write", request, ctx)).toMatchObject({ entry: null, error });
   expect(onWriteCommitted).not.toHaveBeenCalled();
+});
+
+it("lets all conversations of a project read what its agent wrote, and no others", async () => {
+  const { ask } = await startActions();
+  await ask("write", { path: "a.md", content: "1 < 2" });
+  const { projectWorkspaceId: workspaceId } = (await ask("list", {})) as Record<string, unknown>;
+  const read = (ctx: ExecutionContext) => ask("read", { workspaceId, logicalPath: "a.md" }, ctx);
+  expect(await read(AGENT)).toMatchObject({ content: "1 < 2", encoding: "utf8" });
+  for (const other of [projectAgent(VAULT, "8"), agentContext("trusted", VAULT)]) {
+    expect(await read(other)).toMatchObject({ message: expect.stringContaining("not available") });
+  }
 });
 
 it("lets nobody write where the user has switched that off", async () => {

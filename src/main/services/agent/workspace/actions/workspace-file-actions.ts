@@ -14,11 +14,8 @@ import { summarizeInput } from "../../../action-registry/summarize-input.ts";
 import type { WorkspaceManifestEntry } from "../agent-workspace.ts";
 import { AgentWorkspaceError } from "../agent-workspace-error.ts";
 import type { AgentWorkspaceService } from "../agent-workspace-service.ts";
-import {
-  authorizeWorkspaceWrite,
-  type OfProjectWorkspace,
-  type ResolveProjectWorkspace,
-} from "./authorize-workspace-access.ts";
+import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
+import { authorizeWorkspaceWrite, type ResolveProjectWorkspace } from "./authorize-workspace-access.ts";
 import { DESCRIPTIONS } from "./workspace-action-descriptions.ts";
 
 type FileChanges = Pick<
