@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
+import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-event-type.ts";
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
@@ -178,6 +179,17 @@ describe("a question", () => {
     expect(services.requests).toMatchObject([{ service: "anthropic", modelId: "claude-next-9" }]);
     await expect(ask("And you?", { modelId: "openai/gpt-oss-120b" })).rejects.toThrow();
     expect(services.requests).toHaveLength(1);
+  });
+
+  it("doesn't wait for what is only counted", async () => {
+    const retrieve = vi.fn(() => new Promise<never>(() => {}));
+    const { ask, services, events } = await startChats({ memoryRetrieval: { retrieve } as never });
+    await ask("Are you there?");
+    expect(retrieve).toHaveBeenCalled();
+    expect(services.requests).toHaveLength(1);
+    const { data } = events.find(({ type }) => type === AgentRunEventType.CONTEXT_ASSEMBLY) ?? {};
+    const retrieval = { type: "retrieval", status: "omitted", selectionReason: "backend-error" };
+    expect(data).toMatchObject({ sources: expect.arrayContaining([expect.objectContaining(retrieval)]) });
   });
 
   it("reaches no model when it is withdrawn early, and nobody is told of a failure", async () => {

@@ -15,12 +15,6 @@ import {
 } from "./hydrate-external-history.ts";
 import { mergeCitationProjections } from "./merge-citation-projections.ts";
 import { type PreparedChatRun, prepareChatRun } from "./prepare-chat-run.ts";
-import { resolveCostPreviewThresholdUsd } from "./resolve-cost-preview-threshold-usd.ts";
-import {
-  type RuntimeScopeAuthority,
-  type RuntimeScopeRequest,
-  resolveRuntimeScopeAuthority,
-} from "./resolve-runtime-scope-authority.ts";
 
 /** Answers the user's messages, one run for each. */
 export class ChatRunner {
@@ -66,14 +60,6 @@ export class ChatRunner {
     options: ExternalHistoryOptions = {},
   ): Promise<ExternalHistory> {
     return hydrateExternalHistory(threadId, options, this.#parts.stores);
-  }
-
-  resolveRuntimeScopeAuthority(request: RuntimeScopeRequest): Promise<RuntimeScopeAuthority> {
-    return resolveRuntimeScopeAuthority(request, this.#parts.threads);
-  }
-
-  resolveCostPreviewThresholdUsd(): Promise<number> {
-    return resolveCostPreviewThresholdUsd(this.#parts.contextService);
   }
 
   async #findAgent(agentId: string): Promise<ResolvedAgent> {

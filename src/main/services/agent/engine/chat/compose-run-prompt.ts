@@ -8,6 +8,9 @@ import type { DescribedPrompt } from "../../memory/context/receipt/describe-prom
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { type ProjectPromptRequest, resolveProjectPromptContributions } from "./project-prompt.ts";
 
+/** The system prompt of a run, and what it is made of. */
+export type RunPrompt = Omit<DescribedPrompt, "promptVersion">;
+
 interface RunPromptRequest extends ProjectPromptRequest {
   readonly agent: ResolvedAgent;
   readonly datastoreScope?: DatastoreScope | undefined;
@@ -17,7 +20,7 @@ interface RunPromptRequest extends ProjectPromptRequest {
 export async function composeRunPrompt(
   { agent, datastoreScope, ...request }: RunPromptRequest,
   { threads }: Pick<ChatRunnerParts, "threads">,
-): Promise<Omit<DescribedPrompt, "promptVersion">> {
+): Promise<RunPrompt> {
   const { scopeParams, vaultId } = request;
   const [identity, manifest, project] = await Promise.all([
     resolveProjectIdentityContribution({ scopeParams, vaultId }),

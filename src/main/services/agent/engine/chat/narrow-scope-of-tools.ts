@@ -32,6 +32,7 @@ function findDatastores(
   vaultId: string,
   datasourceIds: readonly string[],
 ): string[] {
+  if (!vaultId) return [];
   const sql = "SELECT _id AS id FROM datastore WHERE datasource IN (SELECT value FROM json_each(?))";
   const rows = database.vault(vaultId).all<{ id: number }>(sql, JSON.stringify(datasourceIds.map(Number)));
   return rows.map(({ id }) => String(id));

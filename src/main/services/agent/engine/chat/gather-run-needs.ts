@@ -1,0 +1,50 @@
+import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
+import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
+import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
+import { narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
+import { prepareLiveAttachmentContextForRun } from "./prepare-live-attachment-context.ts";
+import { prepareRunModel } from "./prepare-run-model.ts";
+import {
+  type RuntimeScopeAuthority,
+  resolveRuntimeScopeAuthority,
+} from "./resolve-runtime-scope-authority.ts";
+import { buildBridgedToolsForRun, type RunToolbox } from "./run-toolbox.ts";
+import type { StartedChat } from "./started-chat.ts";
+
+export interface RunNeeds extends RunToolbox {
+  readonly model: ResolvedRunModel;
+  readonly scope: RuntimeScopeAuthority;
+  readonly prompt: RunPrompt;
+  readonly attachments: TurnAttachmentResolution | undefined;
+}
+
+/** Who answers and under which rules, with which tools, and what the user has attached. */
+export async function gatherRunNeeds(
+  parts: ChatRunnerParts,
+  { executionId, input, agent }: StartedChat,
+): Promise<RunNeeds> {
+  const { agentId, threadId, vaultId, prompt: userQuery, attachmentRefs = [] } = input;
+  const run = { executionId, agentId, threadId, vaultId };
+  const [model, scope] = await Promise.all([
+    prepareRunModel(parts.registry, agent, input),
+    resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: input.scopeParams }, parts.threads),
+  ]);
+  const { scopeParams, datastoreScope, scopeAuthority } = scope;
+  const [attachments, prompt, toolbox] = await Promise.all([
+    prepareLiveAttachmentContextForRun(
+      {
+        ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams },
+        projectId: scopeParams.projectId?.toString(),
+        modelFileCapabilities: model.modelInfo?.fileCapabilities,
+      },
+      parts,
+    ),
+    composeRunPrompt({ ...run, agent, scopeParams, datastoreScope, userQuery }, parts),
+    buildBridgedToolsForRun(parts, {
+      ...{ agent, model, runVaultId: vaultId, runExecutionId: executionId },
+      datastoreScope: narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database),
+    }),
+  ]);
+  return { model, scope, attachments, prompt, ...toolbox };
+}
