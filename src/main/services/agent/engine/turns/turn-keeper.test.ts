@@ -1,0 +1,263 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import { openEngineStores } from "../open-engine-stores.ts";
+import type { RunJournalStep, RunResult } from "../steps/run-result.ts";
+import type { ExternalRuntimeTurnPersistenceInput } from "./external-runtime-turn.ts";
+import { TurnKeeper } from "./turn-keeper.ts";
+
+const VAULT = "vault-1";
+const USAGE = { promptTokens: 3, completionTokens: 2, totalTokens: 5 };
+const publish = vi.fn();
+const getLatestParts = vi.fn();
+let stores: EngineStores;
+let keeper: TurnKeeper;
+let threadId: string;
+
+beforeEach(async () => {
+  publish.mockClear();
+  getLatestParts.mockReset().mockReturnValue([]);
+  stores = openEngineStores((await applicationDatabase("memory")).connection);
+  keeper = new TurnKeeper({ stores, publisher: { publish }, answers: { getLatestParts } });
+  threadId = (await stores.threadManager.create({ agentId: "ada", vaultId: VAULT, title: "New" })).id;
+});
+
+function step(
+  stepNumber: number,
+  text: string | null,
+  details: Partial<RunJournalStep> = {},
+): RunJournalStep {
+  return {
+    ...{ stepNumber, timestamp: "2026-01-02T03:04:05.000Z", approvals: {}, toolResults: [], cost: 0 },
+    modelRequest: {
+      ...{ model: "m", provider: "p", messageCount: 1, toolsAvailable: [], systemPromptHash: "" },
+    },
+    modelResponse: { text, toolCalls: [], usage: USAGE, finishReason: "stop", latencyMs: 1 },
+    commitStatus: "committed",
+    ...details,
+  };
+}
+
+type Said = RunResult["state"]["messages"][number]["content"];
+
+/** A run that ended with these words of the assistant. */
+function ended(content: Said, details: Partial<RunResult> = {}): RunResult {
+  const answer = { role: "assistant", content } as RunResult["state"]["messages"][number];
+  return {
+    outcome: "completed",
+    state: {
+      ...{ resolvedTools: {}, startedAt: Date.now() - 50, currentStep: 1, accumulatedCost: 0.5 },
+      ...{ toolCallCount: 2, consecutiveToolErrors: 0, repeatedToolCallCount: 0, approvalEscalationCount: 1 },
+      ...{ writeActionCount: 0, accumulatedUsage: USAGE, assembledSystem: "" },
+      messages: [{ role: "user", content: "Hello" }, ...(content ? [answer] : [])],
+    },
+    journalSteps: [step(1, typeof content === "string" ? content || null : null)],
+    ...details,
+  };
+}
+
+const keep = (executionId: string, prompt: string, result: RunResult) =>
+  keeper.persistChatResult(executionId, "ada", threadId, VAULT, prompt, result);
+
+const readMessages = async () =>
+  (await stores.messageStore.getMessages(threadId)).map(({ role, content }) => [role, content]);
+const readTitle = async () => (await stores.threadManager.get(threadId))?.title;
+
+describe("a turn of the assistant", () => {
+  it("is kept with its sources, its parts and its journal", async () => {
+    const citationMap = buildCitationMap([{ blockId: 12, title: "Plan" }]);
+    const { modelResponse, ...first } = step(1, null);
+    const steps = [{ ...first, modelResponse: { ...modelResponse, promptProjection: { citationMap } } }];
+    const text = "See [S1], {{block:12}} and {{block:13}}";
+    await keep("job-1", "Where is it?", ended(text, { journalSteps: [...steps, step(2, text)] }));
+
+    const [question, answer] = await stores.messageStore.getMessages(threadId);
+    expect(question).toMatchObject({ role: "user", content: "Where is it?", stepIndex: 0 });
+    expect(answer).toMatchObject({
+      ...{ role: "assistant", content: text, stepIndex: 1, executionId: "job-1" },
+      promptProjection: { citationMap: { S1: { title: "Plan" } }, unvalidatedMentionCount: 1 },
+    });
+    const isValid = answer?.ir?.nodes.flatMap((node) => (node.kind === "inline" ? [node.validated] : []));
+    expect(isValid).toEqual([true, false]);
+    expect(answer!.createdAt > question!.createdAt).toBe(true);
+    expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([{ kind: "text", text }]);
+    expect(await stores.stepJournalStore.getRunSnapshot("job-1")).toMatchObject({
+      run: { agentId: "ada", outcome: "completed", totalSteps: 2, totalUsage: USAGE, totalCost: 0.5 },
+      steps: [{ stepNumber: 1 }, { stepNumber: 2 }],
+    });
+    expect(publish.mock.calls).toEqual([
+      [
+        "agent:stream-complete",
+        { executionId: "job-1", content: text, finalText: text, ir: answer?.ir },
+        "ada",
+      ],
+      ["agent:thread-updated", { threadId, title: "Where is it?" }],
+    ]);
+  });
+
+  it("is one turn, however often it is tried", async () => {
+    const place = await keeper.persistQuestion({
+      ...{ executionId: "job-1", agentId: "ada", threadId, vaultId: VAULT, prompt: "Hello" },
+    });
+    const call = { toolCallId: "call-1", toolName: "search", args: {} };
+    const broken = step(1, "Hel");
+    await keep(
+      "job-1",
+      "Hello",
+      ended("Hel", {
+        ...{ outcome: "failed_transient", error: new Error("Lost") },
+        journalSteps: [{ ...broken, modelResponse: { ...broken.modelResponse, toolCalls: [call] } }, broken],
+      }),
+    );
+    expect(await readMessages()).toEqual([
+      ["user", "Hello"],
+      ["assistant", "Hel"],
+    ]);
+    expect(publish).not.toHaveBeenCalledWith("agent:stream-complete", expect.anything(), expect.anything());
+    expect(await keeper.hasAnswer("job-1")).toBe(false);
+
+    // An attempt that gets nowhere takes nothing away.
+    await keep(
+      "job-1",
+      "Hello",
+      ended("", { outcome: "failed_transient", error: new Error("No"), journalSteps: [] }),
+    );
+    expect(await readMessages()).toHaveLength(2);
+
+    for (let time = 1; time <= 2; time += 1) {
+      await keep("job-1", "Hello", ended("Hello to you"));
+      expect(await readMessages()).toEqual([
+        ["user", "Hello"],
+        ["assistant", "Hello to you"],
+      ]);
+    }
+    expect((await stores.messageStore.getMessages(threadId))[0]).toMatchObject(place!);
+    expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([
+      { kind: "text", text: "Hello to you" },
+    ]);
+    const journal = await stores.stepJournalStore.getRunSnapshot("job-1");
+    expect(journal).toMatchObject({ run: { outcome: "completed" }, steps: [{ stepNumber: 1 }] });
+    expect(await keeper.hasAnswer("job-1")).toBe(true);
+  });
+
+  it("keeps what was said before it was stopped, with the thoughts that the user has seen", async () => {
+    const place = { executionId: "job-1" };
+    const seen = [
+      { ...place, kind: "reasoning", partId: "1:0", seq: 0, text: "Hm." },
+      { ...place, kind: "text", partId: "1:1", seq: 1, text: "Well," },
+    ];
+    getLatestParts.mockReturnValue(seen);
+    await keep("job-1", "Hello", ended("Well,", { outcome: "cancelled" }));
+    expect(await readMessages()).toContainEqual(["assistant", "Well,"]);
+    expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject(seen);
+
+    // What was seen is not all of it.
+    getLatestParts.mockReturnValue([{ ...seen[1], executionId: "job-2" }]);
+    await keep("job-2", "Go on", ended("Well, well"));
+    const parts = await stores.messagePartsStore.getOrderedParts(threadId, ["job-2"]);
+    expect(parts).toMatchObject([{ text: "Well, well" }]);
+  });
+
+  it("joins what a model says in pieces", async () => {
+    const picture = { type: "file", data: "", mediaType: "image/png" } as const;
+    await keep(
+      "job-1",
+      "Draw",
+      ended([{ type: "text", text: "One" }, picture, { type: "text", text: "two" }]),
+    );
+    expect(await readMessages()).toContainEqual(["assistant", "Onetwo"]);
+  });
+
+  it("is kept as far as it can be", async () => {
+    vi.spyOn(stores.messageStore, "append").mockRejectedValue(new Error("Disk full"));
+    vi.spyOn(stores.messagePartsStore, "writeParts").mockRejectedValue(new Error("Disk full"));
+    await keep("job-1", "Hello", ended("Hi"));
+    expect(publish).toHaveBeenCalledWith("agent:stream-complete", expect.anything(), "ada");
+    expect(await stores.stepJournalStore.getRun("job-1")).not.toBeNull();
+  });
+});
+
+it("names a conversation after the first question that got an answer", async () => {
+  const long = "x".repeat(61);
+  await keep("job-1", "Nobody answers", ended("", { outcome: "failed_permanent", error: new Error("No") }));
+  expect(await readTitle()).toBe("New");
+  await keep("job-2", long, ended("Hi"));
+  expect(await readTitle()).toBe(`${"x".repeat(57)}...`);
+  await keep("job-3", "Another", ended("Hi"));
+  expect(await readTitle()).toBe(`${"x".repeat(57)}...`);
+});
+
+describe("a turn of a program outside", () => {
+  const turn = (details: Partial<ExternalRuntimeTurnPersistenceInput> = {}) =>
+    ({
+      ...{ runId: "run-1", executionId: "job-1", threadId, vaultId: VAULT, providerKind: "cli" },
+      ...{
+        externalRuntimeInstanceId: "mine",
+        userPrompt: "Tidy up",
+        assistantText: "Done",
+        status: "completed",
+      },
+      ...{ terminalReason: "completed", startedAt: 1_000_000, completedAt: 1_000_700 },
+      ...{ tools: [], approvals: [], warnings: [], errors: [] },
+      ...details,
+    }) as ExternalRuntimeTurnPersistenceInput;
+
+  it("is kept like one of the assistant", async () => {
+    const shown = { citationMap: buildCitationMap([{ blockId: 12 }]) };
+    const tool = { toolCallId: "1", toolName: "b", status: "completed", success: true, privateMeta: shown };
+    const tools = [
+      tool,
+      { toolCallId: "2", toolName: "a", success: false },
+      { toolCallId: "3", toolName: "" },
+    ];
+    const approvals = [{ approvalId: "a1", status: "approved" }];
+    await keeper.persistExternalRuntimeTurn(
+      turn({ ...{ model: "large", assistantText: "Done [S1]", tools, approvals }, errors: [{}] }),
+    );
+    const [question, answer] = await stores.messageStore.getMessages(threadId);
+    expect(question).toMatchObject({ content: "Tidy up", createdAt: new Date(1_000_000).toISOString() });
+    expect(answer).toMatchObject({ executionId: "job-1", promptProjection: { citationMap: { S1: {} } } });
+    expect(await stores.stepJournalStore.getRunSnapshot("job-1")).toMatchObject({
+      run: {
+        ...{ outcome: "completed_with_fallback", totalSteps: 1 },
+        budgetConfig: { executionTargetType: "external_runtime", model: "large", scopeLockHash: null },
+      },
+      steps: [
+        {
+          modelRequest: { toolsAvailable: ["a", "b"], provider: "cli", model: "large" },
+          modelResponse: { text: "Done [S1]", latencyMs: 700 },
+          toolResults: [{ error: null }, { error: "External tool failed" }, { error: null }],
+          ...{ approvals: { a1: "approved" }, commitStatus: "committed" },
+        },
+      ],
+    });
+    const parts = await stores.messagePartsStore.getOrderedParts(threadId);
+    expect(parts.map(({ kind }) => kind)).toContain("tool_call");
+    const { title, metadata } = (await stores.threadManager.get(threadId))!;
+    expect({ title, metadata }).toMatchObject({
+      ...{ title: "Tidy up", metadata: { _model: "external:mine:large", lastExternalRunId: "run-1" } },
+    });
+    expect(publish.mock.calls).toMatchObject([
+      ["agent:stream-complete", { finalText: "Done [S1]", durationMs: 700 }, "system-default"],
+      ["agent:thread-updated", { threadId, title: "Tidy up", model: "external:mine:large" }],
+    ]);
+  });
+
+  it.each([
+    [{ status: "cancelled", terminalReason: "timed_out" }, "cancelled"],
+    [{ status: "failed", terminalReason: "timed_out" }, "timed_out"],
+    [{ status: "failed", terminalReason: "auth_required" }, "failed_permanent"],
+    [{ status: "failed", terminalReason: "runtime_error" }, "failed_transient"],
+  ] as const)("leaves no answer when it has none: %o", async (end, outcome) => {
+    const part = { kind: "error", partId: "error-0", executionId: "job-1", seq: 0, message: "Lost" } as const;
+    await keeper.persistExternalRuntimeTurn(turn({ ...end, orderedParts: [part] }));
+    expect(await readMessages()).toEqual([["user", "Tidy up"]]);
+    expect(await readTitle()).toBe("Tidy up");
+    expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([part]);
+    expect(await stores.stepJournalStore.getRunSnapshot("job-1")).toMatchObject({
+      run: { outcome },
+      steps: [{ modelResponse: { text: null }, commitStatus: "rolled_back" }],
+    });
+  });
+});
