@@ -1,6 +1,7 @@
 import { onTestFinished, vi } from "vitest";
 import type { StreamChatRequest } from "../../../../../../../shared/agent/stream-chat.ts";
 import type { BusEvent } from "../../../../../core/event-bus/bus-event.ts";
+import { CentralEventBus } from "../../../../../core/event-bus/central-event-bus.ts";
 import { DatabaseAPI } from "../../../../../database/database-api.ts";
 import { tempActorsDatabase } from "../../../../../database/testing/temp-actors-database.ts";
 import { agentContext, appContext, userContext } from "../../../../../database/testing/test-contexts.ts";
@@ -17,9 +18,11 @@ import { ModelServices } from "../../../testing/model-services.ts";
 import { ModelExpenses } from "../../../usage/model-expenses.ts";
 import { UsageTracker } from "../../../usage/usage-tracker.ts";
 import { BusPublisher } from "../../bus-publisher.ts";
+import { LiveAnswers } from "../../live-answers.ts";
+import { openEngineStores } from "../../open-engine-stores.ts";
 import { StepEngine } from "../../steps/step-engine.ts";
 import { ThreadAuthority } from "../../thread-authority.ts";
-import type { ChatTurnKeeper } from "../../turns/turn-keeper-type.ts";
+import { TurnKeeper } from "../../turns/turn-keeper.ts";
 import { ChatRunner } from "../chat-runner.ts";
 import type { ChatRunnerParts } from "../chat-runner-parts.ts";
 
@@ -32,7 +35,7 @@ export async function startChats(
   onTestFinished(() => services.close());
   const vault = await startVaultActions((parts) => createVaultActions(parts));
   const conversation = await openConversation(DEFAULT_AGENT_ID);
-  const { connection, threadId, messages, checkpoints } = conversation;
+  const { connection, threadId } = conversation;
   const actors = await tempActorsDatabase();
   const storage = new AgentStorage(actors);
   const registry = new AgentRegistry({ providers: createTestProviders(services, providerParts), storage });
@@ -41,28 +44,21 @@ export async function startChats(
   services.requests.length = 0;
 
   const events: BusEvent[] = [];
-  const eventBus = { publish: (event: BusEvent) => void events.push(event) };
+  const eventBus = new CentralEventBus();
+  eventBus.subscribe((event) => void events.push(event));
+  const answers = new LiveAnswers(eventBus);
   const threadManager = new ThreadManager(connection);
-  const persistChatResult = vi.fn<ChatTurnKeeper["persistChatResult"]>(async () => {});
+  const publisher = new BusPublisher({ eventBus, registry, runMode: "live" });
+  const stores = openEngineStores(connection);
+  const turnKeeper = new TurnKeeper({ stores, publisher, answers });
+  const persistChatResult = vi.spyOn(turnKeeper, "persistChatResult");
   const runner = new ChatRunner({
     ...{ eventBus, runMode: "live", registry, actionRegistry: vault.registry },
-    publisher: new BusPublisher({ eventBus, registry, runMode: "live" }),
-    stores: { messageStore: messages, summaryCheckpointStore: checkpoints },
+    ...{ publisher, stores },
     threads: new ThreadAuthority({ threadManager, registry, storage }),
     database: new DatabaseAPI(appContext(), vault.parts.dbInfra),
     stepEngine: new StepEngine(),
-    turnKeeper: {
-      hasAnswer: async () => false,
-      async persistQuestion({ executionId, prompt }) {
-        const id = `${executionId}:question`;
-        const written = (await messages.getMessages(threadId)).find((message) => message.id === id);
-        const createdAt = written?.createdAt ?? new Date().toISOString();
-        const question = { id, role: "user", content: prompt, stepIndex: 0, tokenCount: null } as const;
-        await messages.append(threadId, [{ ...question, createdAt }]);
-        return { id, createdAt };
-      },
-      persistChatResult,
-    },
+    turnKeeper,
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
     contextService: {
       getActiveUserContext: async () => userContext(VAULT),
@@ -79,15 +75,16 @@ export async function startChats(
     prompt: string,
     request: Partial<StreamChatRequest> = {},
     signal = new AbortController().signal,
-  ) =>
-    runner.executeChatJob(
-      { id: `job:${prompt}`, input: { threadId, vaultId: VAULT, prompt, ...request } },
-      signal,
-    );
+  ) => {
+    const id = `job:${prompt}`;
+    answers.begin(id);
+    const input = { threadId, vaultId: VAULT, prompt, ...request };
+    return runner.executeChatJob({ id, input }, signal);
+  };
   return {
     ...vault,
     ...conversation,
-    threadManager,
+    ...{ stores, answers, threadManager },
     agents: registry,
     services,
     events,
