@@ -26,7 +26,9 @@ import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { listActiveChats } from "./active-chats.ts";
-import { type AgentEngineOptions, buildEngineParts } from "./build-engine-parts.ts";
+import type { AgentEngineOptions } from "./agent-engine-options.ts";
+import { buildEngineParts } from "./build-engine-parts.ts";
+import type { ExternalHistory, ExternalHistoryOptions } from "./chat/hydrate-external-history.ts";
 import { JobEvents } from "./jobs/job-events.ts";
 import type { ListedAgents, ListedWorkflow } from "./threads/assistant-directory.ts";
 import type {
@@ -34,6 +36,7 @@ import type {
   ConnectionAgentConfigPatch,
 } from "./threads/connection-agent-settings.ts";
 import type { MemoryToClear, NewThreadRequest } from "./threads/thread-desk.ts";
+import type { ExternalRuntimeTurnPersistenceInput } from "./turns/external-runtime-turn.ts";
 
 export interface WorkflowRequest {
   readonly workflowId: string;
@@ -162,6 +165,20 @@ export class AgentEngine {
   ): Promise<string> {
     const { jobManager } = this.#parts;
     return (await jobManager.submit({ type, source: JOB_SOURCE, input, metadata: { ...metadata } })).id;
+  }
+
+  // Programs outside that answer in the assistant's place
+
+  /** What such a program is told of a conversation that it goes on with. */
+  hydrateThreadHistoryWithReceipt(
+    threadId: string,
+    options?: ExternalHistoryOptions,
+  ): Promise<ExternalHistory> {
+    return this.#parts.chats.hydrateThreadHistoryWithReceipt(threadId, options);
+  }
+
+  persistExternalRuntimeTurn(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+    return this.#parts.turnKeeper.persistExternalRuntimeTurn(turn);
   }
 
   // Conversations
