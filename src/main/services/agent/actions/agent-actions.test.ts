@@ -1,0 +1,48 @@
+import { expect, it } from "vitest";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
+import { VAULT } from "../../projects/testing/start-projects.ts";
+import { startAgents } from "../testing/start-agents.ts";
+import { type AgentActionHandlers, createAgentActions } from "./create-agent-actions.ts";
+
+it.each([
+  [{ scope: "all" }, "All agent threads in the active vault", [["Scope", "all"]]],
+  [{}, "Thread (current)", [["Scope", "thread"]]],
+  [
+    { threadId: "t1" },
+    "Thread t1",
+    [
+      ["Scope", "thread"],
+      ["Thread", "t1"],
+    ],
+  ],
+])("says what is forgotten before the user allows it: %o", async (request, affects, facts) => {
+  const clear = createAgentActions({} as AgentActionHandlers).find(({ id }) => id === "agent.clearMemory");
+  expect(await clear?.buildApprovalPayload?.(request, {} as never)).toMatchObject({
+    ...{ action: "Clear agent memory", affects },
+    inputSummary: facts.map(([label, value]) => ({ label, value })),
+  });
+});
+
+it("begins and clears conversations in the caller's vault alone", async () => {
+  const { actions, agents, eventBus, user } = await startAgents();
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) =>
+    agents.respondToConnectionHITL((data as { request: { id: string } }).request.id, true),
+  );
+  const threads = await agents.engine.openThreads();
+  const invoke = (id: string, input: object) => actions.invoke(id, input, user, { surface: "internal" });
+  expect(await invoke("agent.createThread", { title: "Plans", vaultId: "vault-2" })).toMatchObject({
+    data: { title: "Plans", status: "active" },
+  });
+  const [own] = await threads.list(VAULT);
+  const foreign = await threads.create({ agentId: "archivist", vaultId: "vault-2" });
+
+  const refusal = { error: { message: expect.stringContaining("not in the active vault") } };
+  expect(await invoke("agent.clearMemory", { threadId: foreign.id })).toMatchObject(refusal);
+  expect(await invoke("agent.streamChat", { threadId: foreign.id, prompt: "Hi" })).toMatchObject(refusal);
+  expect(await invoke("agent.cancelExecution", { executionId: "unknown" })).toMatchObject({
+    data: { success: false },
+  });
+  await invoke("agent.clearMemory", { scope: "all" });
+  expect(await threads.get(own!.id)).toMatchObject({ title: "Plans", status: "archived" });
+  expect(await threads.get(foreign.id)).toMatchObject({ status: "active" });
+});

@@ -1,0 +1,90 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
+import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { ModelServices, type Replying } from "../testing/model-services.ts";
+import { startAgents } from "../testing/start-agents.ts";
+
+const PATIENCE = { timeout: 15_000 };
+
+/** The assistant of a user with a model server of their own. */
+async function startAssistant(reply: Replying) {
+  const services = await ModelServices.start(reply);
+  onTestFinished(() => services.close());
+  vi.stubEnv("LOCAL_SERVER_BASE_URL", services.baseUrls.local);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const started = await startAgents();
+  const { ask, eventBus } = started;
+  const texts: string[] = [];
+  eventBus.subscribe(AgentEventType.STREAM_CHUNK, ({ data }) => texts.push(JSON.stringify(data)));
+  const ended = new Set<string>();
+  for (const type of [AgentEventType.EXECUTION_COMPLETED, AgentEventType.EXECUTION_FAILED]) {
+    eventBus.subscribe(type, ({ data, executionId }) => {
+      ended.add(executionId ?? (data as { executionId: string }).executionId);
+    });
+  }
+  return {
+    ...{ ...started, services, texts },
+    say: async (prompt: string) =>
+      (await ask(AgentIpcChannel.STREAM_CHAT, { prompt, modelId: "qwen3-8b" })) as StreamChatResult,
+    waitForEnd: (executionId: string) => vi.waitUntil(() => ended.has(executionId), PATIENCE),
+    async readHistory(threadId: string) {
+      const page = await ask(AgentIpcChannel.GET_HISTORY, { threadId });
+      return (page as { messages: HistoryMessage[] }).messages;
+    },
+  };
+}
+
+it("answers a message, asks the user before it changes something, and keeps what was said", async () => {
+  const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
+  const { ask, say, readHistory, services, texts, waitForEnd } = await startAssistant(({ sent }) =>
+    sent.includes("recordId")
+      ? { text: ["I will ", "remember that."] }
+      : { calls: [{ name: "memory_remember", input: fact }] },
+  );
+  const { executionId, threadId } = await say("Keep in mind that I feed the heron");
+  const question = await vi.waitUntil(async () => {
+    const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
+    return pending.requests[0];
+  }, PATIENCE);
+  await ask(AgentIpcChannel.HITL_RESPOND, { requestId: question.id, accepted: true });
+  await waitForEnd(executionId);
+
+  expect(texts.length).toBeGreaterThan(1);
+  expect(services.requests.at(-1)?.sent).toContain("I feed the heron");
+  expect(
+    await vi.waitUntil(async () => {
+      const messages = await readHistory(threadId);
+      return messages.length > 1 && messages;
+    }, PATIENCE),
+  ).toMatchObject([
+    { role: "user", content: "Keep in mind that I feed the heron" },
+    {
+      ...{ role: "assistant", executionId },
+      parts: expect.arrayContaining([
+        expect.objectContaining({ kind: "tool_call", args: fact }),
+        expect.objectContaining({ kind: "tool_result", success: true }),
+        expect.objectContaining({ kind: "text", text: "I will remember that." }),
+      ]),
+    },
+  ]);
+});
+
+it("goes on after a start with the answer that the last end interrupted", async () => {
+  const started = await startAssistant(() => ({ text: "One moment", ending: "never" }));
+  const { agents, say, readHistory, services, startSubsystem, waitForEnd } = started;
+  const { executionId, threadId } = await say("Are you there?");
+  await vi.waitUntil(() => started.texts.length > 0, PATIENCE);
+  await agents.shutdown();
+
+  services.reply = () => ({ text: "Yes." });
+  const restarted = await startSubsystem();
+  await restarted.resume();
+  await waitForEnd(executionId);
+  expect(await readHistory(threadId)).toMatchObject([
+    { content: "Are you there?" },
+    { role: "assistant", executionId },
+  ]);
+});
