@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { toVaultId } from "../../../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../action-registry/check-action-vault-access.ts";
@@ -21,26 +22,35 @@ export function findAccessDenial(
   return checkActionVaultAccess(toVaultId(vaultId), invocation).allowed ? undefined : "vault-access-denied";
 }
 
-/** The project that the caller works for. Projects of different vaults have the same ids. */
-export function findBoundProject({ ctx }: ActionInvocationContext): OfProjectWorkspace | undefined {
-  const { vaultId, projectId } = ctx.capabilities.data.datastoreScope ?? {};
-  return vaultId === undefined || projectId === undefined ? undefined : { vaultId, projectId };
-}
+/** Nothing tells models the id of their project. */
+export const ProjectIdSchema = z
+  .string()
+  .min(1)
+  .optional()
+  .describe("The id of the project that this run is bound to, which is meant without it as well.");
 
-export function isSameProject(one: OfProjectWorkspace, other: OfProjectWorkspace): boolean {
-  return toVaultId(one.vaultId) === toVaultId(other.vaultId) && one.projectId === other.projectId;
+/** Which project is meant, and whether it is the one that the caller works for. */
+export function resolveProject(
+  { vaultId, projectId }: Partial<OfProjectWorkspace> & Pick<OfProjectWorkspace, "vaultId">,
+  { ctx }: ActionInvocationContext,
+): { readonly project: OfProjectWorkspace; readonly binding: "own" | "other" | "none" } {
+  const { datastoreScope: scope } = ctx.capabilities.data;
+  const project = { vaultId, projectId: projectId ?? scope?.projectId ?? "" };
+  if (scope?.projectId === undefined) return { project, binding: "none" };
+  // Projects of different vaults have the same ids.
+  const isOwn = toVaultId(scope.vaultId) === toVaultId(vaultId) && scope.projectId === project.projectId;
+  return { project, binding: isOwn ? "own" : "other" };
 }
 
 /** Finds the workspace, or says why the caller may not write there. Nobody but the project's own agent may. */
 export async function authorizeWorkspaceWrite(
-  project: OfProjectWorkspace,
+  { project, binding }: ReturnType<typeof resolveProject>,
   invocation: ActionInvocationContext,
   resolveProjectWorkspace: ResolveProjectWorkspace,
 ): Promise<{ readonly workspaceId: string } | { readonly denial: string }> {
   const denial = findAccessDenial(project.vaultId, invocation);
   if (denial) return { denial };
-  const bound = findBoundProject(invocation);
-  if (!bound || !isSameProject(bound, project)) return { denial: "project-scope-denied" };
+  if (binding !== "own") return { denial: "project-scope-denied" };
   const workspace = await resolveProjectWorkspace(project, invocation);
   return workspace ? { workspaceId: workspace.workspaceId } : { denial: "workspace-not-found" };
 }

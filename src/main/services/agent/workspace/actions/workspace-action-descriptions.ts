@@ -1,5 +1,5 @@
 const OWN_PROJECT =
-  "The project id must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied', and callers without a project are denied outright.";
+  "The project id can be left out. It must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied', and callers without a project are denied outright.";
 const PATHS = "Paths are region-relative logical paths such as 'notes/plan.md', never absolute.";
 const CONTENT =
   "`content` is the whole body of the file. `encoding` is 'utf8' for text (the default) or 'base64' for arbitrary bytes.";

@@ -78,7 +78,7 @@ it("lets a project's agent write, change, move and delete files, as a person all
       ],
     },
   });
-  await ask("edit", { path, content: "AAH/ /w==", encoding: "base64" });
+  await ask("edit", { path, content: "AAH/ /w==", encoding: "base64", projectId: undefined });
   const { projectWorkspaceId: workspaceId } = (await ask("list", {})) as Record<string, unknown>;
   expect(await ask("read", { workspaceId, logicalPath: path, encoding: "base64" })).toMatchObject({
     content: "AAH//w==",

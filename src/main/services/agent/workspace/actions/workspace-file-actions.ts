@@ -15,7 +15,12 @@ import type { WorkspaceManifestEntry } from "../agent-workspace.ts";
 import { AgentWorkspaceError } from "../agent-workspace-error.ts";
 import type { AgentWorkspaceService } from "../agent-workspace-service.ts";
 import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
-import { authorizeWorkspaceWrite, type ResolveProjectWorkspace } from "./authorize-workspace-access.ts";
+import {
+  authorizeWorkspaceWrite,
+  ProjectIdSchema,
+  type ResolveProjectWorkspace,
+  resolveProject,
+} from "./authorize-workspace-access.ts";
 import { DESCRIPTIONS } from "./workspace-action-descriptions.ts";
 
 type FileChanges = Pick<
@@ -29,10 +34,7 @@ export interface WorkspaceFileActionOptions {
   readonly onWriteCommitted?: (change: OfProjectWorkspace & { readonly workspaceId: string }) => void;
 }
 
-const ProjectShape = {
-  vaultId: z.string().min(1),
-  projectId: z.string().min(1).describe("The id of the project that this run is bound to."),
-};
+const ProjectShape = { vaultId: z.string().min(1), projectId: ProjectIdSchema };
 const ContentShape = {
   path: z.string().describe("The region-relative LOGICAL path of the file."),
   content: z.string().describe("The whole body of the file."),
@@ -157,24 +159,25 @@ export function createWorkspaceDeleteAction(options: WorkspaceFileActionOptions)
 
 async function change(
   { resolveProjectWorkspace, onWriteCommitted }: WorkspaceFileActionOptions,
-  { vaultId, projectId }: OfProjectWorkspace,
+  named: z.output<z.ZodObject<typeof ProjectShape>>,
   invocation: ActionInvocationContext,
   apply: (workspaceId: string) => Promise<WorkspaceManifestEntry>,
 ): Promise<z.output<typeof OutputSchema>> {
-  const project = { vaultId, projectId };
-  const access = await authorizeWorkspaceWrite(project, invocation, resolveProjectWorkspace);
+  const resolved = resolveProject(named, invocation);
+  const { project } = resolved;
+  const access = await authorizeWorkspaceWrite(resolved, invocation, resolveProjectWorkspace);
   if ("denial" in access) return { ...project, entry: null, error: access.denial };
   const { workspaceId } = access;
   let entry: WorkspaceManifestEntry;
   try {
     entry = await apply(workspaceId);
   } catch (error) {
-    return { ...project, entry: null, error: explain(error, projectId) };
+    return { ...project, entry: null, error: explain(error, project.projectId) };
   }
   try {
     onWriteCommitted?.({ ...project, workspaceId });
   } catch (error) {
-    const details = { projectId, error: messageOf(error) };
+    const details = { projectId: project.projectId, error: messageOf(error) };
     logger.warn("fs.workspace write fold-signal failed (write still durable)", details);
   }
   return { ...project, entry: describeEntry(entry), error: null };

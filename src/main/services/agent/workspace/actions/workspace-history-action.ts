@@ -10,11 +10,11 @@ import type {
 import { defineAction } from "../../../action-registry/define-action.ts";
 import { datastoreDirOf } from "../../../datastore/rewind/rewind-task.ts";
 import { hasProjectDatastore, resolveWorkspaceHistoryTarget } from "../fold/workspace-region-target.ts";
-import { findAccessDenial, findBoundProject, isSameProject } from "./authorize-workspace-access.ts";
+import { findAccessDenial, ProjectIdSchema, resolveProject } from "./authorize-workspace-access.ts";
 
 const InputSchema = z.object({
   vaultId: z.string().min(1),
-  projectId: z.string().min(1).describe("The id of the project that this run is bound to."),
+  projectId: ProjectIdSchema,
   targetSequence: z.int().describe("The sequence of the event after which the files are wanted."),
   limit: z.int().min(1).max(1000).default(200).describe("How many blocks to return at most."),
   maxBytesPerBlock: z
@@ -45,7 +45,7 @@ Use when:
 - You need an earlier version of a file, or one that was deleted.
 
 Input: \`projectId\`, \`targetSequence\`, \`limit\`, \`maxBytesPerBlock\`.
-- The project id must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied'.
+- The project id can be left out. It must be that of the project this run is bound to: another project's workspace gives error 'project-scope-denied'.
 - \`targetSequence\` is the sequence of an event in the history of the project's datastore; one that can't be rebuilt gives error 'sequence-out-of-range'.
 
 Output: \`{ vaultId, projectId, targetSequence, blocks, truncated, error }\`. \`sourceUid\` and \`container\` are region-relative logical paths; \`truncated\` tells that there are more blocks, or that a block's content was cut. \`error\` is null on success, or a stable reason.`;
@@ -69,9 +69,9 @@ export function createWorkspaceHistoryAction(
     idempotent: true,
     tags: ["agent", "workspace", "history", "read"],
     async execute(input, invocation) {
-      const found = await readHistory(input, invocation, openVault);
-      const { vaultId, projectId, targetSequence } = input;
-      const answer = { vaultId, projectId, targetSequence };
+      const resolved = resolveProject(input, invocation);
+      const found = await readHistory(input, resolved, invocation, openVault);
+      const answer = { ...resolved.project, targetSequence: input.targetSequence };
       if (typeof found === "string") return { ...answer, blocks: [], truncated: false, error: found };
       return { ...answer, blocks: [...found.blocks], truncated: found.truncated, error: null };
     },
@@ -79,10 +79,12 @@ export function createWorkspaceHistoryAction(
 }
 
 async function readHistory(
-  { vaultId, projectId, ...range }: Input,
+  { targetSequence, limit, maxBytesPerBlock }: Input,
+  { project, binding }: ReturnType<typeof resolveProject>,
   invocation: ActionInvocationContext,
   openVault: (vaultId: string) => Promise<UserVault>,
 ) {
+  const { vaultId, projectId } = project;
   const denial = findAccessDenial(vaultId, invocation);
   if (denial) return denial;
   let vault: UserVault;
@@ -93,14 +95,19 @@ async function readHistory(
     logger.error("Failed to resolve vault DB for fs.workspace.history", details);
     return "vault-db-error";
   }
-  if (!mayReadProject({ vaultId, projectId }, invocation, vault)) return "project-scope-denied";
+  // A run reads its own project. Only a person in the window may read all.
+  const isPerson = invocation.ctx.type === "user" && invocation.surface === "in-app";
+  const isOpen = binding === "none" && isPerson && hasProjectDatastore(vault.connect(), projectId);
+  if (binding !== "own" && !isOpen) return "project-scope-denied";
   const target = resolveWorkspaceHistoryTarget(vault.connect(), projectId);
   if (!target) return "workspace-not-found";
   const { datastoreGuid } = target;
   const datastoreDir = datastoreDirOf({ vaultPath: vault.path, datastoreGuid });
-  const details = { vaultId, targetSequence: range.targetSequence };
+  const details = { vaultId, targetSequence };
   try {
-    const found = await vault.runInWorker("readWorkspaceHistory", { ...target, ...range, datastoreDir });
+    const found = await vault.runInWorker("readWorkspaceHistory", {
+      ...{ ...target, datastoreDir, targetSequence, limit, maxBytesPerBlock },
+    });
     if (!("declined" in found)) return found;
     const reason = { ...details, reason: found.declined };
     logger.info("fs.workspace.history reconstruction declined", reason);
@@ -109,16 +116,4 @@ async function readHistory(
     logger.error("fs.workspace.history reconstruction failed", { ...details, error: messageOf(error) });
     return "reconstruction-error";
   }
-}
-
-/** A run reads its own project. Only a person in the window may read all. */
-function mayReadProject(
-  project: Pick<Input, "vaultId" | "projectId">,
-  invocation: ActionInvocationContext,
-  vault: UserVault,
-): boolean {
-  const bound = findBoundProject(invocation);
-  if (bound) return isSameProject(bound, project);
-  const isPerson = invocation.ctx.type === "user" && invocation.surface === "in-app";
-  return isPerson && hasProjectDatastore(vault.connect(), project.projectId);
 }
