@@ -22,11 +22,10 @@ beforeEach(async () => {
   stores = openEngineStores((await applicationDatabase("memory")).connection);
   const storage = new AgentStorage(await tempActorsDatabase());
   await storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT);
-  const own = { ownerId: null, vaultId: VAULT, projectId: 7 };
-  await storage.insertProjectAgent({ ...own, id: "project:vault-1:7", name: "Trip" });
-  await storage.insertProjectAgent({ ...own, id: "project:vault-2:8", name: "Secret", vaultId: "vault-2" });
+  const project = { vaultId: VAULT, projectId: 7 };
+  await storage.insertProjectAgent({ ...project, id: "project:vault-1:7", name: "Trip" });
   const summaries = new ThreadSummaries({ ...stores, storage });
-  desk = new ThreadDesk({ ...stores, summaries, storage, publisher: { publish } });
+  desk = new ThreadDesk({ ...stores, summaries, publisher: { publish } });
   history = new ThreadHistory(stores, summaries);
 });
 
@@ -72,9 +71,8 @@ it("lists what a vault shows, each once and page by page", async () => {
     stores.threadManager.create({ title, vaultId, agentId });
   await create("B", VAULT);
   await create("A", VAULT, "project:vault-1:7");
-  await create("C", "");
+  await create("C", "", "deleted agent");
   await create("Elsewhere", "vault-2");
-  await create("Of another vault's project", "", "project:vault-2:8");
   const { id } = await create("Put away", VAULT);
   await stores.threadManager.archive(id);
   const list = (request: object, vaultId = VAULT) =>

@@ -6,9 +6,7 @@ import type {
 import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { toVaultId } from "../../../../database/vault-names.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
-import type { AgentStorage } from "../../agents/agent-storage.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
 import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
@@ -21,7 +19,6 @@ export interface ThreadDeskParts {
   readonly connection: QueryConnection;
   readonly threadManager: ThreadManager;
   readonly summaries: ThreadSummaries;
-  readonly storage: Pick<AgentStorage, "listAgents">;
   readonly publisher: Pick<EnginePublisher, "publish">;
   readonly workspaces?: Pick<AgentWorkspaces, "deleteLeftovers"> | undefined;
 }
@@ -62,16 +59,13 @@ export class ThreadDesk {
 
   /** Those stored with the vault alone, or with none. */
   listThreads(request: ListThreadsRequest, agentId?: string): Promise<ThreadListPage> {
-    return this.#list(request, async () => (agentId ? { agentId } : {}));
+    return this.#list(request, agentId ? { agentId } : {});
   }
 
-  /** All that a vault shows, with whichever of its agents. */
+  /** All that a vault shows, also with agents that are gone. */
   listThreadsForVault(request: ListThreadsRequest): Promise<ThreadListPage> {
-    const { vaultId = "", filters } = request;
-    return this.#list(request, async () => ({
-      includesShared: true,
-      agentIds: filters?.agent ? [filters.agent] : await this.#listAgentIds(vaultId),
-    }));
+    const agentId = request.filters?.agent;
+    return this.#list(request, { includesShared: true, ...(agentId && { agentId }) });
   }
 
   createThread({ title, metadata = {}, agentId, vaultId }: NewThreadRequest): Promise<AgentThreadSummary> {
@@ -116,13 +110,13 @@ export class ThreadDesk {
 
   async #list(
     request: ListThreadsRequest,
-    findOwners: () => Promise<Pick<ThreadFilter, "agentId" | "agentIds" | "includesShared">>,
+    owners: Pick<ThreadFilter, "agentId" | "includesShared">,
   ): Promise<ThreadListPage> {
     const { vaultId = "", limit = PAGE_SIZE, offset = 0, sortBy, sortOrder, search, filters } = request;
     const { connection, threadManager, summaries } = this.#parts;
     try {
       const filter: ThreadFilter = {
-        ...(await findOwners()),
+        ...owners,
         status: filters?.isArchived ? "archived" : "active",
         ...(search && { search, foundIds: await findThreadsSaying(connection, search) }),
       };
@@ -138,13 +132,6 @@ export class ThreadDesk {
       this.#logger.error("Failed to list threads", { error });
       return { threads: [], total: 0, hasMore: false, offset, limit };
     }
-  }
-
-  /** Those of no vault work in each. */
-  async #listAgentIds(vaultId: string): Promise<string[]> {
-    const agents = await this.#parts.storage.listAgents();
-    const atHand = agents.filter(({ vault_id }) => !vault_id || toVaultId(vault_id) === toVaultId(vaultId));
-    return [DEFAULT_AGENT_ID, ...atHand.map(({ id }) => id)];
   }
 
   async #change(

@@ -2,6 +2,7 @@ import type { GetHistoryRequest } from "../../../../../../shared/agent/agent-req
 import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared/agent/agent-threads.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { CitationSidecar } from "../../../vault-query/citations/citation-sidecar.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
@@ -61,7 +62,7 @@ export class ThreadHistory {
 }
 
 function toHistoryMessage(
-  { id, threadId, role, content, createdAt, executionId = "", ir }: AgentMessage,
+  { id, threadId, role, content, createdAt, executionId = "", ir, promptProjection }: AgentMessage,
   partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
 ): HistoryMessage {
   const parts = role === "assistant" && partsOfAnswers.get(executionId);
@@ -70,5 +71,17 @@ function toHistoryMessage(
     ...(executionId && { executionId }),
     ...(ir && { ir }),
     ...(parts && { parts }),
+    ...(promptProjection && { sources: listCitedBlocks(promptProjection) }),
   };
+}
+
+/** A run may have read many more. */
+function listCitedBlocks({ citationMap, validation }: CitationSidecar): HistoryMessage["sources"] {
+  const cited = validation.citedHandles.flatMap((handle) => {
+    const source = citationMap[handle];
+    if (!source) return [];
+    const { blockId, title } = source;
+    return [[handle, { blockId, ...(title !== undefined && { title }) }] as const];
+  });
+  return Object.fromEntries(cited);
 }

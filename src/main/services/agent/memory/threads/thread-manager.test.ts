@@ -65,12 +65,9 @@ it("lists the conversations of a vault page by page", async () => {
 it("lists what a vault shows in one go, and forgets it", async () => {
   const { connection, create, say, threads } = await openThreads();
   const [plans, shared] = [await create("plans"), await create("Notes", "", "clerk")];
-  const others = [
-    await create("Elsewhere", "vault-2"),
-    await create("Of nobody", "vault-1", "deleted agent"),
-  ];
-  for (const { id } of [plans, shared, ...others]) say(id);
-  const shown = { includesShared: true, agentIds: ["archivist", "clerk"], sortBy: "title" } as const;
+  const elsewhere = await create("Elsewhere", "vault-2");
+  for (const { id } of [plans, shared, elsewhere]) say(id);
+  const shown = { includesShared: true, sortBy: "title" } as const;
   const page = { ...shown, sortOrder: "asc", limit: 2 } as const;
   expect((await threads.list("vault-1", page)).map(({ id }) => id)).toEqual([shared.id, plans.id]);
   expect(await threads.count("vault-1", shown)).toBe(2);
@@ -80,7 +77,7 @@ it("lists what a vault shows in one go, and forgets it", async () => {
   expect(await threads.get(plans.id)).toMatchObject({ title: "plans", status: "archived" });
   expect((await threads.get(plans.id))?.metadata).toEqual({ model: "small" });
   await threads.forgetAll("vault-1");
-  expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: others[0]!.id }]);
+  expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: elsewhere.id }]);
 });
 
 it("forks conversations, also those that are gone", async () => {

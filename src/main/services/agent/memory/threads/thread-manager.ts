@@ -30,7 +30,6 @@ export type MetadataPatch = ThreadMetadata | ((stored: ThreadMetadata) => Thread
 export interface ThreadFilter {
   readonly status?: AgentThreadStatus;
   readonly agentId?: string;
-  readonly agentIds?: readonly string[];
   /** Also those that belong to every vault. */
   readonly includesShared?: boolean;
   /** Part of the title. */
@@ -238,12 +237,11 @@ export class ThreadManager {
   }
 
   #select(vaultId: string, filter: ThreadFilter) {
-    const { status, agentId, agentIds, includesShared, search, foundIds = [] } = filter;
+    const { status, agentId, includesShared, search, foundIds = [] } = filter;
     const isFound = sql<boolean>`id IN (SELECT value FROM json_each(${JSON.stringify(foundIds)}))`;
     return this.#connection.compose
       .selectFrom("agent_threads")
       .where("vault_id", "in", includesShared ? [vaultId, ""] : [vaultId])
-      .$if(Boolean(agentIds), (query) => query.where("creator_agent_id", "in", agentIds))
       .$if(Boolean(status), (query) => query.where("status", "=", status))
       .$if(Boolean(agentId), (query) => query.where("creator_agent_id", "=", agentId))
       .$if(Boolean(search), (query) =>
