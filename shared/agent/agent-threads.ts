@@ -29,6 +29,10 @@ export const ThreadListPageSchema = z.object({
 });
 export type ThreadListPage = z.infer<typeof ThreadListPageSchema>;
 
+/** A block that an answer cites. */
+export const CitedBlockSchema = z.object({ blockId: z.string(), title: z.string().optional() });
+export type CitedBlock = z.infer<typeof CitedBlockSchema>;
+
 export const HistoryMessageSchema = z.object({
   id: z.string(),
   threadId: z.string(),
@@ -40,6 +44,8 @@ export const HistoryMessageSchema = z.object({
   executionId: z.string().optional(),
   ir: MessageIRSchema.optional(),
   parts: z.array(TurnPartSchema).optional(),
+  /** What the answer cites, by the handles in its text, such as "S1". */
+  sources: z.record(z.string(), CitedBlockSchema).optional(),
 });
 export type HistoryMessage = z.infer<typeof HistoryMessageSchema>;
 

@@ -1,6 +1,6 @@
 import type { Literal } from "mdast";
 import { findAndReplace } from "mdast-util-find-and-replace";
-import { protectText } from "../../shared/markdown/protected-text.ts";
+import { protectText } from "../../../../../../shared/markdown/protected-text.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";
 

@@ -1,6 +1,6 @@
 import type { Code } from "mdast";
 import { visit } from "unist-util-visit";
-import { protectText } from "../../shared/markdown/protected-text.ts";
+import { protectText } from "../../../../../../shared/markdown/protected-text.ts";
 import { ARTIFACT_TAG_NAMES } from "./claude-artifact-pass.ts";
 import { THINKING_TAG_NAMES } from "./claude-thinking-pass.ts";
 import { TOOL_USE_TAG_NAMES } from "./claude-tool-use-pass.ts";

@@ -1,4 +1,4 @@
-import { protectText } from "../../shared/markdown/protected-text.ts";
+import { protectText } from "../../../../../../shared/markdown/protected-text.ts";
 import { protectEntityReferences } from "./chatgpt-entity-reference-pass.ts";
 
 const MARKED_SPAN = /\uE200\w+\uE202(?:[^\uE200\uE201]*\uE201|[^\uE200\uE201\s]*$)/g;

@@ -1,5 +1,5 @@
 import type { Root } from "mdast";
-import { unprotectPass } from "../../shared/markdown/protected-text.ts";
+import { unprotectPass } from "../../../../../../shared/markdown/protected-text.ts";
 
 const WIDE = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]`;
 const SIGNS = "、。，．：；！？…—～％“”‘’「」『』（）《》〈〉【】〔〕\"'.,:;!?%()";

@@ -1,7 +1,7 @@
+import { unprotectText } from "../../../../../../shared/markdown/protected-text.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { protectSections, withoutSections } from "../../parsing/markdown/claude-sections.ts";
 import { firstLine } from "../../shared/first-line.ts";
-import { unprotectText } from "../../shared/markdown/protected-text.ts";
 import { blockifyTurnText, type TurnText } from "../ai-conversations/blockify-turn-text.ts";
 
 /** Marks a text whose signs mean themselves. */

@@ -1,5 +1,5 @@
 import { visit } from "unist-util-visit";
-import { hasTooMuchMarkup } from "../markdown/has-too-much-markup.ts";
+import { hasTooMuchMarkup } from "../../../../../../shared/markdown/has-too-much-markup.ts";
 import { MarkdownSource } from "../markdown/markdown-source.ts";
 
 /** Where the pictures in a markdown text lie, as the text says. */

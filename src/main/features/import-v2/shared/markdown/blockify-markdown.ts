@@ -1,8 +1,8 @@
+import { hasTooMuchMarkup } from "../../../../../../shared/markdown/has-too-much-markup.ts";
 import { blockifyNode } from "./blockify-node.ts";
 import { blockifyRootChildren } from "./blockify-root-children.ts";
 import { blockifyTypedText } from "./blockify-typed-text.ts";
 import { computeBlockStats, type MarkdownBlockStats } from "./compute-block-stats.ts";
-import { hasTooMuchMarkup } from "./has-too-much-markup.ts";
 import { createFileRootBlock } from "./leaf-blocks.ts";
 import { MarkdownSource } from "./markdown-source.ts";
 import { type BlockifyMarkdownOptions, type MarkdownBlock, startWalk } from "./markdown-walk.ts";

@@ -3,9 +3,9 @@ import { fromMarkdown, type Token } from "mdast-util-from-markdown";
 import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { frontmatter } from "micromark-extension-frontmatter";
-import { protectFormulas, unprotectFormulas } from "./formulas.ts";
+import { protectFormulas, unprotectFormulas } from "../../../../../../shared/markdown/formulas.ts";
+import { unprotectPass } from "../../../../../../shared/markdown/protected-text.ts";
 import { gfmSyntax } from "./gfm-syntax.ts";
-import { unprotectPass } from "./protected-text.ts";
 
 // To make them anew would take a third of the time of a short text.
 const SYNTAX = [gfmSyntax(), frontmatter(["yaml"])];

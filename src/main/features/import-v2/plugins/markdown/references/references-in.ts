@@ -1,6 +1,6 @@
 import { visit } from "unist-util-visit";
+import { hasTooMuchMarkup } from "../../../../../../../shared/markdown/has-too-much-markup.ts";
 import { isLinkToFile } from "../../../shared/documents/find-linked-file.ts";
-import { hasTooMuchMarkup } from "../../../shared/markdown/has-too-much-markup.ts";
 import { MarkdownSource } from "../../../shared/markdown/markdown-source.ts";
 
 export interface Reference {

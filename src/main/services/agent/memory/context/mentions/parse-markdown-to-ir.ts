@@ -5,7 +5,7 @@ import {
   type MessageIR,
   MessageIRSchema,
 } from "../../../../../../../shared/agent/message-ir.ts";
-import { hasTooMuchMarkup } from "../../../../../features/import-v2/shared/markdown/has-too-much-markup.ts";
+import { hasTooMuchMarkup } from "../../../../../../../shared/markdown/has-too-much-markup.ts";
 
 /** A place in an answer that points at a block. */
 interface MentionSpan {
