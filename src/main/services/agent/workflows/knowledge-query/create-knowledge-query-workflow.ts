@@ -1,4 +1,5 @@
 import { createSequentialPipeline, type Pipeline } from "../create-sequential-pipeline.ts";
+import { ScopedQueryProcesses } from "../scoped-query/scoped-query-processes.ts";
 import { executeSqlStep, type Vaults } from "./execute-sql-step.ts";
 import { formatResultsStep } from "./format-results-step.ts";
 import { generateResponseStep } from "./generate-response-step.ts";
@@ -22,12 +23,13 @@ export function createKnowledgeQueryWorkflow({
   ...parts
 }: KnowledgeQueryParts): Pipeline {
   const models = new WorkflowModels(parts);
+  const queries = new ScopedQueryProcesses();
   return createSequentialPipeline(KNOWLEDGE_QUERY_WORKFLOW_ID, [
     resolveProjectScopeStep(findProjects),
     parseQueryScopeStep,
     loadSchemaContextStep,
-    generateSqlStep(models),
-    executeSqlStep(vaults),
+    generateSqlStep(models, queries),
+    executeSqlStep(vaults, queries),
     formatResultsStep,
     generateResponseStep(models),
   ]);

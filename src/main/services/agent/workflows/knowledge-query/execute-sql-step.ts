@@ -7,12 +7,17 @@ import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
 import { buildCountQuery } from "../generated-sql/build-count-query.ts";
 import { checkScopeCompliance } from "../generated-sql/check-scope-compliance.ts";
-import { askScopedVault, type ScopedAnswer } from "../scoped-query/ask-scoped-vault.ts";
+import type { ScopedAnswer, ScopedQueryProcesses } from "../scoped-query/scoped-query-processes.ts";
 import { ConfidenceSchema, GeneratedSqlSchema } from "./generate-sql-step.ts";
 import { defineStep, type RunContext } from "./knowledge-step.ts";
 import { toConditions } from "./query-scope.ts";
 
 export type Vaults = Pick<DatabaseInfrastructure, "connectionManager">;
+interface QueryParts {
+  readonly vaults: Vaults;
+  readonly queries: ScopedQueryProcesses;
+}
+
 type GeneratedSql = z.output<typeof GeneratedSqlSchema>;
 
 const RowSchema = z.record(z.string(), z.union([z.string(), z.number(), z.null()]));
@@ -31,7 +36,7 @@ export const QueryResultSchema = z.object({
   ...ConfidenceSchema.shape,
 });
 
-export function executeSqlStep(vaults: Vaults): PipelineStep {
+export function executeSqlStep(vaults: Vaults, queries: ScopedQueryProcesses): PipelineStep {
   return defineStep({
     id: "execute-sql",
     description: "Run the query on what the scope allows of the vault",
@@ -39,7 +44,9 @@ export function executeSqlStep(vaults: Vaults): PipelineStep {
     outputSchema: QueryResultSchema,
     async execute(generated, context) {
       const startedAt = performance.now();
-      const answer = await answerOrRefuse(vaults, generated, context).catch((error) => messageOf(error));
+      const answer = await answerOrRefuse({ vaults, queries }, generated, context).catch((error) =>
+        messageOf(error),
+      );
       const { userQuery, sqlQuery, explanation, validationWarnings } = generated;
       const { confidence, confidenceLevel, confidenceReason } = generated;
       return {
@@ -56,7 +63,7 @@ export function executeSqlStep(vaults: Vaults): PipelineStep {
 
 /** A text says why there is no answer. */
 async function answerOrRefuse(
-  vaults: Vaults,
+  parts: QueryParts,
   generated: GeneratedSql,
   context: RunContext,
 ): Promise<ScopedAnswer | string> {
@@ -72,11 +79,11 @@ async function answerOrRefuse(
   const compliance = checkScopeCompliance(generated.whereClauseParts, scopeParams);
   if (!compliance.passed) return compliance.reason;
   if (!vaultId) return "No vault context available. Please ensure a vault is selected.";
-  return askVault(vaults, vaultId, generated, context);
+  return askVault(parts, vaultId, generated, context);
 }
 
 async function askVault(
-  { connectionManager }: Vaults,
+  { vaults: { connectionManager }, queries }: QueryParts,
   vaultId: string,
   { sqlQuery, parameters, whereClauseParts }: GeneratedSql,
   { scopeParams, abortSignal }: RunContext,
@@ -91,7 +98,7 @@ async function askVault(
     ...(datastoreIds && { datastoreIds: datastoreIds.map(Number) }),
   });
   const closing = new AbortController();
-  const answer = askScopedVault(
+  const answer = queries.ask(
     {
       ...{ databasePath, sql: sqlQuery, countSql: buildCountQuery(sqlQuery), parameters },
       scope: [...whereClauseParts, ...toConditions({ datasourceIds, timeRange })],

@@ -10,6 +10,7 @@ import {
 import { keepOutermostLevel } from "../generated-sql/keep-outermost-level.ts";
 import { validateSql } from "../generated-sql/validate-sql.ts";
 import { type WhereClausePart, WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
+import type { ScopedQueryProcesses } from "../scoped-query/scoped-query-processes.ts";
 import { describeSqlTask } from "./describe-sql-task.ts";
 import { defineStep } from "./knowledge-step.ts";
 import { QuestionWithSchemaSchema } from "./load-schema-context-step.ts";
@@ -50,7 +51,7 @@ export const GeneratedSqlSchema = z.object({
   whereClauseParts: z.array(WhereClausePartSchema),
 });
 
-export function generateSqlStep(models: WorkflowModels): PipelineStep {
+export function generateSqlStep(models: WorkflowModels, queries: ScopedQueryProcesses): PipelineStep {
   return defineStep({
     id: "generate-validate-sql",
     description: "Have a model write a query for the question, check it and add the scope",
@@ -61,6 +62,7 @@ export function generateSqlStep(models: WorkflowModels): PipelineStep {
       const whereClauseParts = [...question._whereClauseParts, ...toConditions(filters)];
       const model = await models.resolveWorkflowModel(context.scopeParams.modelConfig);
       const task = describeSqlTask(question);
+      queries.prepare();
       let errors: readonly string[] = [];
       for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
         const prompt = errors.length > 0 ? `${task.prompt}\n\n${describeErrors(errors)}` : task.prompt;

@@ -49,8 +49,10 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
       ? [`(SELECT true FROM ${vault}.block AS block WHERE ${allOf([`block._id = ${id}`, ...conditions])})`]
       : [];
   const isDatastoreVisible = isVisible("datastore._id");
-  const visibleDatasources = `SELECT datastore.datasource FROM ${vault}.datastore AS datastore
-    WHERE ${allOf(isDatastoreVisible)}`;
+  // With the plus, a condition doesn't decide in which order tables are read.
+  const isDatasourceVisible = isDatastoreVisible.map(
+    (condition) => `+_id IN (SELECT datasource FROM ${vault}.datastore AS datastore WHERE ${condition})`,
+  );
 
   const views: Readonly<Record<string, string>> = {
     ...Object.fromEntries(
@@ -63,7 +65,7 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
     fts_block: `SELECT texts.rowid AS rowid, texts.fts_block AS fts_block FROM ${vault}.fts_block AS texts
       WHERE ${allOf(isBlockVisible("texts.rowid"))}`,
     datastore: `SELECT * FROM ${vault}.datastore AS datastore WHERE ${allOf(isDatastoreVisible)}`,
-    datasource: `SELECT * FROM ${vault}.datasource WHERE _id IN (${visibleDatasources})`,
+    datasource: `SELECT * FROM ${vault}.datasource WHERE ${allOf(isDatasourceVisible)}`,
     tag_item_block: `SELECT * FROM ${vault}.tag_item_block AS tagged
       WHERE ${allOf(isBlockVisible("tagged.block_id"))}`,
     // Last, since their names are reserved until something else than an index is called "fts_block".

@@ -5,8 +5,8 @@ import { startVaultActions, VAULT } from "../../../block-navigation/testing/star
 import { buildCountQuery } from "../generated-sql/build-count-query.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
 import { answerScopedQuery } from "./answer-scoped-query.ts";
-import { askScopedVault, type ScopedQueryOptions } from "./ask-scoped-vault.ts";
 import type { ScopedQueryMessage } from "./scoped-query.ts";
+import { type ScopedQueryOptions, ScopedQueryProcesses } from "./scoped-query-processes.ts";
 
 /** A vault with notes, a diary that is out of scope and letters that are hidden altogether. All speak of a harbour. */
 async function openVault() {
@@ -28,7 +28,9 @@ async function openVault() {
     ...{ databasePath, sql, countSql: buildCountQuery(sql), parameters, scope },
     hiddenDatastoreIds: [letters],
   });
-  const ask = (sql: string, options?: ScopedQueryOptions) => askScopedVault(prepare(sql), options);
+  const queries = new ScopedQueryProcesses();
+  queries.prepare();
+  const ask = (sql: string, options?: ScopedQueryOptions) => queries.ask(prepare(sql), options);
   /** Answers in the test's own process, as the child process does. */
   const answer = (...query: Parameters<typeof prepare>) => {
     const messages: ScopedQueryMessage[] = [];
