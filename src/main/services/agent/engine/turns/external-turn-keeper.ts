@@ -1,4 +1,5 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
 import type { AgentStep } from "../../memory/journal/agent-step.ts";
@@ -15,7 +16,6 @@ import {
   measureExternalRuntimeTurn,
 } from "./external-runtime-turn.ts";
 import { titleFromPrompt } from "./title-from-prompt.ts";
-import { answerIdOf } from "./turn-message-ids.ts";
 import { writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 

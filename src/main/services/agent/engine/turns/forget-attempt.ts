@@ -1,6 +1,6 @@
+import { unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
 import type { EngineStores } from "../engine-stores.ts";
-import { unfinishedAnswerIdOf } from "./turn-message-ids.ts";
 
 /** Removes what an earlier attempt at an answer has left, whose place another one takes. */
 export async function forgetAttempt(

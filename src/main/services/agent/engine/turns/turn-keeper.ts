@@ -1,4 +1,5 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -13,7 +14,6 @@ import { forgetAttempt } from "./forget-attempt.ts";
 import { readAnswerText } from "./read-answer-text.ts";
 import { titleFromPrompt } from "./title-from-prompt.ts";
 import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
-import { answerIdOf, unfinishedAnswerIdOf } from "./turn-message-ids.ts";
 import { writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 

@@ -1,6 +1,6 @@
+import { questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
 import type { MessageStore } from "../../memory/messages/message-store.ts";
-import { questionIdOf } from "./turn-message-ids.ts";
 
 export interface Question {
   readonly executionId: string;

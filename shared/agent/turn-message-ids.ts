@@ -1,4 +1,5 @@
-// Made from the id of the execution, so that a turn that is written again is still the same turn.
+// The messages of a turn are named after its execution: one that is written again is still the same turn, and a window
+// that shows the turn as it happens knows which messages tell it again.
 
 export const questionIdOf = (executionId: string): string => `${executionId}:question`;
 
