@@ -54,7 +54,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
     directory: new AssistantDirectory({ registry, workflows }),
     connectionAgents: new ConnectionAgentSettings({ registry, storage }),
     desk: new ThreadDesk({
-      ...{ connection: memoryDb, threadManager, summaries, storage, publisher, workspaces },
+      ...{ connection: memoryDb, threadManager, summaries, publisher, workspaces },
     }),
     history: new ThreadHistory(stores, summaries),
     endings: new ThreadEndings({ ...ends, stores, summaries, publisher }),
