@@ -240,6 +240,12 @@ export class AgentWorkspaceService {
     return this.#store.listActiveThreadWorkspaces();
   }
 
+  /** Deletes all that a project's agent has written. */
+  async cleanupProject(project: Pick<WorkspaceScope, "vaultId" | "projectId">): Promise<void> {
+    const workspaces = await this.#store.listActiveProjectWorkspaces(project);
+    for (const { workspaceId } of workspaces) await this.cleanupWorkspace({ workspaceId });
+  }
+
   async #findActive(scope: WorkspaceScope, now: number): Promise<AgentWorkspace | null> {
     const workspace = await this.#store.findActiveByScope(scope);
     if (!workspace) return null;

@@ -59,6 +59,19 @@ export class AgentWorkspaceStore {
       .map(toWorkspace);
   }
 
+  async listActiveProjectWorkspaces({
+    vaultId,
+    projectId,
+  }: Pick<WorkspaceScope, "vaultId" | "projectId">): Promise<AgentWorkspace[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        `SELECT * FROM agent_workspaces
+         WHERE vault_id = ? AND thread_id = ? AND project_id = ? AND status = 'active'`,
+        ...[vaultId, PROJECT_WORKSPACE_THREAD_ID, projectId],
+      )
+      .map(toWorkspace);
+  }
+
   /** Replaces what is stored under the same id. */
   async saveWorkspace(workspace: AgentWorkspace): Promise<void> {
     await this.#write((connection) => put(connection, WORKSPACES, workspaceFormat.toRow(workspace)));

@@ -117,4 +117,6 @@ it("deletes the files of conversations that are gone or were forgotten, whenever
   await new AgentWorkspaces({ dbInfra, eventBus }).deleteLeftovers(async () => memory);
   expect([begun, forgotten, deleted].map(({ isKept }) => isKept())).toEqual([true, false, false]);
   expect(existsSync(ofProject)).toBe(true);
+  await workspaces.deleteFilesOfAgent(`project:${VAULT}:7`);
+  expect(existsSync(ofProject)).toBe(false);
 });

@@ -1,6 +1,7 @@
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { parseProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -11,6 +12,7 @@ import { createWorkspaceHistoryAction } from "./actions/workspace-history-action
 import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { createWorkspaceFold } from "./fold/create-workspace-fold.ts";
 import { submitReconcile } from "./fold/submit-reconcile.ts";
+import { hasProjectDatastore } from "./fold/workspace-region-target.ts";
 import { toProjectWorkspaceScope } from "./project-workspace-scope.ts";
 
 export interface AgentWorkspacesParts {
@@ -74,6 +76,14 @@ export class AgentWorkspaces {
     });
   }
 
+  /** Deletes what the agent of a project has written. Other agents have no such files. */
+  async deleteFilesOfAgent(agentId: string): Promise<void> {
+    const project = parseProjectAgentId(agentId);
+    if (!project) return;
+    const { vaultId, projectId } = project;
+    await (await this.open()).cleanupProject({ vaultId, projectId: String(projectId) });
+  }
+
   dispose(): void {
     this.#fold.coordinator.dispose();
   }
@@ -83,10 +93,12 @@ export class AgentWorkspaces {
     return openAgentWorkspaces(this.#parts.dbInfra, this.#parts.eventBus);
   }
 
-  readonly #resolveProjectWorkspace: ResolveProjectWorkspace = async (project, { ctx }) =>
-    (await this.open()).ensureProjectWorkspace(
-      toProjectWorkspaceScope(project, ctx.capabilities.data.datastoreScope),
-    );
+  readonly #resolveProjectWorkspace: ResolveProjectWorkspace = async (project, { ctx }) => {
+    const vault = await openUserVault(project.vaultId);
+    if (!hasProjectDatastore(vault.connect(), project.projectId)) return null;
+    const scope = toProjectWorkspaceScope(project, ctx.capabilities.data.datastoreScope);
+    return (await this.open()).ensureProjectWorkspace(scope);
+  };
 }
 
 /** A conversation that was forgotten stays, put away and empty. */
