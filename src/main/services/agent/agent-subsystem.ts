@@ -149,8 +149,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   async deleteThreadsOfAgent(agentId: string): Promise<void> {
-    await (await this.engine.openThreads()).deleteAllOfAgent(agentId);
-    await this.#workspaces.deleteForgotten(await this.engine.openMemory());
+    const threads = await this.engine.openThreads();
+    const threadIds = (await threads.listAllOfAgent(agentId)).map(({ id }) => id);
+    if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
+    await threads.deleteAllOfAgent(agentId);
+    await this.#workspaces.deleteFilesOfAgent(agentId);
   }
 
   // Agents and their models
