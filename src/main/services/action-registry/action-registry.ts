@@ -116,7 +116,7 @@ export class ActionRegistry extends RegisteredActions {
   }
 
   /** For whoever repeats runs that were interrupted. */
-  setChangeWitness(witness: ChangeWitness | undefined): void {
+  setChangeWitness(witness: ChangeWitness): void {
     this.#changeWitness = witness;
   }
 

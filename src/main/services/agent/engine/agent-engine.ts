@@ -77,11 +77,11 @@ export class AgentEngine {
     const stopFollowingAnswers = this.#bindHITLResponses();
     const jobEvents = new JobEvents({ ...this.#options, ...this.#parts });
     jobManager.on("execute", (execution) => void jobRunner.execute(execution));
+    // It stays: a run that outlives the engine changes nothing of which its job doesn't know.
     actionRegistry.setChangeWitness((executionId) => jobRunner.noteChange(executionId));
     this.#unbind = () => {
       stopFollowingAnswers();
       jobEvents.dispose();
-      actionRegistry.setChangeWitness(undefined);
     };
     // What was put aside looks anew whether it can begin.
     const putAside = (await executionStore.listOpenChats()).filter(({ status }) => status === "paused");
