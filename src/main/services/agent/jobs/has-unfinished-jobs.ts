@@ -10,7 +10,7 @@ export function hasUnfinishedJobs(path: string): boolean {
   try {
     const database = new Database(path, { readonly: true });
     try {
-      const sql = "SELECT 1 FROM assistant_jobs WHERE status IN ('pending', 'running', 'paused') LIMIT 1";
+      const sql = "SELECT 1 FROM assistant_jobs WHERE status IN ('running', 'pending', 'paused') LIMIT 1";
       return database.prepare(sql).get() !== undefined;
     } finally {
       database.close();
