@@ -93,7 +93,7 @@ it("ends what would never end, and what would take all memory", async () => {
   const { ask } = await openVault();
   const numbers = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n)";
   await expect(ask(`${numbers} SELECT max(i) FROM n`, { timeoutMs: 500 })).rejects.toThrow("took too long");
-  const hoarding = `${numbers} SELECT i FROM n ORDER BY hex(zeroblob(5000000))`;
+  const hoarding = `${numbers} SELECT i FROM n ORDER BY zeroblob(200000000) || i`;
   await expect(ask(hoarding)).rejects.toThrow("too much memory");
   const cancelled = AbortSignal.timeout(500);
   await expect(ask(`${numbers} SELECT max(i) FROM n`, { signal: cancelled })).rejects.toThrow("cancelled");
