@@ -25,13 +25,13 @@ const COPY_MESSAGES = `
     (id, thread_id, role, content, step_index, token_count, created_at, execution_id, ir, prompt_projection)
   SELECT copy.value ->> 'newId', @to, role, content, step_index, token_count, created_at,
     copy.value ->> 'newExecutionId', ir, prompt_projection
-  FROM json_each(@copies) AS copy JOIN agent_messages AS message ON message.id = copy.value ->> 'id'`;
+  FROM json_each(@copies) AS copy CROSS JOIN agent_messages AS message ON message.id = copy.value ->> 'id'`;
 
 const COPY_PARTS = `
   INSERT INTO agent_message_parts (id, thread_id, execution_id, seq, kind, tool_call_id, payload, created_at)
   SELECT copy.value || substr(part.id, length(copy.key) + 1), @to, copy.value, seq, kind, tool_call_id, payload,
     created_at
-  FROM json_each(@executions) AS copy JOIN agent_message_parts AS part
+  FROM json_each(@executions) AS copy CROSS JOIN agent_message_parts AS part
     ON part.thread_id = @from AND part.execution_id = copy.key`;
 
 const COPIED_SUMMARIES = `
