@@ -63,6 +63,8 @@ it("lists the answers that are on their way, with all that was told of them", as
     },
   ]);
 
+  run.publishExecutionFailed({ error: "The network is gone", stopCondition: "error" });
+  expect(await listActiveChats({ store, threadManager, answers })).toMatchObject([{ executionId: "next" }]);
   // Another attempt begins with nothing.
   answers.begin("now");
   expect(answers.getParts("now")).toEqual([]);

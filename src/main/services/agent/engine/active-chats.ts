@@ -6,7 +6,7 @@ import type { LiveAnswers } from "./live-answers.ts";
 export interface ActiveChatParts {
   readonly store: Pick<SQLiteJobStore, "listOpenChats">;
   readonly threadManager: Pick<ThreadManager, "get">;
-  readonly answers: Pick<LiveAnswers, "getParts">;
+  readonly answers: Pick<LiveAnswers, "getParts" | "hasToldEnd">;
 }
 
 /** The answers that are wanted, written or interrupted, in their order. */
@@ -15,7 +15,9 @@ export async function listActiveChats({
   threadManager,
   answers,
 }: ActiveChatParts): Promise<ActiveChat[]> {
-  const chats = await store.listOpenChats();
+  const open = await store.listOpenChats();
+  // Whoever hears of an end is told no more of that answer.
+  const chats = open.filter(({ id, status }) => status !== "running" || !answers.hasToldEnd(id));
   const current = chats.find(({ status }) => status !== "paused");
   const waitsFor = current && (await describeThread(current, threadManager));
   // Read in one go and last, so that nothing that is told meanwhile is missing from the answer.

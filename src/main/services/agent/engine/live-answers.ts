@@ -17,26 +17,42 @@ const PART_CHANNELS = {
   [AgentRunEventType.TOOL_RESULT]: StreamRendererChannel.AGENT_TOOL_RESULT,
 } as const;
 
+const ENDS = [
+  AgentEventType.EXECUTION_COMPLETED,
+  AgentEventType.EXECUTION_FAILED,
+  AgentEventType.EXECUTION_CANCELLED,
+  AgentEventType.STREAM_ABORTED,
+];
+
 /** Puts together what the window was told of the answers that are being written, for a window that begins anew. */
 export class LiveAnswers {
   readonly #answers = new Map<string, TurnPartState>();
   /** Since the last one began. What was stopped has yet to be kept. */
   readonly #ended = new Map<string, TurnPartState>();
+  /** Of the answers whose jobs have yet to end. */
+  readonly #toldEnds = new Set<string>();
   readonly #unsubscribers: readonly (() => void)[];
 
   constructor(eventBus: Pick<CentralEventBus, "subscribe">) {
-    this.#unsubscribers = Object.entries(PART_CHANNELS).map(([type, channel]) =>
+    const parts = Object.entries(PART_CHANNELS).map(([type, channel]) =>
       eventBus.subscribe(type, (event) => {
         const partEvent = toTurnPartEvent(channel, toStreamPayload(event, channel));
         const answer = partEvent && this.#find(partEvent.executionId);
         if (answer) applyTurnPartEvent(answer, partEvent);
       }),
     );
+    const ends = ENDS.map((type) =>
+      eventBus.subscribe(type, ({ executionId }) => {
+        if (executionId && this.has(executionId)) this.#toldEnds.add(executionId);
+      }),
+    );
+    this.#unsubscribers = [...parts, ...ends];
   }
 
   /** Another attempt at an answer begins it anew. */
   begin(executionId: string): void {
     this.#ended.clear();
+    this.#toldEnds.delete(executionId);
     this.#answers.set(executionId, new Map());
   }
 
@@ -44,7 +60,13 @@ export class LiveAnswers {
     return this.#answers.has(executionId);
   }
 
+  /** Whether the run has told how it ended. Its job ends, or begins anew, a moment later. */
+  hasToldEnd(executionId: string): boolean {
+    return this.#toldEnds.has(executionId);
+  }
+
   end(executionId: string): void {
+    this.#toldEnds.delete(executionId);
     const answer = this.#answers.get(executionId);
     if (answer) this.#ended.set(executionId, answer);
     this.#answers.delete(executionId);

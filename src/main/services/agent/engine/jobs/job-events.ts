@@ -1,5 +1,4 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
-import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { ToolRateLimitPolicy } from "../../policy/tool-rate-limit-policy.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
@@ -9,7 +8,6 @@ import type { JobManager } from "./job-manager.ts";
 import { withoutUploads } from "./without-uploads.ts";
 
 export interface JobEventParts {
-  readonly eventBus: Pick<CentralEventBus, "subscribe">;
   readonly jobManager: JobManager;
   readonly publisher: Pick<EnginePublisher, "publish">;
   readonly settlements: ThreadSettlements;
@@ -18,29 +16,19 @@ export interface JobEventParts {
 }
 
 const { EXECUTION_QUEUED, EXECUTION_STARTED, EXECUTION_PAUSED, EXECUTION_RESUMED } = AgentEventType;
-const { EXECUTION_COMPLETED, EXECUTION_FAILED, EXECUTION_CANCELLED, STREAM_ABORTED } = AgentEventType;
+const { EXECUTION_COMPLETED, EXECUTION_FAILED, EXECUTION_CANCELLED } = AgentEventType;
 
 /** Tells the window and others what happens to jobs, unless their runs have told it. */
 export class JobEvents {
   readonly #parts: JobEventParts;
-  /** The chats whose runs have told of their ends. */
-  readonly #chatJobIds = new Set<string>();
   readonly #submittedSettlements = new Map<string, () => void>();
-  readonly #unsubscribers: readonly (() => void)[];
 
   constructor(parts: JobEventParts) {
     this.#parts = parts;
-    this.#unsubscribers = [EXECUTION_COMPLETED, EXECUTION_FAILED, EXECUTION_CANCELLED, STREAM_ABORTED].map(
-      (type) =>
-        parts.eventBus.subscribe(type, ({ executionId }) => {
-          if (executionId && parts.answers.has(executionId)) this.#chatJobIds.add(executionId);
-        }),
-    );
     this.#bindJobEvents(parts.jobManager);
   }
 
   dispose(): void {
-    for (const unsubscribe of this.#unsubscribers) unsubscribe();
     this.#parts.jobManager.removeAllListeners();
   }
 
@@ -58,9 +46,9 @@ export class JobEvents {
       this.#end(job.id);
       if (!isAnswering) this.#publish(EXECUTION_CANCELLED, job);
     });
-    jobs.on("job:retried", (jobId) => this.#forgetRun(jobId));
+    jobs.on("job:retried", (jobId) => this.#parts.answers.end(jobId));
     jobs.on("job:paused", (job) => {
-      this.#forgetRun(job.id);
+      this.#parts.answers.end(job.id);
       this.#releaseSubmittedThreadChatSettlement(job.id);
       this.#publish(EXECUTION_PAUSED, job);
     });
@@ -78,7 +66,7 @@ export class JobEvents {
   }
 
   #tellEnd(type: AgentEventType, executionId: string): void {
-    const isTold = this.#chatJobIds.has(executionId);
+    const isTold = this.#parts.answers.hasToldEnd(executionId);
     this.#end(executionId);
     if (!isTold) this.#parts.publisher.publish(type, { executionId });
   }
@@ -86,17 +74,12 @@ export class JobEvents {
   #end(jobId: string): void {
     this.#parts.toolRateLimitPolicy.clearExecution(jobId);
     this.#releaseSubmittedThreadChatSettlement(jobId);
-    this.#forgetRun(jobId);
+    this.#parts.answers.end(jobId);
   }
 
   #releaseSubmittedThreadChatSettlement(jobId: string): void {
     this.#submittedSettlements.get(jobId)?.();
     this.#submittedSettlements.delete(jobId);
-  }
-
-  #forgetRun(jobId: string): void {
-    this.#parts.answers.end(jobId);
-    this.#chatJobIds.delete(jobId);
   }
 
   #publish(type: AgentEventType, job: AgentJob): void {

@@ -49,7 +49,7 @@ async function start(
   });
   const answers = new LiveAnswers(eventBus);
   const toolRateLimitPolicy = { clearExecution: vi.fn() };
-  new JobEvents({ eventBus, jobManager: manager, publisher, settlements, answers, toolRateLimitPolicy });
+  new JobEvents({ jobManager: manager, publisher, settlements, answers, toolRateLimitPolicy });
   manager.on("execute", (execution) => void runner.execute(execution));
   await manager.initialize();
   manager.start();
