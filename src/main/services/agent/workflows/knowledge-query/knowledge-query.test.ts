@@ -39,9 +39,13 @@ async function openWorkflow(queries: readonly string[] = [HARBOURS], projects?: 
     getCredential: () => "key",
     baseUrls: services.baseUrls,
   });
-  const ask = async (scopeParams: PlainRecord = {}, run: PlainRecord = {}, vaultId = VAULT) => {
+  const ask = async (
+    { filters, ...scopeParams }: PlainRecord = {},
+    run: PlainRecord = {},
+    vaultId = VAULT,
+  ) => {
     const events: PipelineEvent[] = [];
-    const input = { userQuery: "Which harbours, w/o diary??", scopeParams };
+    const input = { userQuery: "Which harbours, w/o diary??", scopeParams, filters };
     for await (const event of workflow.execute(input, { vaultId, scopeParams: run })) events.push(event);
     const last = events.at(-1);
     if (last?.type !== "pipeline:complete") throw new Error("The workflow has no end");
@@ -135,6 +139,7 @@ it("stays within the project and the run, whatever the question asks for", async
     onlyEntry,
   );
   expect(await ask({ datastoreIds: [notes, diary] }, { datastoreIds: [diary] })).toMatchObject(onlyEntry);
+  expect(await ask({ filters: { datastoreIds: [diary] } })).toMatchObject(onlyEntry);
   await expect(ask({ projectId: 9 })).rejects.toThrow("refusing to run an unscoped project turn");
   await expect(ask({ projectId: 7 }, {}, "")).rejects.toThrow(
     "resolve-project-scope: projectId=7 supplied but no vaultId in context; refusing to run an unscoped project turn",

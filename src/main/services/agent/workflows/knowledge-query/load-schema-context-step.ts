@@ -2,29 +2,15 @@ import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import { SchemaEntitySchema } from "../../schema-registry/schema-description.ts";
-import { DEFAULT_SQL_VALIDATION_OPTIONS } from "../generated-sql/validate-sql.ts";
 import { WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
 import { defineStep } from "./knowledge-step.ts";
-import { RequestedScopeSchema, TimeRangeSchema } from "./query-scope.ts";
+import { QuestionOptionsSchema } from "./query-scope.ts";
 import { VAULT_ENTITIES } from "./vault-entities.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workflows.load-schema-context");
 
-const { datastoreIds, datasourceIds } = RequestedScopeSchema.shape;
-const { maxLimit } = DEFAULT_SQL_VALIDATION_OPTIONS;
-const DEFAULT_RESULT_LIMIT = 25;
-
-const ScopedQuestionSchema = z.object({
+const ScopedQuestionSchema = QuestionOptionsSchema.extend({
   userQuery: z.string(),
-  keywords: z.array(z.string()).optional(),
-  resultLimit: z.int().min(1).max(maxLimit).default(DEFAULT_RESULT_LIMIT),
-  filters: z
-    .object({
-      datastoreIds: datastoreIds.describe("Filter blocks by specific datastore IDs"),
-      datasourceIds: datasourceIds.describe("Filter blocks by specific datasource IDs"),
-      timeRange: TimeRangeSchema.optional().describe("Filter blocks by time range"),
-    })
-    .optional(),
   _whereClauseParts: z.array(WhereClausePartSchema),
   _scopeDescription: z.string(),
   _hasScope: z.boolean(),

@@ -3,14 +3,14 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import { WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
 import { defineStep, type RunContext } from "./knowledge-step.ts";
 import { normalizeUserQuery } from "./normalize-user-query.ts";
-import { type QueryScope, toConditions } from "./query-scope.ts";
+import { type QueryScope, QuestionOptionsSchema, toConditions } from "./query-scope.ts";
 import { QuestionSchema } from "./resolve-project-scope-step.ts";
 
 const LOGGED_LENGTH = 50;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.agent.workflows.parse-query-scope");
 
-export const ParsedQuestionSchema = z.object({
+const ParsedQuestionSchema = QuestionOptionsSchema.extend({
   userQuery: z.string(),
   whereClauseParts: z.array(WhereClausePartSchema),
   scopeDescription: z.string(),
@@ -22,9 +22,9 @@ export const parseQueryScopeStep = defineStep({
   description: "Parse user query and build WHERE clause scope context",
   inputSchema: QuestionSchema,
   outputSchema: ParsedQuestionSchema,
-  async execute(question, context) {
+  async execute({ scopeParams, ...question }, context) {
     const userQuery = normalizeUserQuery(question.userQuery);
-    const scope = chooseScope(question.scopeParams, context);
+    const scope = chooseScope(scopeParams, context);
     const conditions = toConditions(scope);
     const hasScope = conditions.length > 0;
     const fragments = conditions.map(({ description }) => description);
@@ -38,7 +38,7 @@ export const parseQueryScopeStep = defineStep({
       conditionCount: conditions.length,
       scopeDescription,
     });
-    return { userQuery, whereClauseParts: conditions, scopeDescription, hasScope };
+    return { ...question, userQuery, whereClauseParts: conditions, scopeDescription, hasScope };
   },
 });
 

@@ -1,5 +1,8 @@
 import { z } from "zod";
+import { DEFAULT_SQL_VALIDATION_OPTIONS } from "../generated-sql/validate-sql.ts";
 import { type WhereClausePart, WhereClausePartSchema } from "../generated-sql/where-clause-part.ts";
+
+const DEFAULT_RESULT_LIMIT = 25;
 
 const IdSchema = z.union([z.string(), z.number()]);
 const IdListSchema = z.array(IdSchema).readonly().optional();
@@ -33,6 +36,19 @@ export const QueryScopeSchema = RequestedScopeSchema.extend({
   projectScopeWhereClause: WhereClausePartSchema.extend({ blockCount: z.number().optional() }).optional(),
 });
 export type QueryScope = z.output<typeof QueryScopeSchema>;
+
+/** What else a caller can say of its question. It takes nothing from the scope. */
+export const QuestionOptionsSchema = z.object({
+  keywords: z.array(z.string()).optional(),
+  resultLimit: z.int().min(1).max(DEFAULT_SQL_VALIDATION_OPTIONS.maxLimit).default(DEFAULT_RESULT_LIMIT),
+  filters: z
+    .object({
+      datastoreIds: IdListSchema.describe("Filter blocks by specific datastore IDs"),
+      datasourceIds: IdListSchema.describe("Filter blocks by specific datasource IDs"),
+      timeRange: TimeRangeSchema.optional().describe("Filter blocks by time range"),
+    })
+    .optional(),
+});
 
 export interface ScopeCondition extends WhereClausePart {
   readonly description: string;

@@ -5,7 +5,12 @@ import type { ProjectScope } from "../../../projects/scope/project-scopes.ts";
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
 import { defineStep } from "./knowledge-step.ts";
-import { type QueryScope, QueryScopeSchema, RequestedScopeSchema } from "./query-scope.ts";
+import {
+  type QueryScope,
+  QueryScopeSchema,
+  QuestionOptionsSchema,
+  RequestedScopeSchema,
+} from "./query-scope.ts";
 
 export type ProjectScopeSource = Pick<
   ProjectService,
@@ -19,7 +24,7 @@ const UserQuerySchema = z
   .min(1, "Query cannot be empty")
   .max(2000, "Query exceeds maximum length of 2000 characters");
 
-export const QuestionSchema = z.object({
+export const QuestionSchema = QuestionOptionsSchema.extend({
   userQuery: UserQuerySchema,
   scopeParams: QueryScopeSchema.default({}),
 });
@@ -29,19 +34,19 @@ export function resolveProjectScopeStep(findProjects: () => ProjectScopeSource |
   return defineStep({
     id: "resolve-project-scope",
     description: "Build project scope WHERE clause using SQL view for zero-latency scope resolution",
-    inputSchema: z.object({ userQuery: UserQuerySchema, scopeParams: RequestedScopeSchema.default({}) }),
+    inputSchema: QuestionSchema.extend({ scopeParams: RequestedScopeSchema.default({}) }),
     outputSchema: QuestionSchema,
-    async execute({ userQuery, scopeParams }, { vaultId, scopeParams: run }) {
-      const { projectId: namedId, ...requested } = scopeParams;
+    async execute(question, { vaultId, scopeParams: run }) {
+      const { projectId: namedId, ...requested } = question.scopeParams;
       const projectId = namedId ?? run.scopeParams?.projectId ?? run.projectId;
-      if (projectId === undefined) return { userQuery, scopeParams };
+      if (projectId === undefined) return question;
       if (!vaultId) {
         logger.error("No vaultId in context — cannot resolve project scope");
         throw refusal(`projectId=${projectId} supplied but no vaultId in context`);
       }
       const projects = findProjects();
       if (!projects) throw refusal(`projectId=${projectId} supplied but there are no projects`);
-      return { userQuery, scopeParams: await addProject(projects, vaultId, Number(projectId), requested) };
+      return { ...question, scopeParams: await addProject(projects, vaultId, Number(projectId), requested) };
     },
   });
 }

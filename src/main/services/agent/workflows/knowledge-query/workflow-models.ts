@@ -2,6 +2,7 @@ import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import { supposeModelInfo } from "../../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
+import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
 import { getProviderCredential } from "../../credentials/get-provider-credential.ts";
 import { PROVIDER_BASE_URLS } from "../../credentials/provider-base-urls.ts";
@@ -75,7 +76,7 @@ export class WorkflowModels {
     };
     const { dailyMaxUsd = null } = DEFAULT_RUN_BUDGET;
     const call = this.#parts.expenses.begin(
-      { actor: { type: "agent", id: agentId || "system-default" }, model: info, expectedUsage },
+      { actor: { type: "agent", id: agentId || DEFAULT_AGENT_ID }, model: info, expectedUsage },
       { budget: { maxCostUsd: null, dailyMaxUsd }, run: { accumulatedCost: 0 } },
     );
     if (call.stopReason) throw new Error(`There is no money left for an answer: ${call.stopReason}`);

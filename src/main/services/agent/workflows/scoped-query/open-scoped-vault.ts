@@ -6,6 +6,8 @@ import type { ScopedQuery } from "./scoped-query.ts";
 
 type ScopedVault = Pick<ScopedQuery, "databasePath" | "scope" | "hiddenDatastoreIds">;
 
+const BUSY_TIMEOUT_MS = 5000;
+
 /** What the vault's own tables and views read while they are read: nothing is in them for the statement itself. */
 const INTERNAL_TABLES = [
   ...["fts_block_data", "fts_block_idx", "fts_block_config", "fts_block_docsize"],
@@ -29,7 +31,7 @@ const RELATED_TABLES: Readonly<Record<string, string>> = {
  * view of its name, since the vault itself is attached under a name that no statement can know.
  */
 export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: ScopedVault): DatabaseSync {
-  const database = new DatabaseSync(":memory:");
+  const database = new DatabaseSync(":memory:", { timeout: BUSY_TIMEOUT_MS });
   const vault = `vault_${randomBytes(16).toString("hex")}`;
   database.prepare(`ATTACH ? AS ${vault}`).run(`${pathToFileURL(databasePath).href}?mode=ro`);
   // Whatever a statement piles up counts as the process's memory, which is watched, and doesn't fill the disk.
