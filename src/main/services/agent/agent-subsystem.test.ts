@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { VAULT } from "../projects/testing/start-projects.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
+import { provideUserData } from "./testing/provide-user-data.ts";
 import { startAgents } from "./testing/start-agents.ts";
 
 const OWN_DOMAINS = ["agent", "navigation", "block", "attach", "fs", "memory", "vault"];
@@ -59,6 +60,7 @@ it("knows what the conversations with an agent are limited to, and forgets them 
     { id: limited.id, scopeLock: { datastoreIds: ["1"] } },
     { id: unlimited.id, scopeLock: null },
   ]);
+  provideUserData();
   await agents.deleteThreadsOfAgent(agentId);
   expect(await listThreads()).toEqual([]);
   expect(await threads.count("vault-1")).toBe(1);

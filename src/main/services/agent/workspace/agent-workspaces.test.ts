@@ -1,10 +1,7 @@
 import { existsSync } from "node:fs";
 import { expect, it, onTestFinished, vi } from "vitest";
-import type { Shell } from "../../../../shell/api/shell.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { initializeAppFacade } from "../../../core/platform/app-facade.ts";
-import { getPlatformShell, providePlatformShell } from "../../../core/platform/platform-shell.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { ImportActions } from "../../../features/import-v2/actions/import-actions.ts";
@@ -13,25 +10,17 @@ import {
   startImports,
   VAULT,
 } from "../../../features/import-v2/orchestration/testing/start-imports.ts";
-import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { provideUserData } from "../testing/provide-user-data.ts";
 import { AgentWorkspaces } from "./agent-workspaces.ts";
 import { projectAgent } from "./testing/project-agent.ts";
 
 /** Imports run in threads, which have to start first. */
 const PATIENCE = { timeout: 60_000, interval: 50 };
-
-async function provideUserData(shell: object = {}): Promise<void> {
-  const folder = tempFolder();
-  const application = { name: "Kestrune", getAppPath: () => folder, getPath: () => folder };
-  providePlatformShell({ ...shell, application } as unknown as Shell);
-  onTestFinished(() => providePlatformShell(undefined));
-  await initializeAppFacade();
-}
 
 /** An agent that works for a project with a datastore of its own. */
 async function startProject() {
@@ -41,7 +30,7 @@ async function startProject() {
   const { imports, infrastructure, eventBus, vault } = await startImports();
   const { contextService } = findService(ServiceTokens.ContextInfra)!;
   bind(ServiceTokens.ContextInfra, { contextService, appContext: appContext() });
-  await provideUserData(getPlatformShell());
+  provideUserData();
   const importActions = new ImportActions(imports);
   await importActions.initialize();
   const workspaces = new AgentWorkspaces({ dbInfra: infrastructure, eventBus });
@@ -96,7 +85,7 @@ it("carries what a project's agent writes into the vault, and knows what it was 
 }, 180_000);
 
 it("deletes the files of conversations that are gone or were forgotten, whenever that was", async () => {
-  await provideUserData();
+  provideUserData();
   const dbInfra = tempInfrastructure();
   const eventBus = { publish: () => {} };
   const memory = await openMemoryDatabase(dbInfra, eventBus);
