@@ -22,8 +22,9 @@ import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
+import type { AgentVersionInfo } from "../events/agent-version-info.ts";
 import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
-import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
+import type { AgentThread, ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { listActiveChats } from "./active-chats.ts";
 import type { AgentEngineOptions } from "./agent-engine-options.ts";
@@ -126,6 +127,10 @@ export class AgentEngine {
     return this.#options.agentRegistry.isDegraded;
   }
 
+  resolveVersionInfo(agentId?: string): AgentVersionInfo {
+    return this.#parts.publisher.resolveVersionInfo(agentId);
+  }
+
   publish(type: AgentEventType, data: unknown, agentId?: string): void {
     this.#parts.publisher.publish(type, data, agentId);
   }
@@ -151,6 +156,11 @@ export class AgentEngine {
     const { stores, answers } = this.#parts;
     const { threadManager } = stores;
     return listActiveChats({ store: this.#options.executionStore, threadManager, answers });
+  }
+
+  /** For an answer that is written elsewhere. Gives what ends it. */
+  markThreadChatActive(threadId: string): () => void {
+    return this.#parts.settlements.markThreadChatActive(threadId);
   }
 
   /** Resolves when no answer is wanted or written in the conversation. */
@@ -258,6 +268,10 @@ export class AgentEngine {
 
   getParsedThreadScopeLock(threadId: string): Promise<ThreadScopeLock | null> {
     return this.#parts.authority.getParsedThreadScopeLock(threadId);
+  }
+
+  resolveThreadAuthorityVaultId(thread: Pick<AgentThread, "vaultId">, vaultId: string): string {
+    return this.#parts.authority.resolveThreadAuthorityVaultId(thread, vaultId);
   }
 
   requireThreadAgentBinding(threadId: string): Promise<{ readonly creatorAgentId: string | null }> {
