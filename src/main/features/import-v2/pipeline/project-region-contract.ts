@@ -2,9 +2,7 @@ import type { WorkerDbClient } from "../../../database/worker/worker-db-client.t
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
-
-/** The type in the metadata of the block below which a project's datastore keeps its workspace. */
-export const WORKSPACE_ROOT_METADATA_TYPE = "workspace_root";
+import { WORKSPACE_ROOT_METADATA_TYPE } from "../shared/workspace-region.ts";
 
 interface RegionRootRow {
   readonly container: number | null;

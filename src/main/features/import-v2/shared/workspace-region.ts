@@ -7,6 +7,11 @@ import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
 export const WORKSPACE_SOURCE_UID_PREFIX = "agent-workspace:";
 export const ORIGIN_WORKSPACE_FS = "workspace-fs";
 export const WORKSPACE_ROOT_METADATA_TYPE = "workspace_root";
+export const WORKSPACE_ROOT_CONTENT = "Workspace";
+export const WORKSPACE_ROOT_STRUCTURE_TYPE = "tree";
+export const WORKSPACE_ROOT_SEQUENCE = 0;
+export const WORKSPACE_ROOT_IS_BOUNDARY = true;
+export const WORKSPACE_ROOT_IS_ENTRY = false;
 
 const ROOT_UID_PREFIX = `${WORKSPACE_SOURCE_UID_PREFIX}root:`;
 
@@ -36,19 +41,23 @@ export function isWorkspaceRootBlock({ source_uid }: Pick<PluginBlockOutput, "so
   return parseWorkspaceRootProjectGuid(source_uid) !== null;
 }
 
+export function buildWorkspaceRootMetadata() {
+  return { type: WORKSPACE_ROOT_METADATA_TYPE, origin: ORIGIN_WORKSPACE_FS };
+}
+
 /** Always the same for the same project, so that an update finds it unchanged. */
 export function buildWorkspaceRootBlock({ projectGuid, createdAt }: WorkspaceRootSeat): PluginBlockOutput {
   return {
     source_uid: buildWorkspaceRootSourceUid(projectGuid),
-    content: "Workspace",
+    content: WORKSPACE_ROOT_CONTENT,
     ctime: new Date(createdAt),
     mtime: new Date(createdAt),
-    structure_type: "tree",
-    is_boundary: true,
-    is_entry: false,
+    structure_type: WORKSPACE_ROOT_STRUCTURE_TYPE,
+    is_boundary: WORKSPACE_ROOT_IS_BOUNDARY,
+    is_entry: WORKSPACE_ROOT_IS_ENTRY,
     container: null,
-    sequence: 0,
-    metadata: { type: WORKSPACE_ROOT_METADATA_TYPE, origin: ORIGIN_WORKSPACE_FS },
+    sequence: WORKSPACE_ROOT_SEQUENCE,
+    metadata: buildWorkspaceRootMetadata(),
   };
 }
 
