@@ -66,7 +66,7 @@ type ApprovalExtras = Partial<ApprovalQuestion> & Pick<ActionInvokeOptions, "run
 export type StandingApprovalSource = (agentId: string) => ExecutionContext["autonomyMemory"];
 
 /** Told before an action of a run changes something. Where it fails, nothing is changed. */
-export type ChangeWitness = (runExecutionId: string) => Promise<void>;
+export type ChangeWitness = (runExecutionId: string, actionName: string) => Promise<void>;
 
 interface Call {
   readonly actionId: string;
@@ -250,7 +250,9 @@ export class ActionRegistry extends RegisteredActions {
     if (refusal) return this.#refuse(call, { ...refusal, policyTrace });
 
     const { runExecutionId } = options;
-    if (runExecutionId && action.sideEffectClass !== "read") await this.#changeWitness?.(runExecutionId);
+    if (runExecutionId && action.sideEffectClass !== "read") {
+      await this.#changeWitness?.(runExecutionId, action.name);
+    }
     const outcome = await this.#execute(registered, call, { ...invocation, approvedPlanPreview });
     if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
     return this.#succeed(call, outcome.data, policyTrace);

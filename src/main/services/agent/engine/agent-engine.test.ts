@@ -82,12 +82,12 @@ it("begins an answer anew whose connection was lost, and keeps one question and 
 
 it("does nothing twice when the application ends in the middle of it", async () => {
   const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
-  const { agents, ask, listActive, say, services, startSubsystem, typesOf } = await startConversations(
-    ({ sent }) =>
+  const { agents, ask, listActive, readHistory, say, services, startSubsystem, typesOf } =
+    await startConversations(({ sent }) =>
       sent.includes("recordId")
         ? { text: "I will", ending: "never" }
         : { calls: [{ name: "memory_remember", input: fact }] },
-  );
+    );
   const chat = await say("Keep in mind that I feed the heron");
   const question = await vi.waitUntil(async () => {
     const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
@@ -102,8 +102,8 @@ it("does nothing twice when the application ends in the middle of it", async () 
   await (await startSubsystem()).resume();
   await vi.waitFor(async () => expect(await listActive()).toEqual([]), PATIENCE);
   expect(countQuestions()).toBe(questionCount);
-  expect(typesOf(chat.executionId).slice(-2)).toEqual([
-    AgentEventType.STREAM_ERROR,
-    AgentEventType.EXECUTION_FAILED,
+  expect(await readHistory(chat)).toMatchObject([
+    { role: "user" },
+    { role: "assistant", content: expect.stringMatching(/I had already begun:\n\n- Remember/) },
   ]);
 });

@@ -79,7 +79,7 @@ export class AgentEngine {
     const jobEvents = new JobEvents({ ...this.#options, ...this.#parts });
     jobManager.on("execute", (execution) => void jobRunner.execute(execution));
     // It stays: a run that outlives the engine changes nothing of which its job doesn't know.
-    actionRegistry.setChangeWitness((executionId) => jobRunner.noteChange(executionId));
+    actionRegistry.setChangeWitness((...change) => jobRunner.noteChange(...change));
     this.#unbind = () => {
       stopFollowingAnswers();
       jobEvents.dispose();

@@ -12,6 +12,7 @@ import { StepEngine } from "./steps/step-engine.ts";
 import type { ThreadAuthority } from "./thread-authority.ts";
 import type { ThreadSettlements } from "./thread-settlements.ts";
 import { WorkflowRunner } from "./threads/workflow-runner.ts";
+import { explainInterruption } from "./turns/explain-interruption.ts";
 import { TurnKeeper } from "./turns/turn-keeper.ts";
 
 export interface JobRunnerBasis {
@@ -38,6 +39,7 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
   const workflowRunner = new WorkflowRunner(basis);
   const jobRunner = new JobRunner({
     ...{ ...basis, store, turnKeeper },
+    explainInterruption: (job, actionNames) => explainInterruption(basis, job, actionNames),
     findObstacle: (job) => findLockedKey(registry, whenSecretsOpen, job),
     executors: {
       chat: (job, signal) => chats.executeChatJob(job, signal),

@@ -97,11 +97,12 @@ export class SQLiteJobStore extends RunArtifactStore {
   }
 
   /** To be called before a run changes anything outside its conversation: it is not repeated then. */
-  async noteChange(id: string): Promise<void> {
+  async noteChange(id: string, actionName: string): Promise<void> {
     await this.change(
-      `UPDATE assistant_jobs SET metadata = json_set(coalesce(metadata, '{}'), '$.hasChangedSomething', json('true'))
-       WHERE id = ?`,
-      id,
+      `UPDATE assistant_jobs SET metadata = json_set(
+         coalesce(metadata, '{}'), '$.changes', json_insert(coalesce(metadata -> '$.changes', '[]'), '$[#]', ?)
+       ) WHERE id = ?`,
+      ...[actionName, id],
     );
   }
 

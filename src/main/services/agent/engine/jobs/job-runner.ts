@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
@@ -21,6 +22,8 @@ export interface JobRunnerParts {
   readonly executors: Readonly<Partial<Record<string, JobExecutor>>>;
   /** What a job has to wait for. Nothing where it can begin. */
   readonly findObstacle?: (job: AgentJob) => Promise<{ readonly removal: Promise<void> } | undefined>;
+  /** Answers in the place of a chat that isn't begun anew, with what it had begun to change. */
+  readonly explainInterruption: (job: AgentJob, actionNames: readonly string[]) => Promise<void>;
   readonly store: Pick<SQLiteJobStore, "noteChange">;
   readonly turnKeeper: Pick<ChatTurnKeeper, "hasAnswer">;
   readonly settlements: ThreadSettlements;
@@ -28,6 +31,12 @@ export interface JobRunnerParts {
 }
 
 const MAX_INTERRUPTIONS = 3;
+
+/** What a job remembers of its earlier attempts. */
+const AttemptsSchema = z.object({
+  interruptions: z.number().default(0),
+  changes: z.array(z.string()).default([]),
+});
 
 /** Carries out jobs, and sees to it that none is repeated that has changed something. */
 export class JobRunner {
@@ -41,9 +50,8 @@ export class JobRunner {
   }
 
   /** To be called before a run changes anything outside its conversation. */
-  async noteChange(executionId: string): Promise<void> {
-    if (this.#haveChangedSomething.has(executionId)) return;
-    await this.#parts.store.noteChange(executionId);
+  async noteChange(executionId: string, actionName: string): Promise<void> {
+    await this.#parts.store.noteChange(executionId, actionName);
     this.#haveChangedSomething.add(executionId);
   }
 
@@ -73,8 +81,7 @@ export class JobRunner {
     try {
       const execute = this.#parts.executors[job.type];
       if (!execute) throw new Error(`[AgentEngine] Unknown job type: "${job.type}"`);
-      await this.#refuseRepetition(job);
-      await execute(job, signal);
+      if (await this.#mayBegin(job)) await execute(job, signal);
       return undefined;
     } catch (error) {
       // Whoever has stopped it knows.
@@ -82,16 +89,22 @@ export class JobRunner {
     }
   }
 
-  async #refuseRepetition({ id, metadata = {} }: AgentJob): Promise<void> {
-    const isTooOften = Number(metadata.interruptions ?? 0) >= MAX_INTERRUPTIONS;
-    if (!isTooOften && !metadata.hasChangedSomething) return;
+  async #mayBegin(job: AgentJob): Promise<boolean> {
+    const { interruptions, changes } = AttemptsSchema.parse(job.metadata ?? {});
+    const hasChangedSomething = changes.length > 0;
+    if (!hasChangedSomething && interruptions < MAX_INTERRUPTIONS) return true;
     // Then only the end of the job is missing.
-    if (await this.#parts.turnKeeper.hasAnswer(id)) return;
-    throw new InterruptedRunError(
-      metadata.hasChangedSomething
-        ? "The assistant was interrupted after it had begun to change something. It doesn’t begin anew, so that nothing is done twice. Look at what was done, then ask it to go on."
-        : "Kestrune has ended several times while the assistant was writing this answer, so it isn’t tried again.",
-    );
+    if (await this.#parts.turnKeeper.hasAnswer(job.id)) return true;
+    if (!hasChangedSomething) {
+      throw new InterruptedRunError("Kestrune has ended several times during this, so it isn’t tried again.");
+    }
+    if (job.type !== "chat") {
+      throw new InterruptedRunError(
+        "This was interrupted after it had begun to change something. It doesn’t begin anew, so that nothing is done twice.",
+      );
+    }
+    await this.#parts.explainInterruption(job, changes);
+    return false;
   }
 
   #reportFailure(job: AgentJob, thrown: unknown): unknown {

@@ -44,6 +44,7 @@ async function start(
   const manager = new JobManager(store, new ErrorNotificationManager({ eventBus }));
   const runner = new JobRunner({
     ...{ store, settlements, publisher, executors: { chat: execute, workflow: execute } },
+    explainInterruption: vi.fn(async () => {}),
     turnKeeper: { hasAnswer: async (executionId) => answered.includes(executionId) },
     ...details,
   });
@@ -134,7 +135,7 @@ describe("a job that fails", () => {
 
   it("is not tried again once it has changed something", async () => {
     const execute = vi.fn<JobExecutor>(async ({ id }) => {
-      await started.runner.noteChange(id);
+      await started.runner.noteChange(id, "Tidy up");
       throw new Error("The network is gone");
     });
     const started = await start(execute);
@@ -219,7 +220,7 @@ describe("a job that the end of the application has interrupted", () => {
     await store.createJob({ ...CHAT, id: "chat" });
     for (let time = 0; time < times; time += 1) {
       await store.pollNextJob();
-      if (isChanging) await store.noteChange("chat");
+      if (isChanging) await store.noteChange("chat", "Tidy up");
       if (time < times - 1) await store.recoverOrphanedJobs();
     }
   };
@@ -227,7 +228,7 @@ describe("a job that the end of the application has interrupted", () => {
   it.each([
     ["goes on", 1, false, [], "completed", 1],
     ["fails when it is found so for the third time", 3, false, [], "failed", 0],
-    ["is not repeated where it has changed something", 1, true, [], "failed", 0],
+    ["is not repeated where it has changed something", 1, true, [], "completed", 0],
     ["ends well where its answer is there", 3, true, ["chat"], "completed", 1],
   ])("%s", async (_case, times, isChanging, answered, status, runs) => {
     await interrupt(times, isChanging);

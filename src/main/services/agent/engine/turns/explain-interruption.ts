@@ -1,0 +1,36 @@
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import type { AgentJob } from "../../jobs/agent-job.ts";
+import { readChatJobInput } from "../chat/chat-job-input.ts";
+import type { EnginePublisher } from "../engine-publisher.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import { forgetAttempt } from "./forget-attempt.ts";
+
+export interface ExplanationParts {
+  readonly stores: EngineStores;
+  readonly publisher: Pick<EnginePublisher, "publish">;
+}
+
+/**
+ * Answers a message whose run was interrupted after it had begun to change something: with what it had begun, so that
+ * neither the user nor the model that goes on has it done twice.
+ */
+export async function explainInterruption(
+  { stores, publisher }: ExplanationParts,
+  job: Pick<AgentJob, "id" | "input">,
+  actionNames: readonly string[],
+): Promise<void> {
+  const { id: executionId } = job;
+  const { threadId, agentId } = readChatJobInput(job);
+  const begun = [...new Set(actionNames)].map((name) => `- ${name}`).join("\n");
+  const content = `I was interrupted while I was answering. I had already begun:\n\n${begun}\n\nI haven’t begun anew, so that nothing is done twice. Ask me to go on, and I’ll look at what is done first.`;
+  await forgetAttempt(stores, threadId, executionId);
+  await stores.messageStore.append(threadId, [
+    {
+      ...{ id: answerIdOf(executionId), role: "assistant", content, executionId },
+      ...{ stepIndex: 0, tokenCount: null, createdAt: new Date().toISOString() },
+    },
+  ]);
+  const answer = { executionId, content, finalText: content };
+  publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
+}
