@@ -36,9 +36,9 @@ async function prepareFork({ thresholdUsd = 1 } = {}) {
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
     resolveCostPreviewThresholdUsd: async () => thresholdUsd,
   });
-  const fork = (sourceThreadId = threadId) =>
+  const fork = (sourceThreadId = threadId, sourceModelId = "openai/gpt-5.5") =>
     forks.forkThread({
-      ...{ sourceThreadId, sourceModelId: "openai/gpt-5.5", targetModelId: "claude-sonnet-4-6" },
+      ...{ sourceThreadId, sourceModelId, targetModelId: "claude-sonnet-4-6" },
       agentId: DEFAULT_AGENT_ID,
     });
   return { services, stores, threadId, say, checkpoints, requestApproval, publish, fork };
@@ -75,6 +75,13 @@ it("goes on with a summary by the former model, and with the last messages", asy
   });
   const { title, metadata } = newThread;
   expect(publish).toHaveBeenCalledWith("agent:thread-updated", { threadId: newThreadId, title, metadata });
+});
+
+it("has the summary written by models that are newer than the application, too", async () => {
+  const { services, threadId, say, fork } = await prepareFork();
+  await say(10, 10, 10);
+  expect(await fork(threadId, "openai/gpt-99")).toMatchObject({ summary: "They planned a trip." });
+  expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-99" }]);
 });
 
 it("writes nothing when the user doesn't want to pay", async () => {

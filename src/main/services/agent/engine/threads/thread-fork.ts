@@ -12,6 +12,7 @@ import {
   type ConversationSummary,
 } from "../../memory/history/summaries/conversation-summarizer.ts";
 import { ProviderSummaryExecutor } from "../../memory/history/summaries/provider-summary-executor.ts";
+import { admitNamedModel } from "../../runs/admit-named-model.ts";
 import { ownModelOf } from "../../runs/own-model-of.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
 import { type ResolvedRunModel, resolveRunModel } from "../../runs/resolve-run-model.ts";
@@ -110,6 +111,7 @@ export class ThreadFork {
     if (!agent) throw new Error(`Agent not found: ${agentId}`);
     const providers = registry.getProviderManager();
     await providers.ensureDefaultProviderReady();
+    admitNamedModel(providers, modelId);
     return resolveRunModel(providers, agent, ownModelOf(modelId));
   }
 }

@@ -3,6 +3,7 @@ import type { ActionInvocationContext } from "../../../../action-registry/action
 import { DEFAULT_AGENT_ID } from "../../../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../../../agents/agent-registry.ts";
 import type { ResolvedAgent } from "../../../agents/resolved-agent.ts";
+import { admitNamedModel } from "../../../runs/admit-named-model.ts";
 import { ownModelOf } from "../../../runs/own-model-of.ts";
 import { resolveAgentForChatRun } from "../../../runs/resolve-agent-for-chat-run.ts";
 import { type ResolvedRunModel, resolveRunModel } from "../../../runs/resolve-run-model.ts";
@@ -110,7 +111,9 @@ export class ContextCompaction {
   ): Promise<ResolvedRunModel> {
     const providers = this.#parts.registry.getProviderManager();
     await providers.ensureDefaultProviderReady();
-    return resolveRunModel(providers, agent, modelId ?? ownModelOf(metadata._model), providerId);
+    const wantedId = modelId ?? ownModelOf(metadata._model);
+    admitNamedModel(providers, wantedId);
+    return resolveRunModel(providers, agent, wantedId, providerId);
   }
 
   #buildSummarizer(
