@@ -226,6 +226,12 @@ export class AgentWorkspaceService {
     return this.#store.listManifestEntries(workspaceId);
   }
 
+  /** What is known of a file that is there. */
+  async findFile(workspaceId: string, logicalPath: string): Promise<WorkspaceManifestEntry | null> {
+    await this.#requireActiveWorkspace(workspaceId);
+    return this.#store.findManifestEntry(workspaceId, logicalPath);
+  }
+
   getWorkspace(workspaceId: string): Promise<AgentWorkspace | null> {
     return this.#store.getWorkspace(workspaceId);
   }

@@ -6,7 +6,7 @@ export interface AttachmentServices {
   readonly grantService: Pick<AttachmentGrantService, "createGrant" | "assertGrantActive">;
   readonly workspaceService: Pick<
     AgentWorkspaceService,
-    "findWorkspace" | "getWorkspace" | "listManifest" | "readManifestFile"
+    "findFile" | "findWorkspace" | "getWorkspace" | "listManifest" | "readManifestFile"
   >;
 }
 

@@ -56,8 +56,7 @@ export function createWorkspaceReadAction({
       const services = await openServices();
       const run = runScopes.find(invocation.runExecutionId);
       const workspace = await requireAccessibleWorkspace(workspaceId, invocation, run, services);
-      const entries = await services.workspaceService.listManifest(workspaceId);
-      const entry = entries.find((file) => file.logicalPath === logicalPath && file.revokedAt === null);
+      const entry = await services.workspaceService.findFile(workspaceId, logicalPath);
       if (!entry) throw new Error("Workspace file is not available");
       const { attachmentId, grantId, sourceKind, custodyTier, mimeType } = entry;
       // What an agent wrote itself was never attached.
