@@ -5,15 +5,19 @@ import { getActiveVaultId } from "../../chat-entry/ensure-vault-context.ts";
 /** Lets the window list, read and change conversations. Who names no vault means the one that the user works in. */
 export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" | "engine">): void {
   const openEngine = async () => (await agents.engine.open()).engine;
+  const open = async () => {
+    const { openConversations } = await import("./open-conversations.ts");
+    return openConversations(await agents.engine.openMemory());
+  };
   const inVault = async <Request extends { readonly vaultId?: string | undefined }>(request: Request) => ({
     ...request,
     vaultId: request.vaultId || (await getActiveVaultId()) || "",
   });
   agents.onIpcEvent(AgentIpcChannel.LIST_THREADS, async (request) =>
-    (await openEngine()).listThreadsForVault(await inVault(request)),
+    (await open()).list.listThreadsForVault(await inVault(request)),
   );
   agents.onIpcEvent(AgentIpcChannel.GET_THREAD, async ({ threadId, vaultId }) =>
-    (await openEngine()).getThread(threadId, vaultId),
+    (await open()).list.getThread(threadId, vaultId),
   );
   agents.onIpcEvent(AgentIpcChannel.CREATE_THREAD, async (request) =>
     (await openEngine()).createThread(await inVault(request)),
@@ -28,7 +32,9 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
     (await openEngine()).branchThread(request),
   );
   agents.onIpcEvent(AgentIpcChannel.FORK_THREAD, async (request) => (await openEngine()).forkThread(request));
-  agents.onIpcEvent(AgentIpcChannel.GET_HISTORY, async (request) => (await openEngine()).getHistory(request));
+  agents.onIpcEvent(AgentIpcChannel.GET_HISTORY, async (request) =>
+    (await open()).history.getHistory(request),
+  );
   agents.onIpcEvent(AgentIpcChannel.GET_PROVIDERS, async (request) =>
     (await openEngine()).getProviders(request?.includeModels),
   );

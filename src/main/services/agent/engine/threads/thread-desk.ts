@@ -1,24 +1,15 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
-import type {
-  ListThreadsRequest,
-  UpdateThreadRequest,
-} from "../../../../../../shared/agent/agent-requests.ts";
-import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
+import type { UpdateThreadRequest } from "../../../../../../shared/agent/agent-requests.ts";
+import type { AgentThreadSummary } from "../../../../../../shared/agent/agent-threads.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
-import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
-import { findThreadsSaying } from "./find-threads-saying.ts";
 import { nameNewThread } from "./name-new-thread.ts";
-import type { ThreadSummaries } from "./thread-summaries.ts";
+import { ThreadList, type ThreadListParts } from "./thread-list.ts";
 
-export interface ThreadDeskParts {
-  readonly connection: QueryConnection;
-  readonly threadManager: ThreadManager;
-  readonly summaries: ThreadSummaries;
+export interface ThreadDeskParts extends ThreadListParts {
   readonly publisher: Pick<EnginePublisher, "publish">;
   readonly workspaces?: Pick<AgentWorkspaces, "deleteLeftovers"> | undefined;
 }
@@ -39,33 +30,14 @@ export interface MemoryToClear {
   readonly agentId?: string | undefined;
 }
 
-const PAGE_SIZE = 50;
-
 /** Lists conversations, and begins, changes and clears them. */
-export class ThreadDesk {
+export class ThreadDesk extends ThreadList {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.threads");
   readonly #parts: ThreadDeskParts;
 
   constructor(parts: ThreadDeskParts) {
+    super(parts);
     this.#parts = parts;
-  }
-
-  /** Null also for a conversation of another vault than the given one. */
-  async getThread(threadId: string, vaultId?: string): Promise<AgentThreadSummary | null> {
-    const thread = await this.#parts.threadManager.get(threadId);
-    const isElsewhere = vaultId && thread?.vaultId && thread.vaultId !== vaultId;
-    return thread && !isElsewhere ? this.#parts.summaries.describe(thread) : null;
-  }
-
-  /** Those stored with the vault alone, or with none. */
-  listThreads(request: ListThreadsRequest, agentId?: string): Promise<ThreadListPage> {
-    return this.#list(request, agentId ? { agentId } : {});
-  }
-
-  /** All that a vault shows, also with agents that are gone. */
-  listThreadsForVault(request: ListThreadsRequest): Promise<ThreadListPage> {
-    const agentId = request.filters?.agent;
-    return this.#list(request, { includesShared: true, ...(agentId && { agentId }) });
   }
 
   createThread({ title, metadata = {}, agentId, vaultId }: NewThreadRequest): Promise<AgentThreadSummary> {
@@ -106,32 +78,6 @@ export class ThreadDesk {
       await workspaces?.deleteLeftovers(async () => connection);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope });
     });
-  }
-
-  async #list(
-    request: ListThreadsRequest,
-    owners: Pick<ThreadFilter, "agentId" | "includesShared">,
-  ): Promise<ThreadListPage> {
-    const { vaultId = "", limit = PAGE_SIZE, offset = 0, sortBy, sortOrder, search, filters } = request;
-    const { connection, threadManager, summaries } = this.#parts;
-    try {
-      const filter: ThreadFilter = {
-        ...owners,
-        status: filters?.isArchived ? "archived" : "active",
-        ...(search && { search, foundIds: await findThreadsSaying(connection, search) }),
-      };
-      const page = await threadManager.list(vaultId, {
-        ...{ ...filter, limit, offset },
-        ...(sortBy && { sortBy }),
-        ...(sortOrder && { sortOrder }),
-      });
-      const total = await threadManager.count(vaultId, filter);
-      const threads = await summaries.describeAll(page);
-      return { threads, total, hasMore: offset + page.length < total, offset, limit };
-    } catch (error) {
-      this.#logger.error("Failed to list threads", { error });
-      return { threads: [], total: 0, hasMore: false, offset, limit };
-    }
   }
 
   async #change(

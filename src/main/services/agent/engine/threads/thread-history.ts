@@ -71,17 +71,15 @@ function toHistoryMessage(
     ...(executionId && { executionId }),
     ...(ir && { ir }),
     ...(parts && { parts }),
-    ...(promptProjection && { sources: listCitedBlocks(promptProjection) }),
+    ...(promptProjection && { sources: listCitedBlocks(promptProjection, content) }),
   };
 }
 
-/** A run may have read many more. */
-function listCitedBlocks({ citationMap, validation }: CitationSidecar): HistoryMessage["sources"] {
-  const cited = validation.citedHandles.flatMap((handle) => {
-    const source = citationMap[handle];
-    if (!source) return [];
-    const { blockId, title } = source;
-    return [[handle, { blockId, ...(title !== undefined && { title }) }] as const];
-  });
-  return Object.fromEntries(cited);
+/** A run may have read many more. Those cited together, as in "[S1, S2]", count as well. */
+function listCitedBlocks({ citationMap }: CitationSidecar, content: unknown): HistoryMessage["sources"] {
+  const written = new Set(JSON.stringify(content)?.match(/\w+/g));
+  const cited = Object.entries(citationMap).filter(([handle]) => written.has(handle));
+  return Object.fromEntries(
+    cited.map(([handle, { blockId, title }]) => [handle, { blockId, ...(title !== undefined && { title }) }]),
+  );
 }
