@@ -5,6 +5,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { toProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import { userContext } from "../../../database/testing/test-contexts.ts";
 import { startProjects, VAULT } from "../../projects/testing/start-projects.ts";
+import { AgentRegistry } from "../agents/agent-registry.ts";
 import { ThreadAuthority } from "../engine/thread-authority.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import { readScopeLock } from "../memory/scope/thread-scope-lock.ts";
@@ -38,14 +39,15 @@ async function start(isStorageOpen = true) {
     keys: { "api-token:openai": TEST_KEYS["api-token:openai"]! },
     isSecureStorageOpen: () => isStorageOpen,
   });
+  const registry = new AgentRegistry({ providers, storage: projects.agentStorage });
+  await registry.initialize();
   const submitChat = vi.fn(async (_request: StreamChatRequest, _asker?: object) => "run-1");
   const entry = new ChatEntry({
-    threads,
+    ...{ registry, threads },
     contextService: { getActiveUserContext: async () => userContext(VAULT) },
     engine: {
       requireThreadAgentBinding: (id) => bindings.requireThreadAgentBinding(id),
       resolveAgentProjectId: (id, vaultId) => bindings.resolveAgentProjectId(id, vaultId),
-      getProviderManager: () => providers,
       createThread: ({ agentId = "", vaultId }) => threads.create({ agentId, vaultId }),
       submitChat,
     },
@@ -150,10 +152,15 @@ it("queues nothing, and begins no conversation, for a message that can't be answ
   expect(await conversations.count(VAULT)).toBe(1);
 });
 
-it("waits for the user to open the storage of keys before it takes messages", async () => {
-  const { conversations, say } = await start(false);
+it("takes no message whose model has its key locked away, but those for other models", async () => {
+  const { conversations, entry, say, submitChat } = await start(false);
   expect(await say(undefined)).toBe(
     "Provider openai requires secure storage preparation before chat streaming",
   );
   expect(await conversations.count(VAULT)).toBe(0);
+
+  const { threadId } = await entry.streamChat({ prompt: "Hi", modelId: "qwen3-8b" });
+  await conversations.updateMetadata(threadId, { _model: "local-server/qwen3-8b" });
+  await entry.streamChat({ prompt: "Go on", threadId });
+  expect(submitChat.mock.lastCall?.[0]).toMatchObject({ threadId, modelId: "local-server/qwen3-8b" });
 });

@@ -1,9 +1,12 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
+import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter.ts";
 import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
-import type { ProviderManager } from "../providers/provider-manager.ts";
+import { ownModelOf } from "../runs/own-model-of.ts";
+import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
 import { describeUser } from "./describe-user.ts";
 import { ensureVaultContext } from "./ensure-vault-context.ts";
@@ -11,11 +14,11 @@ import { ScopeBridge, type ScopeBridgeParts } from "./scope-bridge.ts";
 
 export interface ChatEntryParts extends ActiveUserSource {
   readonly engine: ScopeBridgeParts["bindings"] & {
-    getProviderManager(): ProviderManager;
     createThread(request: NewThreadRequest): Promise<{ readonly id: string }>;
     /** Has the message answered in its turn. Gives the id of the answer. */
     submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string>;
   };
+  readonly registry: AgentRegistry;
   readonly threads: Pick<ThreadManager, "get" | "updateMetadata" | "deleteWithContent">;
 }
 
@@ -31,9 +34,8 @@ export class ChatEntry {
 
   async streamChat(given: StreamChatRequest): Promise<StreamChatResult> {
     const { engine, threads } = this.#parts;
-    const request = await ensureVaultContext(given);
-    await assertStreamProviderRuntimeReady(request, engine.getProviderManager());
-    const scoped = await this.#scope.resolveProjectScope(request);
+    const request = await this.#scope.resolveProjectScope(await ensureVaultContext(given));
+    const scoped = await this.#chooseModel(request);
     if (scoped.threadId) return this.#submit(scoped, scoped.threadId);
     const thread = await engine.createThread({ agentId: scoped.agentId, vaultId: scoped.vaultId ?? "" });
     try {
@@ -43,6 +45,18 @@ export class ChatEntry {
       await threads.deleteWithContent(thread.id);
       throw error;
     }
+  }
+
+  /** A conversation can have a model of its own. Fails where the key for the model that will answer is locked away. */
+  async #chooseModel(request: StreamChatRequest): Promise<StreamChatRequest> {
+    const { threads, registry } = this.#parts;
+    const isChosen = Boolean(request.modelId || request.providerId);
+    const thread = request.threadId && !isChosen ? await threads.get(request.threadId) : null;
+    const modelId = request.modelId || ownModelOf(thread?.metadata._model);
+    const agent = await resolveAgentForChatRun(registry, request.agentId || DEFAULT_AGENT_ID);
+    const chosen = { providerId: request.providerId, modelId: modelId ?? agent?.config.model };
+    await assertStreamProviderRuntimeReady(chosen, registry.getProviderManager());
+    return modelId ? { ...request, modelId } : request;
   }
 
   async #submit(request: StreamChatRequest, threadId: string): Promise<StreamChatResult> {
