@@ -5,6 +5,7 @@ import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts
 import { Formula, isDisplayFormula } from "./formulas/formula.tsx";
 import { Citation } from "./links/citation.tsx";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
+import { EntryCitation, EntryMention } from "./links/entry-mention.tsx";
 import { BlockReference } from "./links/internal-link.tsx";
 import { Media } from "./media/media.tsx";
 
@@ -220,6 +221,15 @@ const showStyledText: Shown = ({ attributes, children }, key) => {
 
 const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
+const showEntryMention: Shown = ({ attributes: { handle, blockId }, children }, key) =>
+  typeof handle === "string" ? (
+    <EntryCitation key={key} handle={handle} />
+  ) : (
+    <EntryMention key={key} blockId={String(blockId)}>
+      {children.length > 0 ? show(children) : undefined}
+    </EntryMention>
+  );
+
 const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["heading", showHeading],
   [
@@ -333,6 +343,7 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
       </span>
     ),
   ],
+  ["entry_mention", showEntryMention],
   [
     "citation_marker",
     ({ attributes, children }, key) => (

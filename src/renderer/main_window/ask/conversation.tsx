@@ -1,0 +1,58 @@
+import { Ellipsis, SearchX } from "lucide-react";
+import { useEffect, useMemo } from "react";
+import { useStore } from "../bridge/store.ts";
+import { Button } from "../primitives/button.tsx";
+import { EmptyState } from "../primitives/empty-state.tsx";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Menu } from "../primitives/menu.tsx";
+import { goTo } from "../routing/route.ts";
+import { AskLayout } from "./ask-layout.tsx";
+import { Composer } from "./composer/composer.tsx";
+import { conversationMenu } from "./conversations/conversation-menu.ts";
+import { isOpen } from "./live/live-answers.ts";
+import { markRead, unreadThreads } from "./live/unread.ts";
+import { useAnswerStates } from "./live/use-live-answers.ts";
+import { openTranscript } from "./transcript/transcript.ts";
+import { TranscriptView } from "./transcript/transcript-view.tsx";
+
+/** One conversation, and the field for what comes next. */
+export function Conversation({ threadId }: { readonly threadId: string }) {
+  const transcript = useMemo(() => openTranscript(threadId), [threadId]);
+  const { thread } = useStore(transcript.store);
+  const unread = useStore(unreadThreads);
+  useEffect(() => {
+    if (unread.includes(threadId)) markRead(threadId);
+  }, [unread, threadId]);
+  const open = useAnswerStates(threadId).filter(isOpen);
+  const running = open.find(({ state }) => state !== "waiting") ?? open[0];
+  if (thread === null && open.length === 0) {
+    return (
+      <AskLayout title="Ask">
+        <EmptyState
+          icon={SearchX}
+          title="This conversation is gone"
+          actions={<Button onClick={() => goTo("/ask")}>Begin a new one</Button>}
+        >
+          It was deleted, or the link comes from another computer.
+        </EmptyState>
+      </AskLayout>
+    );
+  }
+  return (
+    <AskLayout
+      title={thread?.title ?? "Conversation"}
+      actions={
+        thread && (
+          <Menu groups={conversationMenu(thread)}>
+            <IconButton icon={Ellipsis} label="More for this conversation" />
+          </Menu>
+        )
+      }
+    >
+      <TranscriptView threadId={threadId} transcript={transcript} />
+      <div className="mx-auto w-full max-w-3xl px-5 pb-4">
+        <Composer thread={thread ?? undefined} runningExecutionId={running?.executionId} />
+      </div>
+    </AskLayout>
+  );
+}

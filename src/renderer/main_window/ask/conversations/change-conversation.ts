@@ -1,0 +1,38 @@
+import type { UpdateThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { ask } from "../../bridge/ask.ts";
+import { notify } from "../../notifications/notify.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { goTo, parseRoute } from "../../routing/route.ts";
+import { refetchConversations } from "./use-conversations.ts";
+
+export async function changeConversation(change: UpdateThreadRequest): Promise<void> {
+  await ask<AgentThreadSummary>(AgentIpcChannel.UPDATE_THREAD, change);
+  await refetchConversations();
+}
+
+export async function deleteConversation(threadId: string): Promise<void> {
+  await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
+  leave(threadId);
+  await refetchConversations();
+}
+
+/** Puts a conversation away, or takes it back. It can be undone at once. */
+export async function setArchived({ id, title }: AgentThreadSummary, isArchived: boolean): Promise<void> {
+  const change = (archived: boolean) =>
+    changeConversation({ threadId: id, status: archived ? "archived" : "active" });
+  try {
+    await change(isArchived);
+    notify("success", `“${title}” is ${isArchived ? "in the archive" : "back in the list"}.`, {
+      action: { label: "Undo", run: () => void change(!isArchived) },
+    });
+  } catch (error) {
+    notify("error", `The conversation could not be moved. ${explainBriefly(error)}`);
+  }
+}
+
+function leave(threadId: string): void {
+  const [place, id] = parseRoute(window.location.hash).parts;
+  if (place === "ask" && id === threadId) goTo("/ask", {}, { replace: true });
+}

@@ -1,0 +1,33 @@
+import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
+import { RenameDialog } from "../../primitives/rename-dialog.tsx";
+import { changeConversation, deleteConversation } from "./change-conversation.ts";
+import type { ConversationQuestion } from "./conversation-question.ts";
+
+interface ConversationDialogProps {
+  readonly question: ConversationQuestion;
+  readonly onClose: () => void;
+}
+
+/** The dialog for what is asked about a conversation. */
+export function ConversationDialog({ question: { kind, thread }, onClose }: ConversationDialogProps) {
+  if (kind === "rename") {
+    return (
+      <RenameDialog
+        name={thread.title}
+        failure="The conversation could not be renamed."
+        onRename={(title) => changeConversation({ threadId: thread.id, title })}
+        onClose={onClose}
+      />
+    );
+  }
+  return (
+    <ConfirmDialog
+      title={`Delete “${thread.title}”?`}
+      consequence="All that was said and attached in it goes. This can’t be undone. Your sources stay as they are."
+      confirmLabel="Delete conversation"
+      failure="The conversation could not be deleted."
+      onConfirm={() => deleteConversation(thread.id)}
+      onClose={onClose}
+    />
+  );
+}

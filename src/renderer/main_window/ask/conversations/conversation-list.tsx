@@ -1,0 +1,177 @@
+import { Archive, Ellipsis, Plus } from "lucide-react";
+import { useDeferredValue, useRef, useState } from "react";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { remembered } from "../../bridge/remembered.ts";
+import { useStore } from "../../bridge/store.ts";
+import { Button } from "../../primitives/button.tsx";
+import { cx } from "../../primitives/cx.ts";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Menu } from "../../primitives/menu.tsx";
+import { SearchField } from "../../primitives/search-field.tsx";
+import { Select } from "../../primitives/select.tsx";
+import { Skeleton } from "../../primitives/skeleton.tsx";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
+import { Problem } from "../../problems/problem.tsx";
+import { useActiveProjects } from "../../projects/use-projects.ts";
+import { useQuestions } from "../../questions/use-questions.ts";
+import { hrefTo } from "../../routing/route.ts";
+import { useRovingFocus } from "../../sources/roving-focus.ts";
+import { liveAnswers } from "../live/follow-answers.ts";
+import { unreadThreads } from "../live/unread.ts";
+import { useThreadStates } from "../live/use-live-answers.ts";
+import { conversationMenu } from "./conversation-menu.ts";
+import { ConversationState, type StateOfConversation } from "./conversation-state.tsx";
+import { nameTime } from "./name-time.ts";
+import { useConversations } from "./use-conversations.ts";
+
+/** Which conversations are listed: "all", "archive", or those of a project by its id. */
+const shownConversations = remembered<string>("ask-conversations", "all");
+
+/** All conversations, the latest first. */
+export function ConversationList({ threadId }: { readonly threadId: string | undefined }) {
+  const [search, setSearch] = useState("");
+  const sought = useDeferredValue(search.trim());
+  const shown = useStore(shownConversations);
+  const { data: projects = [] } = useActiveProjects();
+  const project = projects.find(({ _id }) => String(_id) === shown);
+  const isArchived = shown === "archive";
+  const { data, error, refetch, hasNextPage, fetchNextPage, isFetchingNextPage } = useConversations({
+    ...{ search: sought, isArchived, projectId: project?._id },
+  });
+  const threads = data?.pages.flatMap((page) => page.threads);
+  const choices = [
+    { value: "all", label: "All conversations" },
+    ...projects.map(({ _id, name }) => ({ value: String(_id), label: name })),
+    { value: "archive", label: "Archive" },
+  ];
+  return (
+    <>
+      <div className="flex flex-col gap-2 px-3 pt-3 pb-2">
+        <SearchField label="Search conversations" placeholder="Search" value={search} onChange={setSearch} />
+        <Select
+          label="Which conversations"
+          value={project || isArchived ? shown : "all"}
+          options={choices}
+          onChange={shownConversations.set}
+          className="w-full"
+        />
+      </div>
+      <div data-scrolls tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto px-2 pb-4 outline-none">
+        {error && <Problem what="The conversations could not be read." error={error} onRetry={refetch} />}
+        {!threads && !error && <Placeholders />}
+        {threads?.length === 0 && <NothingListed isSearch={sought !== ""} isArchived={isArchived} />}
+        {threads && <Rows threads={threads} threadId={threadId} />}
+        {hasNextPage && (
+          <Button
+            kind="quiet"
+            busy={isFetchingNextPage}
+            onClick={() => void fetchNextPage()}
+            className="mt-2 w-full"
+          >
+            Show older ones
+          </Button>
+        )}
+      </div>
+    </>
+  );
+}
+
+export const NewConversation = () => (
+  <a
+    href={hrefTo("/ask")}
+    className="inline-flex h-8 items-center gap-2 rounded-md px-3 text-text-secondary hover:bg-surface-2 hover:text-text-primary"
+  >
+    <Plus aria-hidden className="-ml-0.5 size-4" />
+    New
+  </a>
+);
+
+const Placeholders = () => (
+  <div role="status" aria-label="Loading" className="flex flex-col gap-2 px-2 pt-3">
+    {[0, 1, 2, 3].map((row) => (
+      <Skeleton key={row} className="h-6" />
+    ))}
+  </div>
+);
+
+function NothingListed({ isSearch, isArchived }: { isSearch: boolean; isArchived: boolean }) {
+  if (isSearch) return <p className="px-2 pt-3 text-text-tertiary">Nothing was said like this.</p>;
+  return (
+    <p className="flex items-center gap-2 px-2 pt-3 text-text-tertiary">
+      {isArchived && <Archive aria-hidden className="size-4 shrink-0" />}
+      {isArchived ? "What you put away is here." : "Your conversations will be here."}
+    </p>
+  );
+}
+
+interface RowsProps {
+  readonly threads: readonly AgentThreadSummary[];
+  readonly threadId: string | undefined;
+}
+
+function Rows({ threads, threadId }: RowsProps) {
+  const list = useRef<HTMLUListElement>(null);
+  useFocusKept(list, threads.length);
+  const stateOf = useStateOfConversations();
+  const { itemProps, onKeyDown } = useRovingFocus(
+    threads.map(({ id }) => id),
+    threadId,
+  );
+  return (
+    <ul ref={list} aria-label="Conversations" onKeyDown={onKeyDown} className="outline-none" tabIndex={-1}>
+      {threads.map((thread, index) => {
+        const time = nameTime(thread.updated);
+        const before = threads[index - 1];
+        const isHere = thread.id === threadId;
+        return (
+          <li key={thread.id}>
+            {(!before || nameTime(before.updated) !== time) && (
+              <h2 className="px-2 pt-3 pb-1 text-xs font-medium text-text-tertiary">{time}</h2>
+            )}
+            <div
+              className={cx(
+                "group/row relative flex h-8 items-center gap-2 rounded-md pr-1 pl-2 text-text-secondary hover:bg-surface-2 hover:text-text-primary",
+                isHere && "bg-surface-2 font-medium text-text-primary!",
+              )}
+            >
+              <a
+                {...itemProps(thread.id)}
+                href={hrefTo(`/ask/${thread.id}`)}
+                aria-current={isHere ? "page" : undefined}
+                title={thread.title}
+                className="min-w-0 flex-1 truncate rounded after:absolute after:inset-0"
+              >
+                {thread.title}
+              </a>
+              <ConversationState state={stateOf(thread.id)} />
+              <Menu groups={conversationMenu(thread)}>
+                <IconButton
+                  icon={Ellipsis}
+                  label={`More for ${thread.title}`}
+                  className="relative -ml-2 w-0! overflow-hidden opacity-0 group-hover/row:ml-0 group-hover/row:w-6! group-hover/row:opacity-100 focus-visible:ml-0 focus-visible:w-6! focus-visible:opacity-100 data-[state=open]:ml-0 data-[state=open]:w-6! data-[state=open]:opacity-100"
+                />
+              </Menu>
+            </div>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+/** What goes on in a conversation, the most urgent first. */
+function useStateOfConversations(): (threadId: string) => StateOfConversation | undefined {
+  const states = useThreadStates();
+  const unread = useStore(unreadThreads);
+  const { data: open } = useQuestions();
+  const asking = new Set(
+    open?.questions.map(({ metadata, executionId }) => {
+      const answer = liveAnswers.store.value.get(String(metadata?.runExecutionId ?? executionId));
+      return answer?.threadId;
+    }),
+  );
+  return (threadId) =>
+    asking.has(threadId)
+      ? "asking"
+      : (states.get(threadId) ?? (unread.includes(threadId) ? "unread" : undefined));
+}

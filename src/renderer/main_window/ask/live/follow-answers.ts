@@ -1,0 +1,83 @@
+import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { type StreamPayload, StreamRendererChannel } from "../../../../../shared/channels/stream.ts";
+import { ask } from "../../bridge/ask.ts";
+import { bridge } from "../../bridge/bridge.ts";
+import type { PushedEvent } from "../../bridge/use-pushed.ts";
+import { writeLog } from "../../bridge/write-log.ts";
+import { LiveAnswers } from "./live-answers.ts";
+import { noteAnswer } from "./unread.ts";
+
+/** What jobs are told of by: some name their execution, others carry the whole job. */
+interface JobNews {
+  readonly executionId?: string;
+  readonly threadId?: string;
+  readonly type?: string;
+  readonly job?: { readonly id: string };
+}
+
+const ANSWER_CHANNELS = [
+  StreamRendererChannel.AGENT_CHUNK,
+  StreamRendererChannel.AGENT_REASONING,
+  StreamRendererChannel.AGENT_TOOL_CALL,
+  StreamRendererChannel.AGENT_TOOL_RESULT,
+  StreamRendererChannel.AGENT_COMPLETE,
+  StreamRendererChannel.AGENT_ERROR,
+  StreamRendererChannel.AGENT_ABORTED,
+];
+
+/** After them, another answer may have its turn, or the same one another attempt. */
+const TURN_CHANGES = [
+  AgentEventType.EXECUTION_QUEUED,
+  AgentEventType.EXECUTION_COMPLETED,
+  AgentEventType.EXECUTION_FAILED,
+  AgentEventType.EXECUTION_CANCELLED,
+  AgentEventType.EXECUTION_PAUSED,
+  AgentEventType.EXECUTION_RESUMED,
+  StreamRendererChannel.AGENT_COMPLETE,
+  StreamRendererChannel.AGENT_ERROR,
+  StreamRendererChannel.AGENT_ABORTED,
+];
+
+/** The queue moves on a moment after an answer has ended. */
+const UNTIL_NEXT_TURN_MS = 250;
+
+export const liveAnswers = new LiveAnswers();
+
+/** Has the window know what is being answered, wherever it was asked. */
+export function followAnswers(): void {
+  for (const channel of ANSWER_CHANNELS) {
+    bridge.on<StreamPayload>(channel, (payload) => {
+      if (channel === StreamRendererChannel.AGENT_COMPLETE) {
+        noteAnswer(liveAnswers.store.value.get(payload.executionId ?? ""));
+      }
+      liveAnswers.hear(channel, payload);
+    });
+  }
+  bridge.on<PushedEvent<JobNews>>(AgentEventType.EXECUTION_QUEUED, ({ data }) => {
+    const { executionId, threadId, type } = data;
+    if (type === "chat" && executionId && threadId) liveAnswers.begin({ executionId, threadId });
+  });
+  bridge.on<PushedEvent<JobNews>>(AgentEventType.EXECUTION_CANCELLED, ({ data }) => {
+    liveAnswers.end(data.executionId ?? data.job?.id ?? "", "stopped");
+  });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  for (const channel of TURN_CHANGES) {
+    bridge.on(channel, () => {
+      if (liveAnswers.store.value.size === 0) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => void readOpenAnswers(), UNTIL_NEXT_TURN_MS);
+    });
+  }
+}
+
+/** Asks what is open, for a window that begins anew, and for what nobody tells: whose turn it is. */
+export async function readOpenAnswers(): Promise<void> {
+  const followed = liveAnswers.store.value;
+  try {
+    liveAnswers.take(await ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}), followed);
+  } catch (error) {
+    writeLog("warn", "The open answers could not be read", { error });
+  }
+}

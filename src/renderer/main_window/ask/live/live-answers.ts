@@ -1,0 +1,165 @@
+import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import { toTurnPartEvent } from "../../../../../shared/agent/to-turn-part-event.ts";
+import {
+  applyTurnPartEvent,
+  type TurnPart,
+  type TurnPartState,
+} from "../../../../../shared/agent/turn-parts.ts";
+import {
+  type StreamError,
+  type StreamPayload,
+  StreamRendererChannel,
+} from "../../../../../shared/channels/stream.ts";
+import { Store } from "../../bridge/store.ts";
+
+/** An answer that is wanted, is written or has ended since the window opened. */
+export interface LiveAnswer {
+  readonly executionId: string;
+  readonly threadId: string;
+  /** What was asked; empty until that is known. */
+  readonly prompt: string;
+  /** Milliseconds since the epoch. */
+  readonly askedAt: number;
+  readonly state: "waiting" | "writing" | "paused" | "done" | "stopped" | "failed";
+  /** In their order. One that hasn't changed stays the same object. */
+  readonly parts: readonly TurnPart[];
+  readonly waitsFor?: ActiveChat["waitsFor"];
+  /** Why it failed, or its last attempt did. */
+  readonly error?: StreamError;
+}
+
+export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;
+
+export type NewAnswer = Pick<LiveAnswer, "executionId" | "threadId"> & Partial<Pick<LiveAnswer, "prompt">>;
+
+const KEPT_ENDED_ANSWERS = 40;
+
+const STATES: Readonly<Record<ActiveChat["status"], LiveAnswer["state"]>> = {
+  pending: "waiting",
+  running: "writing",
+  paused: "paused",
+};
+
+export const isOpen = ({ state }: Pick<LiveAnswer, "state">): boolean =>
+  state === "waiting" || state === "writing" || state === "paused";
+
+/** Puts answers together from what the main part tells of them piece by piece. */
+export class LiveAnswers {
+  readonly store = new Store<LiveAnswersById>(new Map());
+  readonly #parts = new Map<string, TurnPartState>();
+  readonly #grown = new Set<string>();
+  readonly #nextFrame: (show: () => void) => void;
+
+  /** Texts grow many times between two pictures of the screen: they are shown when the next one is drawn. */
+  constructor(nextFrame = (show: () => void): void => void requestAnimationFrame(show)) {
+    this.#nextFrame = nextFrame;
+  }
+
+  /** Whoever knows more of an answer that has begun may say it later. */
+  begin({ executionId, threadId, prompt = "" }: NewAnswer): void {
+    const known = this.#find(executionId);
+    if (known) {
+      if (prompt) this.#put({ ...known, threadId, prompt });
+      return;
+    }
+    this.#parts.set(executionId, new Map());
+    this.#put({ executionId, threadId, prompt, askedAt: Date.now(), state: "waiting", parts: [] });
+  }
+
+  /** Takes all answers that are open in the main part. Of those that the window follows already it knows the texts. */
+  take(chats: readonly ActiveChat[], followed: LiveAnswersById = this.store.value): void {
+    for (const chat of chats) this.#takeOne(chat);
+    const listed = new Set(chats.map(({ executionId }) => executionId));
+    for (const { executionId } of followed.values()) {
+      const answer = this.#find(executionId);
+      if (answer && isOpen(answer) && !listed.has(executionId)) this.end(executionId, "done");
+    }
+  }
+
+  hear(channel: string, payload: StreamPayload): void {
+    const { executionId = "", error } = payload;
+    const parts = this.#parts.get(executionId);
+    if (!parts) return;
+    if (channel === StreamRendererChannel.AGENT_COMPLETE) this.end(executionId, "done");
+    else if (channel === StreamRendererChannel.AGENT_ABORTED) this.end(executionId, "stopped");
+    else if (channel === StreamRendererChannel.AGENT_ERROR) this.#fail(executionId, error);
+    else {
+      const event = toTurnPartEvent(channel, payload);
+      if (!event) return;
+      // What a tool gave back is kept elsewhere; as long as the window is open, it has it at hand.
+      applyTurnPartEvent(parts, event.kind === "tool_result" ? { ...event, result: payload.result } : event);
+      this.#showSoon(executionId);
+    }
+  }
+
+  end(executionId: string, state: "done" | "stopped"): void {
+    const answer = this.#find(executionId);
+    if (!answer || !isOpen(answer)) return;
+    const { waitsFor: _waitsFor, ...rest } = answer;
+    this.#put({ ...rest, state, parts: this.#listParts(executionId) });
+    this.#forgetOldest();
+  }
+
+  #takeOne({ executionId, threadId, prompt, createdAt, status, parts, waitsFor }: ActiveChat): void {
+    const known = this.#find(executionId);
+    const isFollowed = known !== undefined && isOpen(known);
+    if (!isFollowed) this.#parts.set(executionId, new Map(parts.map((part) => [part.partId, part])));
+    this.#put({
+      ...{ executionId, threadId, prompt, askedAt: createdAt, state: STATES[status] },
+      parts: this.#listParts(executionId),
+      ...(waitsFor && { waitsFor }),
+      ...(known?.error && { error: known.error }),
+    });
+  }
+
+  /** Another attempt writes the answer anew. */
+  #fail(executionId: string, error: StreamError = { message: "" }): void {
+    const answer = this.#find(executionId);
+    this.#parts.set(executionId, new Map());
+    if (answer) this.#put({ ...answer, state: "failed", parts: [], error });
+  }
+
+  #showSoon(executionId: string): void {
+    if (this.#grown.size === 0) this.#nextFrame(() => this.#showGrown());
+    this.#grown.add(executionId);
+  }
+
+  #showGrown(): void {
+    const grown = [...this.#grown];
+    this.#grown.clear();
+    const answers = new Map(this.store.value);
+    for (const executionId of grown) {
+      const answer = answers.get(executionId);
+      if (!answer) continue;
+      const state = answer.state === "waiting" || answer.state === "failed" ? "writing" : answer.state;
+      const { waitsFor: _waitsFor, error: _error, ...rest } = answer;
+      answers.set(executionId, { ...rest, state, parts: this.#listParts(executionId) });
+    }
+    this.store.set(answers);
+  }
+
+  #listParts(executionId: string): readonly TurnPart[] {
+    const parts = [...(this.#parts.get(executionId)?.values() ?? [])];
+    return parts.sort((one, other) => one.seq - other.seq);
+  }
+
+  #find(executionId: string): LiveAnswer | undefined {
+    return this.store.value.get(executionId);
+  }
+
+  #put(answer: LiveAnswer): void {
+    this.store.set((answers) => new Map(answers).set(answer.executionId, answer));
+  }
+
+  #forgetOldest(): void {
+    const ended = [...this.store.value.values()].filter((answer) => !isOpen(answer));
+    const forgotten = ended.slice(0, Math.max(0, ended.length - KEPT_ENDED_ANSWERS));
+    if (forgotten.length === 0) return;
+    const answers = new Map(this.store.value);
+    for (const { executionId } of forgotten) {
+      answers.delete(executionId);
+      this.#parts.delete(executionId);
+    }
+    this.store.set(answers);
+  }
+}

@@ -1,0 +1,37 @@
+import { useSyncExternalStore } from "react";
+import { liveAnswers } from "./follow-answers.ts";
+import { isOpen, type LiveAnswer } from "./live-answers.ts";
+
+const { store } = liveAnswers;
+
+/** One answer, as it grows. */
+export const useLiveAnswer = (executionId: string): LiveAnswer | undefined =>
+  useSyncExternalStore(store.subscribe, () => store.value.get(executionId));
+
+/** The answers of a conversation that the window has seen, told apart by their ids and states alone: not by their texts. */
+export function useAnswerStates(threadId: string): readonly LiveAnswer[] {
+  const key = useSyncExternalStore(store.subscribe, () =>
+    listOf(threadId)
+      .map(({ executionId, state, prompt }) => `${executionId} ${state} ${prompt.length}`)
+      .join("\n"),
+  );
+  return key === "" ? [] : listOf(threadId);
+}
+
+function listOf(threadId: string): readonly LiveAnswer[] {
+  return [...store.value.values()].filter((answer) => answer.threadId === threadId);
+}
+
+export type ThreadState = "writing" | "waiting";
+
+/** What goes on in which conversation. */
+export function useThreadStates(): ReadonlyMap<string, ThreadState> {
+  const key = useSyncExternalStore(store.subscribe, describeOpenThreads);
+  return new Map(key ? key.split("\n").map((line) => line.split(" ") as [string, ThreadState]) : []);
+}
+
+const describeOpenThreads = (): string =>
+  [...store.value.values()]
+    .filter(isOpen)
+    .map(({ threadId, state }) => `${threadId} ${state === "writing" ? "writing" : "waiting"}`)
+    .join("\n");

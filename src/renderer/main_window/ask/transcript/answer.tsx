@@ -1,0 +1,113 @@
+import { Check, Copy, RotateCw } from "lucide-react";
+import { useMemo } from "react";
+import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
+import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Moment } from "../../primitives/moment.tsx";
+import { QuestionCard } from "../../questions/question-card.tsx";
+import { useQuestions } from "../../questions/use-questions.ts";
+import { isOpen } from "../live/live-answers.ts";
+import { useLiveAnswer } from "../live/use-live-answers.ts";
+import { AnswerText } from "./answer-text.tsx";
+import { Failure } from "./failure.tsx";
+import { findFailure } from "./find-failure.ts";
+import { groupParts } from "./group-parts.ts";
+import { listCitedEntries } from "./list-cited-entries.ts";
+import { Notices } from "./notices.tsx";
+import { ProgressLine } from "./progress-line.tsx";
+import { Sources } from "./sources.tsx";
+import { Steps } from "./steps.tsx";
+import { tellCost } from "./tell-cost.ts";
+import { textOfMessage } from "./text-of-message.ts";
+import { useArtifactsOf } from "./use-artifacts.ts";
+import { useCopy } from "./use-copy.ts";
+
+interface AnswerProps {
+  readonly executionId: string | undefined;
+  /** As soon as it is kept. */
+  readonly message: HistoryMessage | undefined;
+  readonly onAskAgain: (() => void) | undefined;
+}
+
+const NO_PARTS: readonly TurnPart[] = [];
+
+/** What the assistant did and wrote, while it does and afterwards. */
+export function Answer({ executionId = "", message, onAskAgain }: AnswerProps) {
+  const live = useLiveAnswer(executionId);
+  const artifacts = useArtifactsOf(executionId);
+  const isGrowing = live !== undefined && isOpen(live);
+  const parts = (isGrowing ? live.parts : (message?.parts ?? live?.parts)) ?? NO_PARTS;
+  const pieces = useMemo(() => groupParts(parts), [parts]);
+  const hasText = pieces.some(({ kind }) => kind === "text");
+  const wholeText = message && !hasText ? textOfMessage(message) : "";
+  const texts = [...pieces.flatMap((piece) => (piece.kind === "text" ? piece.text : [])), wholeText];
+  const text = texts.join("\n\n").trim();
+  const sources = message?.sources;
+  const cited = useMemo(() => listCitedEntries(text, sources), [text, sources]);
+  const failure = isGrowing ? undefined : findFailure(live, artifacts);
+  const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
+  return (
+    <CitedEntriesContext value={cited}>
+      <div className="flex flex-col gap-3">
+        {pieces.map((piece, index) => {
+          const isLast = isGrowing && index === pieces.length - 1;
+          return piece.kind === "text" ? (
+            <AnswerText key={piece.id} text={piece.text} isGrowing={isLast} />
+          ) : (
+            <Steps key={piece.id} steps={piece.steps} isGrowing={isLast} />
+          );
+        })}
+        {wholeText && <AnswerText text={wholeText} />}
+        <OpenQuestions executionId={executionId} />
+        {isGrowing && <ProgressLine answer={live} />}
+        {failure && <Failure failure={failure} onAskAgain={onAskAgain} />}
+        {!failure && !isGrowing && (isStopped || !text) && (
+          <p className="text-text-tertiary">{isStopped ? "Stopped" : "There is no answer to this."}</p>
+        )}
+        <Notices artifacts={artifacts} />
+        {!isGrowing && <Sources entries={cited} />}
+        {!isGrowing && !failure && (
+          <Footer
+            text={text}
+            answeredAt={message?.timestamp}
+            cost={tellCost(artifacts)}
+            onAskAgain={onAskAgain}
+          />
+        )}
+      </div>
+    </CitedEntriesContext>
+  );
+}
+
+/** What the assistant asks before it goes on. */
+function OpenQuestions({ executionId }: { readonly executionId: string }) {
+  const { data: open } = useQuestions();
+  const asked = open?.questions.filter(
+    (question) => (question.metadata?.runExecutionId ?? question.executionId) === executionId,
+  );
+  return asked?.map((question) => <QuestionCard key={question.id} question={question} />);
+}
+
+interface FooterProps {
+  readonly text: string;
+  readonly answeredAt: number | undefined;
+  readonly cost: string | undefined;
+  readonly onAskAgain: (() => void) | undefined;
+}
+
+function Footer({ text, answeredAt, cost, onAskAgain }: FooterProps) {
+  const [isCopied, copy] = useCopy();
+  return (
+    <div className="-mt-1.5 -ml-1.5 flex h-7 items-center text-text-tertiary">
+      {text && (
+        <IconButton icon={isCopied ? Check : Copy} label="Copy the answer" onClick={() => copy(text)} />
+      )}
+      {onAskAgain && <IconButton icon={RotateCw} label="Ask again" onClick={onAskAgain} />}
+      <span className="ml-2 text-xs opacity-0 transition-opacity group-hover/turn:opacity-100">
+        {answeredAt !== undefined && <Moment at={answeredAt} />}
+        {cost && ` · ${cost}`}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import { Check, Copy, Pencil } from "lucide-react";
+import { useState } from "react";
+import { Button } from "../../primitives/button.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { askAnew } from "../ask-anew.ts";
+import { useCopy } from "./use-copy.ts";
+
+interface QuestionProps {
+  readonly threadId: string;
+  /** Only what is kept can be changed. */
+  readonly messageId: string | undefined;
+  readonly text: string;
+}
+
+/** What the person wrote. */
+export function Question({ threadId, messageId, text }: QuestionProps) {
+  const [isEditing, setEditing] = useState(false);
+  const [isCopied, copy] = useCopy();
+  if (isEditing && messageId) {
+    return <QuestionEditor {...{ threadId, messageId, text }} onClose={() => setEditing(false)} />;
+  }
+  return (
+    <div className="group/question flex flex-col items-end">
+      <div
+        dir="auto"
+        className="max-w-[min(34rem,90%)] rounded-2xl rounded-br-md bg-surface-2 px-4 py-2.5 text-base wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {text}
+      </div>
+      <div className="mt-0.5 flex h-7 opacity-0 transition-opacity group-focus-within/question:opacity-100 group-hover/question:opacity-100">
+        <IconButton icon={isCopied ? Check : Copy} label="Copy the question" onClick={() => copy(text)} />
+        {messageId && (
+          <IconButton icon={Pencil} label="Change the question" onClick={() => setEditing(true)} />
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface QuestionEditorProps {
+  readonly threadId: string;
+  readonly messageId: string;
+  readonly text: string;
+  readonly onClose: () => void;
+}
+
+function QuestionEditor({ threadId, messageId, text, onClose }: QuestionEditorProps) {
+  const [changed, setChanged] = useState(text);
+  const [sending, setSending] = useState<{ readonly error?: unknown }>();
+  const isBusy = sending !== undefined && !("error" in sending);
+  const send = async () => {
+    if (!changed.trim() || isBusy) return;
+    setSending({});
+    try {
+      await askAnew({ threadId, messageId, text: changed.trim() });
+    } catch (error) {
+      setSending({ error });
+    }
+  };
+  return (
+    <form
+      className="flex flex-col gap-2 rounded-2xl bg-surface-2 p-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send();
+      }}
+    >
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: whoever wants to change a text goes on with it
+        autoFocus
+        dir="auto"
+        aria-label="Your question"
+        value={changed}
+        onChange={(event) => setChanged(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === "Escape") onClose();
+          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void send();
+        }}
+        className="field-sizing-content max-h-96 w-full resize-none bg-transparent px-2 py-1 text-base outline-none"
+      />
+      {sending && "error" in sending && <Problem what="It could not be asked again." error={sending.error} />}
+      <div className="flex flex-wrap items-center justify-end gap-2">
+        <p className="min-w-0 flex-[1_1_12rem] px-2 text-xs text-text-tertiary">
+          The conversation goes on from here. What followed stays in the archive.
+        </p>
+        <Button size="small" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button size="small" kind="primary" type="submit" busy={isBusy} disabled={!changed.trim()}>
+          Ask
+        </Button>
+      </div>
+    </form>
+  );
+}

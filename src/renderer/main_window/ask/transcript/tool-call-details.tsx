@@ -1,0 +1,60 @@
+import { useLiveAnswer } from "../live/use-live-answers.ts";
+import type { ToolCall } from "./group-parts.ts";
+import { useArtifactsOf } from "./use-artifacts.ts";
+
+/** More is for no reader. */
+const LONGEST_VALUE = 20_000;
+
+/** What was asked of a tool, and what it gave back. */
+export function ToolCallDetails({ call }: { readonly call: ToolCall }) {
+  const { args, executionId, toolCallId } = call;
+  const outcome = useOutcome(executionId, toolCallId);
+  return (
+    <dl className="flex flex-col gap-2 py-1">
+      <Value name="Asked" value={args} />
+      {outcome !== undefined && <Value name="Got back" value={outcome} />}
+    </dl>
+  );
+}
+
+/** The window remembers what it has seen. Of earlier answers a shorter form is kept. */
+function useOutcome(executionId: string, toolCallId: string): unknown {
+  const seen = useLiveAnswer(executionId)?.parts.find(
+    (part) => part.kind === "tool_result" && part.toolCallId === toolCallId,
+  );
+  const kept = useArtifactsOf(executionId).find(
+    ({ kind, details }) => kind === "tool_call" && details.toolCallId === toolCallId,
+  );
+  if (seen?.kind === "tool_result") return seen.error ?? seen.result;
+  return kept?.details.error ?? kept?.details.resultPreview;
+}
+
+const Value = ({ name, value }: { readonly name: string; readonly value: unknown }) => (
+  <div>
+    <dt className="text-xs font-medium text-text-tertiary">{name}</dt>
+    <dd>
+      <pre
+        dir="auto"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached with the keyboard
+        tabIndex={0}
+        className="mt-1 max-h-72 overflow-auto rounded-md bg-surface-1 px-3 py-2 text-xs wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {writeValue(value)}
+      </pre>
+    </dd>
+  </div>
+);
+
+/** "query: ferry" for what has simple fields, and else as programs write it. */
+function writeValue(value: unknown): string {
+  const text =
+    typeof value === "string" ? value : (writeFields(value) ?? JSON.stringify(value, null, 2) ?? "");
+  return text.length > LONGEST_VALUE ? `${text.slice(0, LONGEST_VALUE)}…` : text || "Nothing";
+}
+
+function writeFields(value: unknown): string | undefined {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return undefined;
+  const fields = Object.entries(value);
+  if (fields.some(([, field]) => typeof field === "object" && field !== null)) return undefined;
+  return fields.map(([name, field]) => `${name}: ${field}`).join("\n");
+}

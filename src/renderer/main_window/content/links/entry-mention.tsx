@@ -1,0 +1,67 @@
+import { useQuery } from "@tanstack/react-query";
+import { createContext, type ReactNode, use } from "react";
+import { findFirst } from "../../queries/find-first.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { openResource } from "../../routing/open-resource.ts";
+import { titleOf } from "../../search/hits.ts";
+
+/** What stands behind a citation such as "[S2]". */
+export interface CitedEntry {
+  /** A reader counts the sources from the first one that is cited. */
+  readonly number: number;
+  /** Unknown while the text is still being written. */
+  readonly blockId?: string;
+  readonly title?: string;
+}
+
+/** By their handles. Give it a value that stays the same object. */
+export const CitedEntriesContext = createContext<ReadonlyMap<string, CitedEntry>>(new Map());
+
+const openEntry = (blockId: string): void => void openResource(`kestrune://block/${blockId}`);
+
+/** The number of a source, which leads to it. */
+export function EntryCitation({ handle }: { readonly handle: string }) {
+  const entry = use(CitedEntriesContext).get(handle);
+  if (!entry) return `[${handle}]`;
+  const { number, blockId, title } = entry;
+  if (!blockId) return <span className="content-cited">{number}</span>;
+  return (
+    <button
+      type="button"
+      className="content-cited"
+      title={title}
+      aria-label={`Source ${number}${title ? `: ${title}` : ""}`}
+      onClick={() => openEntry(blockId)}
+    >
+      {number}
+    </button>
+  );
+}
+
+interface EntryMentionProps {
+  readonly blockId: string;
+  /** Stands for the entry's own title. */
+  readonly children?: ReactNode;
+}
+
+/** An entry that a text names, which leads to it. */
+export function EntryMention({ blockId, children }: EntryMentionProps) {
+  return (
+    <button type="button" className="content-mention" onClick={() => openEntry(blockId)}>
+      {children ?? <EntryTitle blockId={blockId} />}
+    </button>
+  );
+}
+
+function EntryTitle({ blockId }: { readonly blockId: string }) {
+  const { id: vaultId } = useVault();
+  const { data: block, isPending } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "mention", blockId],
+    queryFn: async () =>
+      (await findFirst(vaultId, "blocks", [{ field: "_id", operator: "eq", value: Number(blockId) }])) ??
+      null,
+  });
+  if (isPending) return "…";
+  return block ? titleOf(block) : "Entry that is gone";
+}
