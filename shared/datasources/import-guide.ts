@@ -10,8 +10,8 @@ export interface ImportGuide {
     readonly pattern: RegExp;
     /** "Conversations". */
     readonly holds: string;
-    /** It is a folder that holds files of this ending, somewhere in it. */
-    readonly folderOf?: string;
+    /** It is a folder that holds files of such names, somewhere in it. */
+    readonly folderOf?: RegExp;
     /** It is no export, but lies where its program keeps it and goes on changing. */
     readonly isInUse?: boolean;
     /** What lies beside it, when the exports of other services have a main file of the same name. */

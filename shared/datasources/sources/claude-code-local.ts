@@ -19,7 +19,7 @@ export const CLAUDE_CODE_LOCAL: ImportableDatasource = {
       mainFile: {
         name: "folder “projects”",
         pattern: /^projects$/,
-        folderOf: "jsonl",
+        folderOf: /\.jsonl$/i,
         isInUse: true,
         holds: "Sessions",
         neighbours: /^(settings\.json|\.credentials\.json|history\.jsonl|shell-snapshots|CLAUDE\.md)$/,

@@ -19,7 +19,7 @@ export const CODEX_LOCAL: ImportableDatasource = {
       mainFile: {
         name: "folder “sessions”",
         pattern: /^sessions$/,
-        folderOf: "jsonl",
+        folderOf: /\.jsonl$/i,
         isInUse: true,
         holds: "Sessions",
         neighbours: /^(config\.toml|auth\.json|history\.jsonl|archived_sessions)$/,

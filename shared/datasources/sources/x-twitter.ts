@@ -1,9 +1,38 @@
-import type { KnownDatasource } from "../datasource-descriptor.ts";
+import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
-export const X_TWITTER: KnownDatasource = {
+export const X_TWITTER: ImportableDatasource = {
   id: "x-twitter",
   name: "X",
   icon: "hash",
   entry: ["post", "posts"],
   aliases: ["twitter"],
+  textFormat: "plain",
+  importer: {
+    name: "X/Twitter",
+    supportedTypes: ["js"],
+    supportsDirectory: true,
+    guide: {
+      brings: "Your posts with their pictures and videos, and your direct messages",
+      steps: [
+        "In X, open Settings, then Your account, and choose Download an archive of your data.",
+        "A day or more later, X tells you that the archive is ready. Download it.",
+        "Unpack it, and choose the folder that has “Your archive.html” in it.",
+      ],
+      mainFile: {
+        name: "folder “data” with your posts",
+        pattern: /^data$/,
+        folderOf: /^tweets\.js$/,
+        holds: "Posts and messages",
+        neighbours: /^Your archive\.html$/,
+      },
+    },
+    manifest: {
+      version: "3.0.0",
+      capabilities: ["posts", "conversations", "resources", "source-archive"],
+      metadataDomainType: "post",
+      metadataSchemaVersion: "1.0.0",
+      schemaCompatibility: [">=1.0.0 <4.0.0"],
+      archivePolicy: "full",
+    },
+  },
 };

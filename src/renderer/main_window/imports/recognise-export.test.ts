@@ -94,7 +94,7 @@ it.each([
 ])("takes the path out of %s", (pasted, path) => expect(cleanPath(pasted)).toBe(path));
 
 it("knows the folder of a program that is in use by the folder of its logs, however large that is", () => {
-  const logs = { name: "folder “logs”", pattern: /^logs$/, holds: "Logs", folderOf: "jsonl" };
+  const logs = { name: "folder “logs”", pattern: /^logs$/, holds: "Logs", folderOf: /\.jsonl$/ };
   const live = {
     ...importer,
     supportedTypes: [],

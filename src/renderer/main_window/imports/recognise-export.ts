@@ -122,9 +122,7 @@ function isMain(node: PathNode, { mainFile }: Wanted["guide"], isAllKnown: boole
   const { folderOf } = mainFile;
   if (folderOf === undefined) return !node.isDirectory;
   // What makes the difference may lie deeper than anybody looked.
-  return (
-    node.isDirectory && (!isAllKnown || listBelow(node).files.some(({ name }) => endsWith(name, folderOf)))
-  );
+  return node.isDirectory && (!isAllKnown || listBelow(node).files.some(({ name }) => folderOf.test(name)));
 }
 
 const isSupported = ({ name }: PathNode, { supportedTypes }: Wanted): boolean =>

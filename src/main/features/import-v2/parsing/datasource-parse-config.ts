@@ -5,6 +5,7 @@ import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
 import { buildAppleNotesDomainAst } from "./domain-trees/build-apple-notes-domain-ast.ts";
 import { buildTelegramDomainAst } from "./domain-trees/build-telegram-domain-ast.ts";
+import { buildTweetDomainAst } from "./domain-trees/build-tweet-domain-ast.ts";
 import { buildIMessageDomainAst } from "./domain-trees/imessage-trees.ts";
 import { chatgptCitationMarkerPass } from "./markdown/chatgpt-citation-marker-pass.ts";
 import { chatgptEntityReferencePass } from "./markdown/chatgpt-entity-reference-pass.ts";
@@ -79,6 +80,7 @@ function buildTitleTree(text: string, metadata: PlainRecord | undefined): Parsed
 /** Sources that tell the formatting of a text beside it, or in a markup of their own. */
 const OWN_CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
   ["word", { ...CONFIGS.plain, buildTree: buildWordDomainAst }],
+  ["x-twitter", { ...CONFIGS.plain, buildTree: buildTweetDomainAst }],
   ["telegram", { ...CONFIGS.plain, buildTree: buildTelegramDomainAst }],
   ["imessage", { ...CONFIGS.plain, buildTree: buildIMessageDomainAst }],
   ["apple-notes", { ...CONFIGS.plain, buildTree: buildAppleNotesDomainAst }],

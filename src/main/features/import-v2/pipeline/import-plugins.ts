@@ -22,6 +22,8 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   otter: async () => new (await import("../plugins/otter/otter-plugin-v2.ts")).OtterPluginV2(),
   "otter-docx": async () =>
     new (await import("../plugins/otter-docx/otter-docx-plugin-v2.ts")).OtterDocxPluginV2(),
+  "x-twitter": async () =>
+    new (await import("../plugins/x-twitter/x-twitter-plugin-v2.ts")).XTwitterPluginV2(),
   mbox: async () => new (await import("../plugins/mail/mbox/mbox-plugin-v2.ts")).MboxPluginV2(),
   "outlook-pst": async () =>
     new (await import("../plugins/mail/pst/outlook-pst-plugin-v2.ts")).OutlookPstPluginV2(),

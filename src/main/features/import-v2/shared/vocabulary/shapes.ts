@@ -121,7 +121,18 @@ export const StructuralShapes = {
   },
 } as const;
 
-export const PostVariants = { REPLY: "reply" } as const;
+export const PostVariants = {
+  TEXT: "text",
+  MEDIA: "media",
+  REPLY: "reply",
+  REPOST: "repost",
+  QUOTE: "quote",
+} as const;
+export type PostVariant = (typeof PostVariants)[keyof typeof PostVariants];
+
+/** What a message between people holds. */
+export const MessageVariants = { TEXT: "text", MEDIA: "media", TEXT_AND_MEDIA: "text-and-media" } as const;
+export type MessageVariant = (typeof MessageVariants)[keyof typeof MessageVariants];
 
 export const TimelineShapes = {
   container: { archive: (): Shape => ["timeline", "container", "archive"] },

@@ -1,0 +1,142 @@
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import { findParts, readArchiveFile } from "./archive-list.ts";
+import { type Conversation, readConversation } from "./archive-records.ts";
+
+/** The two kinds of conversations: where they lie, and what they are called. */
+export const DIRECT_CONVERSATIONS = {
+  label: "DM",
+  fileName: "direct-messages.js",
+  collectionUid: "twitter-direct-messages-root",
+} as const;
+export const GROUP_CONVERSATIONS = {
+  label: "Group",
+  fileName: "direct-messages-group.js",
+  collectionUid: "twitter-group-conversations-root",
+} as const;
+
+export type ConversationKind = typeof DIRECT_CONVERSATIONS | typeof GROUP_CONVERSATIONS;
+
+interface KeptConversation {
+  /** Among all of the archive. */
+  position: number;
+  entryCount: number;
+}
+
+const MOST_SAMPLES = 20;
+
+/** The conversations of an archive. They are read anew each time: all of them together may not fit into memory. */
+export class ConversationList {
+  readonly kind: ConversationKind;
+  readonly #context: PluginContext;
+  readonly #paths: string[] = [];
+  readonly #kept = new Map<string, KeptConversation>();
+  readonly #repeatedIds: string[] = [];
+  #total = 0;
+  /** Those that can't be imported: nothing tells them from the others. */
+  namelessCount = 0;
+
+  constructor(kind: ConversationKind, context: PluginContext) {
+    this.kind = kind;
+    this.#context = context;
+  }
+
+  /** As the archive has them. */
+  get total(): number {
+    return this.#total;
+  }
+
+  /** Without those that the archive repeats. */
+  get count(): number {
+    return this.#kept.size;
+  }
+
+  /** What is said and what happens in those that are kept. */
+  get entryCount(): number {
+    return [...this.#kept.values()].reduce((sum, { entryCount }) => sum + entryCount, 0);
+  }
+
+  /** A file that can't be read costs only itself. */
+  async open(folder: string): Promise<void> {
+    const { logger, cancellationToken, reportUnread } = this.#context;
+    const { fileName, collectionUid } = this.kind;
+    for (const path of await findParts(folder, fileName, this.#context)) {
+      try {
+        await this.#addFile(path);
+      } catch (error) {
+        cancellationToken.throwIfCancelled();
+        logger.warn(`Failed to parse ${fileName}`, { error: messageOf(error) });
+        reportUnread({ uid: collectionUid });
+      }
+    }
+  }
+
+  async #addFile(path: string): Promise<void> {
+    const found: (readonly [id: string, entryCount: number])[] = [];
+    let namelessCount = 0;
+    for await (const conversation of this.#readFile(path)) {
+      if (conversation) found.push([conversation.conversationId, conversation.messages.length]);
+      else namelessCount += 1;
+    }
+    this.#paths.push(path);
+    this.#noteNameless(namelessCount);
+    for (const [id, entryCount] of found) this.#deduplicate(id, entryCount);
+  }
+
+  #noteNameless(count: number): void {
+    if (count === 0) return;
+    this.namelessCount += count;
+    const { fileName, collectionUid } = this.kind;
+    this.#context.logger.warn(`${count} conversations of ${fileName} have no id`);
+    this.#context.reportUnread({ uid: collectionUid });
+  }
+
+  /** Of those with one id, the longest is kept, in the place of the first. */
+  #deduplicate(id: string, entryCount: number): void {
+    const position = this.#total;
+    this.#total += 1;
+    const known = this.#kept.get(id);
+    if (known) this.#repeatedIds.push(id);
+    if (!known || entryCount > known.entryCount) this.#kept.set(id, { position, entryCount });
+  }
+
+  warnOfDuplicates(): void {
+    const duplicateCount = this.#repeatedIds.length;
+    if (duplicateCount === 0) return;
+    const { label } = this.kind;
+    this.#context.pushWarning({
+      code: "DUPLICATE_CONVERSATIONS",
+      message: `Removed ${duplicateCount} duplicate ${label} conversations from source data`,
+      details: {
+        type: label,
+        duplicateCount,
+        totalConversations: this.total,
+        uniqueConversations: this.count,
+        duplicateConversationIds: this.#repeatedIds.slice(0, MOST_SAMPLES),
+      },
+    });
+  }
+
+  async *read(): AsyncGenerator<Conversation> {
+    for (const path of this.#paths) {
+      for await (const conversation of this.#readFile(path)) if (conversation) yield conversation;
+    }
+  }
+
+  /** Each with its place among those that are kept, from 1. */
+  async *readKept(): AsyncGenerator<readonly [conversation: Conversation, ordinal: number]> {
+    const ordinals = new Map([...this.#kept.keys()].map((id, index) => [id, index + 1]));
+    let position = 0;
+    for await (const conversation of this.read()) {
+      const { conversationId: id } = conversation;
+      if (this.#kept.get(id)?.position === position) yield [conversation, ordinals.get(id)!];
+      position += 1;
+    }
+  }
+
+  async *#readFile(path: string): AsyncGenerator<Conversation | undefined> {
+    for await (const item of readArchiveFile(path, this.#context, "conversation")) {
+      yield readConversation(item);
+    }
+  }
+}

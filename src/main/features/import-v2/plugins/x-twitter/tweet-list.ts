@@ -1,0 +1,32 @@
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import { findParts, readArchiveFile } from "./archive-list.ts";
+import { readTweet, type Tweet } from "./archive-records.ts";
+
+/** The posts of an archive, in its order. They are read anew each time: all of them together may not fit into memory. */
+export class TweetList {
+  count = 0;
+  readonly #context: PluginContext;
+  #paths: readonly string[] = [];
+
+  constructor(context: PluginContext) {
+    this.#context = context;
+  }
+
+  async open(folder: string): Promise<void> {
+    this.#paths = await findParts(folder, "tweets.js", this.#context);
+  }
+
+  async *read(): AsyncGenerator<Tweet | undefined> {
+    for (const path of this.#paths) {
+      for await (const item of readArchiveFile(path, this.#context, "post")) yield readTweet(item);
+    }
+  }
+
+  /** Whoever reads the list for the first time also learns its length. */
+  async *readCounting(): AsyncGenerator<Tweet> {
+    for await (const tweet of this.read()) {
+      this.count += 1;
+      if (tweet) yield tweet;
+    }
+  }
+}

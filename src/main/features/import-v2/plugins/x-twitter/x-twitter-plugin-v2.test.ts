@@ -1,0 +1,131 @@
+import { createHash } from "node:crypto";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { collect } from "../../framework/testing/collect.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { PICTURE, rawConversation, rawMessage, rawTweet, writeArchive } from "./testing/sample-archive.ts";
+import { XTwitterPluginV2 } from "./x-twitter-plugin-v2.ts";
+
+const ACCOUNT = [{ account: { accountId: "12", username: "ann", createdAt: "2006-11-15T13:18:50.000Z" } }];
+const OTHER_PICTURE = Buffer.concat([PICTURE, Buffer.from("!")]);
+
+async function importArchive(files: Readonly<Record<string, unknown>>) {
+  const folder = tempFolder();
+  writeArchive(folder, files);
+  const { context, ...told } = await createPluginContext(folder);
+  return { ...told, ...(await runPlugin(new XTwitterPluginV2(), folder, context)) };
+}
+
+it("makes a feed of posts, and conversations of messages", async () => {
+  const { blocks, find, result } = await importArchive({
+    "account.js": ACCOUNT,
+    "tweets.js": [
+      rawTweet("1", { full_text: "Tea &amp; cake" }),
+      rawTweet("2", { in_reply_to_status_id_str: "1" }),
+    ],
+    "direct-messages.js": [
+      rawConversation("12-34", rawMessage("5"), rawMessage("6", { createdAt: "2021-01-01T00:00:00.000Z" })),
+    ],
+    "direct-messages-group.js": [rawConversation("99", { joinConversation: {} }, rawMessage("7"))],
+  });
+  expect(blocks.map((block) => [block.source_uid, block.container, block.sequence, block.content])).toEqual([
+    ["twitter-export-root", null, -1, "Twitter/X Archive"],
+    ["twitter-main-feed", "twitter-export-root", 0, "Main Feed"],
+    ["1", "twitter-main-feed", 1, "Tea &amp; cake"],
+    ["2", "twitter-main-feed", 2, "Post 2"],
+    ["twitter-direct-messages-root", "twitter-export-root", 1, "Direct Messages"],
+    ["dm-conversation-12-34", "twitter-direct-messages-root", 1, "Conversation with 12, 34"],
+    ["dm-message-5", "dm-conversation-12-34", 1, "Message 5"],
+    ["dm-message-6", "dm-conversation-12-34", 2, "Message 6"],
+    ["twitter-group-conversations-root", "twitter-export-root", 2, "Group Conversations"],
+    ["group-conversation-99", "twitter-group-conversations-root", 1, "Group: 1 participants (2 messages)"],
+    ["group-message-7", "group-conversation-99", 2, "Message 7"],
+  ]);
+  expect(find("dm-conversation-12-34")).toMatchObject({
+    ctime: Date.UTC(2020, 4, 1, 10),
+    mtime: Date.UTC(2021, 0),
+  });
+  expect(find("2")).toMatchObject({
+    ctime: Date.UTC(2022, 8, 10, 1, 52, 13),
+    metadata: {
+      entity: { type: "Post", properties: { author: "12", author_handle: "ann", reply_to: "1" } },
+      shape: ["timeline", "entry", "post", "reply"],
+      display_metadata: { hasMedia: false },
+    },
+  });
+  expect(result.metadata).toMatchObject({
+    blockCount: 11,
+    errorsEncountered: 0,
+    hasGroups: true,
+    sourceAnalysis: { totalTweets: 2, directMessages: { dmSentByOwner: 2 } },
+  });
+});
+
+it("reads large files in their parts, and what can't be read costs only itself", async () => {
+  const { blocks, unread, warnings, logs } = await importArchive({
+    "tweets.js": [rawTweet("1"), {}, rawTweet("1"), rawTweet("2", { created_at: "long ago" })],
+    "tweets-part10.js": [rawTweet("4")],
+    "tweets-part2.js": [rawTweet("3")],
+    "direct-messages.js": [
+      rawConversation("a", rawMessage("5"), rawMessage("5"), rawMessage("6", { createdAt: "soon" })),
+      rawConversation("b", rawMessage("7")),
+      rawConversation("b", rawMessage("7"), rawMessage("8")),
+    ],
+    "direct-messages-part1.js": "window.YTD.direct_messages.part1 = [{",
+  });
+  const uids = blocks.filter(({ is_boundary }) => !is_boundary).map(({ source_uid }) => source_uid);
+  expect(uids).toEqual(["1", "2", "3", "4", ...["5", "6", "7", "8"].map((id) => `dm-message-${id}`)]);
+  expect(blocks.find(({ source_uid }) => source_uid === "2")).toMatchObject({
+    ctime: 0,
+    metadata: { entity: { properties: { timestamp: "1970-01-01T00:00:00.000Z" } } },
+  });
+  expect(unread).toEqual([{ uid: "twitter-direct-messages-root" }]);
+  expect(warnings).toMatchObject([
+    { code: "DUPLICATE_CONVERSATIONS", details: { duplicateCount: 1, duplicateConversationIds: ["b"] } },
+  ]);
+  expect(logs).toContain("Error processing tweet at index 1");
+});
+
+it("knows which media belong to which post", async () => {
+  const { find, result } = await importArchive({
+    "tweets.js": [rawTweet("1"), rawTweet("2")],
+    "direct-messages-group.js": [rawConversation("99", rawMessage("5", { text: "" }))],
+    "tweets_media/1-a.jpg": PICTURE,
+    "tweets_media/1-b.PNG": OTHER_PICTURE,
+    "tweets_media/2-c.png": PICTURE,
+    "tweets_media/2-a.b.png": PICTURE,
+    "tweets_media/3-gone.mp4": "a film",
+    "direct_messages_group_media/5-d.png": OTHER_PICTURE,
+  });
+  const [sha256, otherSha256] = [PICTURE, OTHER_PICTURE].map((bytes) =>
+    createHash("sha256").update(bytes).digest("hex"),
+  );
+  expect(find("1")?.metadata).toMatchObject({
+    propertyFlags: { hasImage: true, hasVideo: false },
+    component_entities: [
+      {
+        component_id: "comp_image_000",
+        entity_properties: {
+          resource_uri: `res://${sha256}.png`,
+          mime_type: "image/png",
+          filename: "1-a.jpg",
+        },
+      },
+      { component_id: "comp_image_001", entity_properties: { sha256: otherSha256 } },
+    ],
+    display_metadata: { hasMedia: true, resourceRefs: [sha256, otherSha256] },
+  });
+  expect(find("twitter-group-conversations-root")?.sequence).toBe(1);
+  const references = await collect(result.resources!.stream());
+  expect(references.map(({ referencedBy }) => referencedBy)).toEqual([
+    ...["2", "group-message-5", "2", "twitter_tweet_3_gone", "group-message-5"],
+  ]);
+});
+
+it.each([
+  [{ "tweet.js": [] }, "Required file tweets.js not found in data folder"],
+  [{ "tweets.js": "window.YTD.tweets.part0 = {}" }, "Invalid Twitter export format: Missing JSON array"],
+  [{ "tweets.js": "window.YTD.tweets.part0 = [{}, {" }, "The file breaks off in post 2."],
+])("refuses an archive without readable posts", async (files, message) => {
+  await expect(importArchive(files)).rejects.toThrow(message);
+});
