@@ -104,6 +104,23 @@ describe("ActionRegistry", () => {
     expect(execute).toHaveBeenCalledTimes(isRefused ? 0 : 1);
   });
 
+  it("changes nothing for a run before that is noted", async () => {
+    const witness = vi.fn(async () => expect(execute).not.toHaveBeenCalled());
+    registry.setChangeWitness(witness);
+    const run = { runExecutionId: "run-1" };
+    const write = { id: "note.write", sideEffectClass: "write" } as const;
+    expect(await invoke(write, user, run)).toMatchObject({ success: true });
+    expect(witness.mock.calls).toEqual([["run-1", expect.any(String)]]);
+    await invoke(write, user);
+    await invoke({ id: "note.read", sideEffectClass: "read" }, user, run);
+    expect(witness).toHaveBeenCalledOnce();
+
+    execute.mockClear();
+    witness.mockRejectedValue(new Error("The disk is full"));
+    expect(await invoke(write, user, run)).toMatchObject({ success: false });
+    expect(execute).not.toHaveBeenCalled();
+  });
+
   it("heeds what the user has set for a connection", async () => {
     registry.setConnectionPolicies(async () => ({ "note.echo": "confirm", "note.read": "block" }));
     await invoke({ sideEffectClass: "read" }, agentWith({ id: connection.actorId, granted: "write" }));
