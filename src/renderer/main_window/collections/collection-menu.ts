@@ -1,6 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
+import { askAboutEntriesOf } from "../ask/composer/ask-about.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { packThese } from "../packages/package-request.ts";
 import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
@@ -10,6 +11,7 @@ import type { FilledCollection } from "./use-collections.ts";
 /** What can be done with a collection from every list that shows it. */
 export const collectionMenu = (vaultId: string, collection: ListedCollection): MenuGroups => [
   [
+    askAboutEntriesOf(collection),
     {
       ...{ label: "Rename or describe", icon: Pencil },
       onSelect: () => askAboutCollection({ kind: "describe", collection }),

@@ -9,9 +9,25 @@ interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
   readonly label: string;
   readonly shortcut?: string;
   readonly side?: "top" | "right" | "bottom" | "left";
+  /** "primary" for the one that goes on. */
+  readonly kind?: keyof typeof KINDS;
 }
 
-export function IconButton({ icon: Icon, label, shortcut, side, className, ...button }: IconButtonProps) {
+const KINDS = {
+  quiet:
+    "text-text-secondary hover:bg-surface-3/70 hover:text-text-primary active:bg-surface-3 aria-pressed:bg-surface-3 aria-pressed:text-text-primary",
+  primary: "bg-accent-primary text-text-inverse shadow-raised hover:brightness-110 active:brightness-95",
+};
+
+export function IconButton({
+  icon: Icon,
+  label,
+  shortcut,
+  side,
+  kind = "quiet",
+  className,
+  ...button
+}: IconButtonProps) {
   return (
     <Tooltip text={label} shortcut={shortcut} side={side}>
       <button
@@ -19,7 +35,8 @@ export function IconButton({ icon: Icon, label, shortcut, side, className, ...bu
         aria-label={label}
         {...button}
         className={cx(
-          "inline-flex size-7 shrink-0 items-center justify-center rounded-md text-text-secondary transition-colors duration-100 hover:bg-surface-3/70 hover:text-text-primary active:bg-surface-3 disabled:opacity-40 aria-pressed:bg-surface-3 aria-pressed:text-text-primary",
+          "inline-flex size-7 shrink-0 items-center justify-center rounded-md transition-colors duration-100 disabled:opacity-40",
+          KINDS[kind],
           className,
         )}
       >

@@ -16,6 +16,8 @@ interface SelectProps<Value extends string> {
   readonly options: readonly SelectOption<Value>[];
   readonly placeholder?: string;
   readonly disabled?: boolean;
+  /** Without a frame, for a choice that is seldom changed. */
+  readonly quiet?: boolean;
   readonly className?: string;
   readonly onChange: (value: Value) => void;
 }
@@ -32,7 +34,10 @@ export function Select<Value extends string>({ label, options, onChange, ...sele
         id={select.id}
         aria-label={label}
         className={cx(
-          "inline-flex h-8 items-center justify-between gap-2 rounded-md border border-border-default bg-surface-0 px-2.5 whitespace-nowrap transition-colors hover:border-border-strong disabled:opacity-60 data-placeholder:text-text-tertiary dark:bg-surface-1",
+          "inline-flex items-center justify-between rounded-md whitespace-nowrap transition-colors disabled:opacity-60",
+          select.quiet
+            ? "h-7 gap-1 px-2 text-text-secondary hover:bg-surface-2 hover:text-text-primary data-[state=open]:bg-surface-2 dark:hover:bg-surface-3 dark:data-[state=open]:bg-surface-3"
+            : "h-8 gap-2 border border-border-default bg-surface-0 px-2.5 hover:border-border-strong data-placeholder:text-text-tertiary dark:bg-surface-1",
           select.className,
         )}
       >

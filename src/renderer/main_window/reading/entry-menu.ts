@@ -1,5 +1,6 @@
 import { Link, Sparkles } from "lucide-react";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { askAboutThese } from "../ask/composer/ask-about.ts";
 import { collectThese } from "../collections/collect-these.ts";
 import { packThese } from "../packages/package-request.ts";
 import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
@@ -8,8 +9,9 @@ import { type ChosenEntries, chooseOne } from "./chosen-entries.ts";
 import { copyLink } from "./document/copy-part.ts";
 import { suggestFor } from "./suggestions/suggestion-request.ts";
 
-/** Where entries can be put, one or many, wherever they were chosen. */
+/** What can be done with entries, one or many, wherever they were chosen. */
 export const gatheringMenu = (entries: ChosenEntries): readonly MenuItem[] => [
+  askAboutThese(entries),
   collectThese(entries),
   packThese(entries),
 ];

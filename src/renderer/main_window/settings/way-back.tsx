@@ -3,6 +3,7 @@ import { useRoute } from "../routing/route.ts";
 
 const PLACES = [
   ["#/search", "Back to your search"],
+  ["#/ask", "Back to the conversation"],
   ["#/browse", "Back to the entries"],
   ["#/activity", "Back to the questions"],
   ["#/settings/assistant", "Back to the assistant"],

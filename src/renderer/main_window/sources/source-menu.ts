@@ -1,5 +1,6 @@
 import { BookOpen, FolderKanban, Info, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { askWithin } from "../ask/composer/ask-about.ts";
 import { Store } from "../bridge/store.ts";
 import { findImporter } from "../imports/importers.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
@@ -41,6 +42,7 @@ export function sourceMenu(datastore: UiDatastore): MenuGroups {
   return [
     [
       { label: "Read", icon: BookOpen, disabled: isGoing, onSelect: () => goTo(`/browse/${_id}`) },
+      { ...askWithin({ kind: "sources", ids: [_id] }), disabled: isGoing },
       { label: "Details", icon: Info, onSelect: () => goTo(`/sources/${_id}`) },
       {
         ...{ label: "New project about this", icon: FolderKanban, disabled: isGoing },

@@ -1,9 +1,12 @@
 import { Copy, FileText, Link } from "lucide-react";
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
+import { askAboutThese } from "../../ask/composer/ask-about.ts";
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
+import { useVault } from "../../queries/vault-context.ts";
 import { nearThis } from "../../search/near-this.ts";
+import { chooseBlock } from "../chosen-entries.ts";
 import { RestOfConversation } from "../mail/conversation.tsx";
 import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
@@ -27,6 +30,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   /** Where the keys have led. */
   const [current, setCurrent] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
+  const { id: vaultId } = useVault();
   useBranchCommands(document);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
   useLayoutEffect(view.follow, [rows]);
@@ -56,7 +60,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   return (
     <RightClickMenu
       groups={[
-        [nearThis(part)],
+        [askAboutThese(chooseBlock(vaultId, part)), nearThis(part)],
         [
           { label: "Copy text", icon: Copy, onSelect: () => copyPart(document, part, "text") },
           { label: "Copy as Markdown", icon: FileText, onSelect: () => copyPart(document, part, "markdown") },

@@ -1,0 +1,99 @@
+import { MessageCircleQuestionMark } from "lucide-react";
+import { BlockStackIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type { ListedCollection } from "../../../../../shared/collections/collection-record.ts";
+import type { GetBlocksByIdsResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { ask } from "../../bridge/ask.ts";
+import { notify } from "../../notifications/notify.ts";
+import type { MenuItem } from "../../primitives/menu.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { queryClient } from "../../queries/query-client.ts";
+import { activeVaultQuery } from "../../queries/vaults.ts";
+import type { ChosenEntries } from "../../reading/chosen-entries.ts";
+import { goTo } from "../../routing/route.ts";
+import { titleOf } from "../../search/hits.ts";
+import { kindOf } from "../../sources/datasource-kinds.ts";
+import type { Attachment } from "./attachment.ts";
+import { attach, changeDraft, draftKey, draftOf } from "./draft.ts";
+import type { Scope } from "./scope.ts";
+
+/** As many as models take with one message. */
+const MOST_ENTRIES = 10;
+
+const menuItem = (onSelect: () => void): MenuItem => ({
+  label: "Ask about this",
+  icon: MessageCircleQuestionMark,
+  onSelect,
+});
+
+/** For the menu of any entries or texts. What is selected in the window is quoted. */
+export const askAboutThese = (entries: ChosenEntries): MenuItem =>
+  menuItem(() => {
+    const quote = readSelection();
+    void askAboutEntries(entries, quote);
+  });
+
+/** For the menu of a source or a project: the conversation reads nothing else. */
+export const askWithin = (scope: Scope): MenuItem =>
+  menuItem(() => beginIn((key) => changeDraft(key, { scope })));
+
+export const askAboutEntriesOf = ({ guid, name, itemCount }: ListedCollection): MenuItem => ({
+  ...menuItem(() => beginAbout([{ kind: "collection", id: guid, guid, name, count: itemCount }])),
+  disabled: itemCount === 0,
+});
+
+async function askAboutEntries(entries: ChosenEntries, quote: string): Promise<void> {
+  try {
+    const uids = await entries.readUids();
+    const blocks = await readBlocks(uids.slice(0, MOST_ENTRIES));
+    if (uids.length > MOST_ENTRIES) {
+      const way = "To ask about all of them, put them into a collection and ask about that.";
+      notify("warning", `Only the first ${MOST_ENTRIES} are attached. ${way}`, { duration: 10_000 });
+    }
+    beginAbout(blocks.map(toAttachment), quote);
+  } catch (error) {
+    notify("error", `It could not be attached. ${explainBriefly(error)}`);
+  }
+}
+
+async function readBlocks(ids: readonly string[]): Promise<readonly UiBlock[]> {
+  const request = { database: activeVaultId(), ids };
+  const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+  return ids.flatMap((id) => data.find(({ sourceUid }) => sourceUid === id) ?? []);
+}
+
+function toAttachment(block: UiBlock): Attachment {
+  const what = block.isEntry
+    ? kindOf(block.datasourceName).entry[0]
+    : `Part of a ${kindOf(block.datasourceName).entry[0]}`;
+  return { kind: "entry", id: String(block._id), name: titleOf(block), what };
+}
+
+function beginAbout(attachments: readonly Attachment[], quote = ""): void {
+  beginIn((key) => {
+    attach(key, attachments);
+    if (!quote) return;
+    const { text } = draftOf(key).value;
+    const quoted = quote.replaceAll(/^/gm, "> ");
+    changeDraft(key, { text: `${text && `${text.trimEnd()}\n\n`}${quoted}\n\n` });
+  });
+}
+
+/** What was written for the next conversation stays. */
+function beginIn(change: (key: string) => void): void {
+  change(draftKey(activeVaultId(), undefined));
+  goTo("/ask");
+}
+
+function activeVaultId(): string {
+  const vault = queryClient.getQueryData(activeVaultQuery.queryKey)?.vault;
+  if (!vault) throw new Error("No vault is open");
+  return vault.id;
+}
+
+const MOST_QUOTED_CHARS = 4000;
+
+function readSelection(): string {
+  const text = getSelection()?.toString().trim() ?? "";
+  return text.length > MOST_QUOTED_CHARS ? `${text.slice(0, MOST_QUOTED_CHARS)}…` : text;
+}

@@ -1,0 +1,27 @@
+import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { runAction } from "../../bridge/run-action.ts";
+import { notify } from "../../notifications/notify.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { providerOf } from "./model-of-conversation.ts";
+
+interface Compacted {
+  readonly status: "success" | "noop" | "failed" | "rejected" | "queued" | "running";
+  readonly artifact: { readonly failureReason: string | null };
+}
+
+/** Has the older part of a conversation summed up, and tells how that went. */
+export async function compactConversation(threadId: string, model: AvailableCatalogModel): Promise<void> {
+  try {
+    const request = { threadId, modelId: model.providerModelId, providerId: providerOf(model) };
+    const { status, artifact } = await runAction<Compacted>("agent.context.compact", request);
+    if (status === "success") {
+      notify("success", "The older part is summed up for the assistant. You can still read all of it.");
+    } else if (status === "noop") {
+      notify("info", "The conversation is short enough. There is nothing to sum up yet.");
+    } else if (status === "rejected") {
+      notify("info", "The conversation is being summed up already.");
+    } else notify("error", `It could not be summed up. ${artifact.failureReason ?? ""}`.trim());
+  } catch (error) {
+    notify("error", `It could not be summed up. ${explainBriefly(error)}`);
+  }
+}

@@ -1,0 +1,200 @@
+import { ArrowUp, Square } from "lucide-react";
+import { useRef, useState } from "react";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { useStore } from "../../bridge/store.ts";
+import { cx } from "../../primitives/cx.ts";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { useVault } from "../../queries/vault-context.ts";
+import { goTo, useRoute } from "../../routing/route.ts";
+import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
+import { stopNow } from "../stop-now.ts";
+import { AgentChoice, ModelChoice } from "./answerer-choice.tsx";
+import { attachFiles } from "./attach-files.ts";
+import { AttachmentChips } from "./attachment-chips.tsx";
+import { compactConversation } from "./compact-conversation.ts";
+import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
+import { FileButton } from "./file-button.tsx";
+import { findUntaken } from "./find-untaken.ts";
+import { MessageField } from "./message-field.tsx";
+import { latestModelKey, providerOf } from "./model-of-conversation.ts";
+import { ModelSetup } from "./model-setup.tsx";
+import { OtherProviderDialog } from "./other-provider-dialog.tsx";
+import { ScopeChoice } from "./scope-choice.tsx";
+import { Suggestions } from "./suggestions.tsx";
+import { useAnswerer } from "./use-answerer.ts";
+import { useFieldFocus } from "./use-field-focus.ts";
+import { useFileDrop } from "./use-file-drop.ts";
+import { useSending } from "./use-sending.ts";
+import { WaitingMessages } from "./waiting-messages.tsx";
+import { WhereItGoes } from "./where-it-goes.tsx";
+
+interface ComposerProps {
+  /** None while the conversation hasn't begun. */
+  readonly thread: AgentThreadSummary | undefined;
+  /** The answer that is written in it just now. */
+  readonly runningExecutionId: string | undefined;
+}
+
+/** Where people write to the assistant, with all that decides who reads it and what is read for it. */
+export function Composer({ thread, runningExecutionId }: ComposerProps) {
+  const { id: vaultId } = useVault();
+  // While the conversation is being read, one can write in it already.
+  const [, threadId = thread?.id] = useRoute().parts;
+  const isNew = threadId === undefined;
+  const key = draftKey(vaultId, threadId);
+  const draft = useStore(draftOf(key));
+  const { text, attachments, scope } = draft;
+  const { models, model, agent, agents, error, refetch } = useAnswerer(thread, draft);
+  const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
+  const card = useRef<HTMLDivElement>(null);
+  const field = useFieldFocus(threadId);
+  const sending = useSending({ thread, vaultId, model });
+  const takeFiles = (files: readonly File[]) => {
+    void attachFiles(key, files);
+    field.current?.focus();
+  };
+  const isOver = useFileDrop(card, takeFiles);
+
+  const untaken = model ? findUntaken(attachments, model) : new Map<string, string>();
+  const isReady = text.trim() !== "" && model && untaken.size === 0 && (isNew || thread !== undefined);
+  const send = () => {
+    if (isReady && !sending.isPending) sending.mutate(draft);
+  };
+  const chooseModel = (chosen: AvailableCatalogModel) => {
+    // What was said was never meant for another provider.
+    if (thread && (!model || providerOf(model) !== providerOf(chosen))) return setOtherModel(chosen);
+    latestModelKey.set(chosen.key);
+    changeDraft(key, { modelKey: chosen.key });
+  };
+  const compact = () => {
+    changeDraft(key, { text: "" });
+    if (thread && model) void compactConversation(thread.id, model);
+  };
+  const commands = [
+    { name: "compact", does: "Sum up the older part, so that there is room for more", run: compact },
+  ];
+  const hasNoModel = models?.length === 0;
+  return (
+    <div className="flex flex-col gap-3">
+      {error && <Problem what="The models could not be listed." error={error} onRetry={refetch} />}
+      {hasNoModel && <ModelSetup hasDraft={text.trim() !== ""} onDone={() => field.current?.focus()} />}
+      {isNew && models && !hasNoModel && text === "" && attachments.length === 0 && (
+        <Suggestions
+          onChoose={(suggestion) => {
+            changeDraft(key, suggestion);
+            field.current?.focus();
+          }}
+        />
+      )}
+      {sending.isError && (
+        <Problem
+          what="Your message was not sent."
+          error={sending.error}
+          onRetry={isReady ? send : undefined}
+        />
+      )}
+      <div
+        ref={card}
+        className={cx(
+          "rounded-2xl border bg-surface-0 shadow-raised transition-colors focus-within:border-focus dark:bg-surface-1",
+          isOver ? "border-accent-primary border-dashed" : "border-border-default",
+        )}
+      >
+        {thread && (
+          <WaitingMessages
+            threadId={thread.id}
+            runningExecutionId={runningExecutionId}
+            onTakeBack={(taken) =>
+              changeDraft(key, { text: [taken, draftOf(key).value.text].filter(Boolean).join("\n\n") })
+            }
+          />
+        )}
+        {attachments.length > 0 && (
+          <AttachmentChips
+            attachments={attachments}
+            untaken={untaken}
+            onRemove={(attachment) => detach(key, attachment)}
+          />
+        )}
+        <MessageField
+          field={field}
+          text={text}
+          placeholder={
+            isOver ? "Drop it to ask about it" : isNew ? "Ask about anything in your vault" : "Write on"
+          }
+          commands={thread && model ? commands : []}
+          onChange={(typed) => changeDraft(key, { text: typed })}
+          onFiles={takeFiles}
+          onSend={send}
+        />
+        <div className="flex items-end gap-1 p-1.5">
+          <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-0.5">
+            <FileButton onFiles={takeFiles} />
+            <ScopeChoice
+              thread={thread}
+              chosen={scope}
+              onChange={(chosen) => changeDraft(key, { scope: chosen })}
+            />
+            <AgentChoice
+              agents={agents}
+              agent={agent}
+              onChange={(agentId) => changeDraft(key, { agentId })}
+            />
+            {models && models.length > 0 && (
+              <ModelChoice models={models} model={model} onChange={chooseModel} />
+            )}
+          </div>
+          {runningExecutionId && (
+            <IconButton
+              icon={Square}
+              kind={text === "" ? "primary" : "quiet"}
+              label="Stop the answer"
+              side="top"
+              onClick={() => void stopNow(runningExecutionId)}
+            />
+          )}
+          {!(runningExecutionId && text === "") && (
+            <IconButton
+              icon={ArrowUp}
+              kind="primary"
+              label={runningExecutionId ? "Send after this answer" : "Send"}
+              shortcut="Enter"
+              side="top"
+              disabled={!isReady}
+              aria-busy={sending.isPending}
+              onClick={send}
+            />
+          )}
+        </div>
+      </div>
+      <div className="flex min-h-4 flex-wrap gap-x-4 px-3 text-xs text-text-tertiary">
+        {model && <WhereItGoes model={model} />}
+        {!models && !error && <p className="animate-late">Looking for your models</p>}
+        {models && !hasNoModel && !model && (
+          <p>The model of this conversation can’t be reached now. Choose another one.</p>
+        )}
+        {untaken.size > 0 && (
+          <p role="alert" className="text-warning-foreground">
+            Remove what {model?.displayName} can’t take, or choose another model.
+          </p>
+        )}
+      </div>
+      {otherModel && thread && (
+        <OtherProviderDialog
+          thread={thread}
+          from={model}
+          to={otherModel}
+          onForked={(newThreadId) => {
+            moveDraft(key, draftKey(vaultId, newThreadId), { modelKey: otherModel.key });
+            latestModelKey.set(otherModel.key);
+            goTo(`/ask/${newThreadId}`);
+          }}
+          onClose={() => setOtherModel(null)}
+        />
+      )}
+      {sending.isPending && <ConsentDialog />}
+    </div>
+  );
+}

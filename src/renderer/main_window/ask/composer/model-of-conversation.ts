@@ -1,0 +1,41 @@
+import type { AgentSettings } from "../../../../../shared/agent/agent-settings.ts";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { remembered } from "../../bridge/remembered.ts";
+import { modelMenuOptions } from "../../models/model-menu-options.ts";
+
+/** By its key: what was chosen last counts for the next conversation. */
+export const latestModelKey = remembered<string | null>("ask-model", null);
+
+/** "openai/gpt-5.5", as conversations and agents name their model. */
+export const toModelId = ({ executionTargetId }: Pick<AvailableCatalogModel, "executionTargetId">): string =>
+  executionTargetId.replace(":", "/");
+
+export const providerOf = ({ executionTargetId }: Pick<AvailableCatalogModel, "executionTargetId">): string =>
+  executionTargetId.slice(0, executionTargetId.indexOf(":"));
+
+interface Choice {
+  /** What is chosen for the next message. */
+  readonly modelKey: string | undefined;
+  readonly thread: Pick<AgentThreadSummary, "model"> | undefined;
+  readonly agent: Pick<AgentSettings, "kind" | "model"> | undefined;
+}
+
+/** Who answers. Nobody takes the place of a conversation's own model unasked: it may be somebody else's. */
+export function chooseModel(
+  models: readonly AvailableCatalogModel[],
+  { modelKey, thread, agent }: Choice,
+): AvailableCatalogModel | undefined {
+  const byKey = (key: string | null | undefined) => models.find((model) => model.key === key);
+  const byId = (id: string | null | undefined) =>
+    id ? models.find((model) => toModelId(model) === id || model.providerModelId === id) : undefined;
+  const chosen = byKey(modelKey);
+  if (chosen || thread?.model) return chosen ?? byId(thread?.model);
+  const ofAgent = byId(agent?.model);
+  return (
+    (agent?.kind === "default" ? undefined : ofAgent) ??
+    byKey(latestModelKey.value) ??
+    ofAgent ??
+    modelMenuOptions(models)[0]?.options[0]?.model
+  );
+}

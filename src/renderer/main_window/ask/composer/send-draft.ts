@@ -1,0 +1,74 @@
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { ask } from "../../bridge/ask.ts";
+import { writeLog } from "../../bridge/write-log.ts";
+import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
+import { sendMessage } from "../send-message.ts";
+import { toAttachmentRef } from "./attachment.ts";
+import type { Draft } from "./draft.ts";
+import { providerOf, toModelId } from "./model-of-conversation.ts";
+import { toScopeParams } from "./scope.ts";
+
+interface Sending {
+  readonly draft: Draft;
+  /** None for a message that begins a conversation. */
+  readonly thread: AgentThreadSummary | undefined;
+  readonly vaultId: string;
+  readonly model: AvailableCatalogModel;
+}
+
+/** Nothing when the user doesn't want the key of the model to be used. */
+export async function sendDraft(sending: Sending): Promise<StreamChatResult | undefined> {
+  const { draft, thread, model } = sending;
+  const isOutside = model.runtime === "internal-cloud";
+  if (isOutside && !(await unlockSecrets())) return undefined;
+  const request = await toRequest(sending);
+  const collection = draft.attachments.find((attachment) => attachment.kind === "collection");
+  const result = collection
+    ? await beginWithCollection(request, collection.guid)
+    : await sendMessage(request);
+  if (thread?.model !== toModelId(model)) await noteModel(result.threadId, model);
+  return result;
+}
+
+async function toRequest({ draft, thread, vaultId, model }: Sending): Promise<StreamChatRequest> {
+  const { text, attachments, scope, agentId } = draft;
+  const own = attachments.filter((attachment) => attachment.kind !== "collection");
+  const attachmentRefs = await Promise.all(own.map(toAttachmentRef));
+  const scopeParams = scope && toScopeParams(scope);
+  return {
+    ...{ prompt: text.trim(), vaultId, providerId: providerOf(model), modelId: model.providerModelId },
+    ...(thread ? { threadId: thread.id } : agentId && { agentId }),
+    ...(scopeParams && { scopeParams }),
+    ...(attachmentRefs.length > 0 && { attachmentRefs }),
+  };
+}
+
+/** A conversation knows its collection from the beginning. One in which nothing could be said doesn't stay. */
+async function beginWithCollection(
+  request: StreamChatRequest,
+  collectionGuid: string,
+): Promise<StreamChatResult> {
+  const { vaultId, agentId } = request;
+  const { id: threadId } = await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, {
+    ...{ vaultId, metadata: { collectionGuid } },
+    ...(agentId && { agentId }),
+  });
+  try {
+    return await sendMessage({ ...request, threadId });
+  } catch (error) {
+    await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
+    throw error;
+  }
+}
+
+/** The answer is on its way: without this, the conversation only forgets which model it has. */
+async function noteModel(threadId: string, model: AvailableCatalogModel): Promise<void> {
+  try {
+    await ask(AgentIpcChannel.UPDATE_THREAD, { threadId, model: toModelId(model) });
+  } catch (error) {
+    writeLog("warn", "The model of a conversation could not be kept", { error });
+  }
+}

@@ -1,0 +1,60 @@
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
+import { titleOf } from "../../search/hits.ts";
+import { kindOf } from "../../sources/datasource-kinds.ts";
+import type { Attachment } from "./attachment.ts";
+import type { Scope } from "./scope.ts";
+
+export interface Suggestion {
+  readonly text: string;
+  readonly attachments?: readonly Attachment[];
+  readonly scope?: Scope;
+}
+
+interface Contents {
+  /** The entries that were written last. */
+  readonly latest: readonly Pick<
+    UiBlock,
+    "_id" | "content" | "metadata" | "datastoreId" | "datasourceName"
+  >[];
+  readonly sources: readonly Pick<UiDatastore, "_id" | "name" | "datasourceName" | "blockCount">[];
+  readonly projects: readonly Pick<ProjectResponse, "_id" | "name">[];
+}
+
+const LONGEST_TITLE = 48;
+
+/** Each about something else that is there: the latest entry, the largest source, a project. */
+export function suggestQuestions({ latest, sources, projects }: Contents): readonly Suggestion[] {
+  const entry = latest.find(
+    (each) => isTelling(titleOf(each)) && sources.some(({ _id }) => _id === each.datastoreId),
+  );
+  const [largest] = sources.toSorted((one, other) => other.blockCount - one.blockCount);
+  const [project] = projects;
+  return [
+    ...(entry ? [aboutEntry(entry)] : []),
+    ...(largest ? [aboutSource(largest)] : []),
+    ...(project ? [{ text: `What is still open in ${project.name}?`, scope: inProject(project) }] : []),
+  ];
+}
+
+function aboutEntry(entry: Contents["latest"][number]): Suggestion {
+  const name = titleOf(entry);
+  const [what] = kindOf(entry.datasourceName).entry;
+  return {
+    text: `Sum up “${name}”`,
+    attachments: [{ kind: "entry", id: String(entry._id), name, what }],
+  };
+}
+
+function aboutSource({ _id, name, datasourceName }: Contents["sources"][number]): Suggestion {
+  const [, many] = kindOf(datasourceName).entry;
+  return {
+    text: `Which topics come up most in my ${many} from ${name}?`,
+    scope: { kind: "sources", ids: [_id] },
+  };
+}
+
+const inProject = ({ _id }: Pick<ProjectResponse, "_id">): Scope => ({ kind: "project", id: _id });
+
+const isTelling = (title: string): boolean => title !== "Untitled" && title.length <= LONGEST_TITLE;

@@ -1,0 +1,30 @@
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { useAgents } from "../../agents/use-agents.ts";
+import { useStore } from "../../bridge/store.ts";
+import { useModelCatalog } from "../../models/use-model-catalog.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { listUsableModels } from "../../settings/assistant/model-choice.tsx";
+import type { Draft } from "./draft.ts";
+import { chooseModel, latestModelKey } from "./model-of-conversation.ts";
+
+/** Who answers the next message, and who else could. */
+export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft) {
+  const { id: vaultId } = useVault();
+  const { data: catalog, error, refetch } = useModelCatalog();
+  const { data: agents = [] } = useAgents();
+  useStore(latestModelKey);
+  const { scope, agentId: chosenId, modelKey } = draft;
+  const ofProject =
+    scope?.kind === "project"
+      ? agents.find((each) => each.vaultId === vaultId && each.projectId === String(scope.id))
+      : undefined;
+  const agentId = thread?.agentId ?? ofProject?.id ?? chosenId;
+  const agent = agents.find(({ id }) => id === agentId) ?? agents[0];
+  const models = catalog && listUsableModels(catalog.models);
+  return {
+    ...{ models, agent, error, refetch },
+    model: models && chooseModel(models, { modelKey, thread, agent }),
+    /** Those of projects come with these. */
+    agents: thread || ofProject ? [] : agents.filter(({ kind }) => kind === "default" || kind === "own"),
+  };
+}

@@ -1,0 +1,18 @@
+import { type RefObject, useEffect, useRef } from "react";
+
+let begun: string | undefined;
+
+/** Whoever has just begun this conversation writes on in it. */
+export function keepWritingIn(threadId: string): void {
+  begun = threadId;
+}
+
+/** The field has the focus where one comes to write: not where one comes to read. */
+export function useFieldFocus(threadId: string | undefined): RefObject<HTMLTextAreaElement | null> {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (threadId !== begun) begun = undefined;
+    if (threadId === begun) field.current?.focus({ preventScroll: true });
+  }, [threadId]);
+  return field;
+}

@@ -1,0 +1,29 @@
+import { useMutation } from "@tanstack/react-query";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { useIsShown } from "../../primitives/use-is-shown.ts";
+import { goTo } from "../../routing/route.ts";
+import { type Draft, draftKey, takeSent } from "./draft.ts";
+import { sendDraft } from "./send-draft.ts";
+import { keepWritingIn } from "./use-field-focus.ts";
+
+interface Sender {
+  readonly thread: AgentThreadSummary | undefined;
+  readonly vaultId: string;
+  readonly model: AvailableCatalogModel | undefined;
+}
+
+/** Sends a draft, which stays until the main part has it. A conversation that it begins is opened. */
+export function useSending({ thread, vaultId, model }: Sender) {
+  const isShown = useIsShown();
+  return useMutation({
+    mutationFn: (draft: Draft) => sendDraft({ draft, thread, vaultId, model: model! }),
+    onSuccess: (result, draft) => {
+      if (!result) return;
+      takeSent(draftKey(vaultId, thread?.id), draft);
+      if (thread || !isShown.current) return;
+      keepWritingIn(result.threadId);
+      goTo(`/ask/${result.threadId}`);
+    },
+  });
+}
