@@ -18,7 +18,12 @@ async function attachFiles() {
     return (result.success ? result.data : result.error.message) as Record<string, unknown>;
   };
   const { files } = await askInRun("run-1", "fs.workspace.list", {});
-  const [text, pdf] = files as { logicalPath: string }[];
+  // Both may have been attached in the same millisecond.
+  const [text, pdf] = ["attachment-1", "attachment-2"].map((id) =>
+    (files as { attachmentId: string; logicalPath: string }[]).find(
+      ({ attachmentId }) => attachmentId === id,
+    ),
+  );
   return { ...attachments, askInRun, grants, workspaceId, text: text!.logicalPath, pdf: pdf!.logicalPath };
 }
 
