@@ -1,3 +1,6 @@
+import type { CreateThreadRequest } from "../../../../shared/agent/agent-requests.ts";
+import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
+import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
@@ -28,6 +31,18 @@ export interface AgentService extends ProviderManagerOwner {
   readonly engine?: ThreadMetadataSource & ProviderManagerOwner;
   /** Goes on with what the application's last end interrupted. Never fails. */
   resume?(): Promise<void>;
+  /** Has a message answered. What becomes of it is told on the bus, under the id of the execution. */
+  streamChat?(request: StreamChatRequest): Promise<StreamChatResult>;
+  /** False where there is nothing to cancel any more. */
+  cancelExecution?(executionId: string): Promise<boolean>;
+  createThread?(request: CreateThreadRequest): Promise<AgentThreadSummary>;
+  archiveThread?(threadId: string): Promise<void>;
+  /** The conversation that goes on in a chat outside the application. */
+  findThreadBySessionKey?(vaultId: string, agentId: string, sessionKey: string): Promise<string | undefined>;
+  /** Who answers what comes from outside into the user's vault. */
+  getOrCreateConnectionAgent?(): Promise<ConnectionAgent | undefined>;
+  /** Whether the assistant has no model to work with. */
+  isDegraded?(): Promise<boolean>;
   /** The agents that can run. They are read when somebody first asks. */
   getAgentRegistry?(): Promise<AgentRegistry>;
   /** Has the agent of a project run as it is stored from now on. */
