@@ -20,8 +20,12 @@ interface ImporterBench {
   /** The list of conversations. */
   readonly file: string;
   readonly conversationCount: number;
-  /** What is said in a conversation, as its file holds it. */
-  readonly textsOf: (conversation: unknown) => readonly string[];
+  /** What is said in a conversation, as its file holds it. None where the importer parses no markdown. */
+  readonly textsOf?: (conversation: unknown) => readonly string[];
+  /** Of a file that is no plain list. */
+  readonly conversations?: AsyncGenerator<unknown>;
+  /** Whether a block begins a conversation. */
+  readonly isConversation?: (row: TempDbBlock) => boolean;
   readonly maxRatio: number;
 }
 
@@ -31,8 +35,8 @@ interface ImporterBench {
  * machine does slows both.
  */
 export async function benchImporter(bench: ImporterBench): Promise<void> {
-  const { plugin, source, file, conversationCount, maxRatio } = bench;
-  const folder = dirname(file);
+  const { plugin, source, file, conversationCount, maxRatio, isConversation = isRootEntry } = bench;
+  const folder = source.type === "directory" ? source.path : dirname(file);
   const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
   await tempDb.initialize();
   const bare = openBareParts(bench, join(folder, "bare.db"));
@@ -43,7 +47,7 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   const insertAndCatchUp = async (rows: readonly TempDbBlock[]) => {
     await tempDb.insertNewStateBlocksBatch(rows);
     const bareStartedAt = performance.now();
-    const newConversations = rows.filter(({ container, is_entry }) => !container && is_entry).length;
+    const newConversations = rows.filter(isConversation).length;
     bare.insertAll(rows);
     for (let count = 0; count < newConversations; count += 1) await bare.parseNextConversation();
     const bareEndedAt = performance.now();
@@ -62,14 +66,18 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   bare.close();
 
   const megabytes = Math.round(statSync(file).size / 1e6);
-  console.log(`${megabytes} MB, ${metadata.messagesProcessed} messages, ${metadata.blockCount} blocks`);
+  console.log(`${megabytes} MB, ${metadata.blockCount} blocks`);
   console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
   console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${maxRatio})`);
   console.log(`heap after each tenth: ${heap.mebibytes.join(", ")} MiB`);
 }
 
-function openBareParts({ file, textsOf }: ImporterBench, path: string) {
-  const conversations = readJsonList(createReadStream(file, { highWaterMark: 1024 * 1024 }), "the service");
+const isRootEntry = ({ container, is_entry }: TempDbBlock): boolean => !container && is_entry;
+
+function openBareParts({ file, textsOf = () => [], ...bench }: ImporterBench, path: string) {
+  const conversations =
+    bench.conversations ??
+    readJsonList(createReadStream(file, { highWaterMark: 1024 * 1024 }), "the service");
   return {
     ...openBareTable(path),
     async parseNextConversation() {
