@@ -88,6 +88,9 @@ interface NewRoot {
   readonly resolveLostRace?: () => Promise<AgentWorkspace | null>;
 }
 
+/** Also the names of files tell something. */
+const USER_ONLY = 0o700;
+
 /** The only way in which files for agents, and those that agents write, get onto the disk. */
 export class AgentWorkspaceService {
   readonly #store: AgentWorkspaceStore;
@@ -267,7 +270,7 @@ export class AgentWorkspaceService {
 
   async #createWorkspaceRootGuarded(root: NewRoot): Promise<AgentWorkspace> {
     const { workspace, checkpointAvailable, resolveLostRace } = root;
-    const isOwn = (await mkdir(workspace.rootPath, { recursive: true })) !== undefined;
+    const isOwn = (await mkdir(workspace.rootPath, { recursive: true, mode: USER_ONLY })) !== undefined;
     try {
       await this.#assertWorkspaceRootAllowed(workspace, checkpointAvailable);
       await this.#store.saveWorkspace(workspace);
