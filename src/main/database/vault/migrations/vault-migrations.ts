@@ -4,6 +4,7 @@ import {
   indexMailConversations,
   indexNavigationFolders,
   indexNavigationTree,
+  indexPostReplies,
   markEntryBlocks,
 } from "./steps/block-steps.ts";
 import { completeSchema, indexDeletions } from "./steps/completion-steps.ts";
@@ -43,7 +44,7 @@ import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(38, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(39, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -83,6 +84,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   completeSchema,
   createContextPackages,
   indexMailConversations,
+  indexPostReplies,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

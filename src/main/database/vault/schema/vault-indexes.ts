@@ -30,6 +30,13 @@ export const MAIL_CONVERSATION = `CASE json_extract(metadata, '$.entity.properti
     json_extract(metadata, '$.entity.properties.message_id')), '<>'), '')
   ELSE json_extract(metadata, '$.entity.properties.thread_id') END`;
 
+/** Posts that answer others, as a query for them must write it to use their index. Few other texts get beyond the first. */
+export const POST_REPLY_CONDITION = `instr(metadata, '"reply_to":') AND json_valid(metadata)
+  AND json_extract(metadata, '$.entity.type') = 'Post'`;
+
+/** The id in their source of the post that is answered. */
+export const ANSWERED_POST = "json_extract(metadata, '$.entity.properties.reply_to')";
+
 /** Hardly any document goes deeper. */
 export const DEEP_BLOCK_LEVEL = 100;
 
@@ -95,6 +102,8 @@ export const VAULT_INDEXES = {
     WHERE ${BOOKMARK_CONDITION}`,
   idx_block_mail_conversation: `CREATE INDEX IF NOT EXISTS idx_block_mail_conversation ON block(${MAIL_CONVERSATION})
     WHERE ${MAIL_CONDITION}`,
+  idx_block_post_reply: `CREATE INDEX IF NOT EXISTS idx_block_post_reply ON block(datastore, ${ANSWERED_POST})
+    WHERE ${POST_REPLY_CONDITION}`,
   idx_block_misread_text: `CREATE INDEX IF NOT EXISTS idx_block_misread_text ON block(_id)
     WHERE ${MISREAD_TEXT_CONDITION}`,
 } as const;

@@ -10,6 +10,7 @@ import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
+import { listThread } from "./post-thread.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { allOf, buildWhereClause, isAmong, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
 
@@ -91,7 +92,8 @@ export function blocksBy(index: BlockIndex | undefined): RawBuilder<unknown> {
 function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   const { field } = filter;
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
-  if (field === "conversationOf") return buildConversationParts(db, filter);
+  if (field === "conversationOf") return buildListParts(filter, listConversation(db, Number(filter.value)));
+  if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
@@ -109,8 +111,7 @@ function buildBookmarkParts(db: QueryConnection, filter: UiFilter): FilterParts 
   return { filter, condition, search: { ids: listFewBlocks(db, passing) } };
 }
 
-function buildConversationParts(db: QueryConnection, filter: UiFilter): FilterParts {
-  const ids = listConversation(db, Number(filter.value));
+function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {
   return { filter, condition: isAmong("block._id", ids), search: { ids } };
 }
 

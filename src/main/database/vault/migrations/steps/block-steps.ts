@@ -65,6 +65,14 @@ export const indexMailConversations = defineVaultMigration({
   },
 });
 
+export const indexPostReplies = defineVaultMigration({
+  version: 38,
+  description: "Index for the posts of a thread",
+  up(connection) {
+    connection.run(VAULT_INDEXES.idx_block_post_reply);
+  },
+});
+
 function createNavigationIndexWithoutFolders(connection: QueryConnection): void {
   connection.run(`
     CREATE INDEX IF NOT EXISTS idx_block_nav_tree ON block(datastore, mtime DESC)
