@@ -60,7 +60,7 @@ itForAda(
     await ada.click("button", "Import");
     await ada.read("Added 3 messages");
 
-    await ada.press("Control+2");
+    await ada.press("Control+3");
     await ada.click("treeitem", /^Re: Ferries Bo Chen/);
     await ada.see("I'll be there.");
     await ada.click("button", "Quoted text");

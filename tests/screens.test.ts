@@ -37,7 +37,7 @@ itWithChats(
       void dialog.dismiss();
     });
 
-    await reader.press("Control+2");
+    await reader.press("Control+3");
     await reader.click("treeitem", /^<b>Odd<\/b> signs/);
     await reader.read('<script>document.title = "taken"</script>');
     await reader.click("button", "Show the diagram large");

@@ -8,6 +8,7 @@ import {
   House,
   Library,
   type LucideIcon,
+  MessagesSquare,
   Package,
   Search,
   Settings,
@@ -37,15 +38,20 @@ export const SCREENS: readonly ScreenEntry[] = [
     Screen: lazySoon(() => import("../dashboard/dashboard-screen.tsx")),
   },
   {
-    ...{ part: "browse", title: "Browse", icon: Library, shortcut: "Mod+2", sidebar: "top" },
+    ...{ part: "ask", title: "Ask", icon: MessagesSquare, shortcut: "Mod+2", sidebar: "top" },
+    keywords: "assistant chat conversation question new",
+    Screen: lazySoon(() => import("../ask/ask-screen.tsx")),
+  },
+  {
+    ...{ part: "browse", title: "Browse", icon: Library, shortcut: "Mod+3", sidebar: "top" },
     Screen: lazySoon(() => import("../reading/browse-screen.tsx")),
   },
   {
-    ...{ part: "imports", title: "Imports", icon: Download, shortcut: "Mod+3", sidebar: "top" },
+    ...{ part: "imports", title: "Imports", icon: Download, shortcut: "Mod+4", sidebar: "top" },
     Screen: lazySoon(() => import("../imports/imports-screen.tsx")),
   },
   {
-    ...{ part: "activity", title: "Activity", icon: Activity, shortcut: "Mod+4", sidebar: "top" },
+    ...{ part: "activity", title: "Activity", icon: Activity, shortcut: "Mod+5", sidebar: "top" },
     Screen: lazySoon(() => import("../activity/activity-screen.tsx")),
   },
   {

@@ -37,7 +37,7 @@ function toContentNodes(node: RootContent | PhrasingContent, definitions: Defini
     case "thematicBreak":
       return [block("thematic_break", {}, [])];
     case "table":
-      return [block("table", { align: node.align ?? [], hasHeaders: true }, inside())];
+      return [block("table", { align: node.align ?? [], hasHeaders: true }, inside().map(fillRow))];
     case "tableRow":
       return [block("table_row", {}, inside())];
     case "tableCell":
@@ -75,6 +75,14 @@ function toContentNodes(node: RootContent | PhrasingContent, definitions: Defini
 function toLink(url: string, children: ContentNode[]): ContentElement {
   const blockId = BLOCK_LINK.exec(url)?.[1];
   return blockId ? mark("entry_mention", { blockId }, children) : mark("link", { url }, children);
+}
+
+/** A row may have fewer cells than the first, such as one that is still being written. */
+function fillRow(row: ContentNode, _index: number, [first]: readonly ContentNode[]): ContentNode {
+  if (typeof row === "string" || typeof first !== "object") return row;
+  const missing = Math.max(0, first.children.length - row.children.length);
+  const cells = Array.from({ length: missing }, () => block("table_cell", {}, []));
+  return { ...row, children: [...row.children, ...cells] };
 }
 
 function splitText(text: string): ContentNode[] {

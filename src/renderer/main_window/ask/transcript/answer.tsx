@@ -1,6 +1,7 @@
 import { Check, Copy, RotateCw } from "lucide-react";
 import { useMemo } from "react";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
 import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
@@ -36,6 +37,7 @@ const NO_PARTS: readonly TurnPart[] = [];
 export function Answer({ executionId = "", message, onAskAgain }: AnswerProps) {
   const live = useLiveAnswer(executionId);
   const artifacts = useArtifactsOf(executionId);
+  const asked = useQuestionsOf(executionId);
   const isGrowing = live !== undefined && isOpen(live);
   const parts = (isGrowing ? live.parts : (message?.parts ?? live?.parts)) ?? NO_PARTS;
   const pieces = useMemo(() => groupParts(parts), [parts]);
@@ -59,8 +61,10 @@ export function Answer({ executionId = "", message, onAskAgain }: AnswerProps) {
           );
         })}
         {wholeText && <AnswerText text={wholeText} />}
-        <OpenQuestions executionId={executionId} />
-        {isGrowing && <ProgressLine answer={live} />}
+        {asked.map((question) => (
+          <QuestionCard key={question.id} question={question} />
+        ))}
+        {isGrowing && asked.length === 0 && <ProgressLine answer={live} />}
         {failure && <Failure failure={failure} onAskAgain={onAskAgain} />}
         {!failure && !isGrowing && (isStopped || !text) && (
           <p className="text-text-tertiary">{isStopped ? "Stopped" : "There is no answer to this."}</p>
@@ -81,12 +85,11 @@ export function Answer({ executionId = "", message, onAskAgain }: AnswerProps) {
 }
 
 /** What the assistant asks before it goes on. */
-function OpenQuestions({ executionId }: { readonly executionId: string }) {
+function useQuestionsOf(executionId: string): readonly HITLRequest[] {
   const { data: open } = useQuestions();
-  const asked = open?.questions.filter(
-    (question) => (question.metadata?.runExecutionId ?? question.executionId) === executionId,
-  );
-  return asked?.map((question) => <QuestionCard key={question.id} question={question} />);
+  const isOfAnswer = ({ metadata, executionId: askedBy }: HITLRequest) =>
+    (metadata?.runExecutionId ?? askedBy) === executionId;
+  return open?.questions.filter(isOfAnswer) ?? [];
 }
 
 interface FooterProps {

@@ -21,18 +21,18 @@ export function Question({ threadId, messageId, text }: QuestionProps) {
     return <QuestionEditor {...{ threadId, messageId, text }} onClose={() => setEditing(false)} />;
   }
   return (
-    <div className="group/question flex flex-col items-end">
-      <div
-        dir="auto"
-        className="max-w-[min(34rem,90%)] rounded-2xl rounded-br-md bg-surface-2 px-4 py-2.5 text-base wrap-anywhere whitespace-pre-wrap select-text"
-      >
-        {text}
-      </div>
-      <div className="mt-0.5 flex h-7 opacity-0 transition-opacity group-focus-within/question:opacity-100 group-hover/question:opacity-100">
+    <div className="group/question mb-1 flex items-center justify-end gap-1">
+      <div className="flex opacity-0 transition-opacity group-focus-within/question:opacity-100 group-hover/question:opacity-100">
         <IconButton icon={isCopied ? Check : Copy} label="Copy the question" onClick={() => copy(text)} />
         {messageId && (
           <IconButton icon={Pencil} label="Change the question" onClick={() => setEditing(true)} />
         )}
+      </div>
+      <div
+        dir="auto"
+        className="max-w-lg min-w-0 rounded-2xl rounded-br-md bg-surface-2 px-4 py-2.5 text-base wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {text}
       </div>
     </div>
   );

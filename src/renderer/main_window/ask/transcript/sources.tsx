@@ -5,18 +5,22 @@ import { openResource } from "../../routing/open-resource.ts";
 export function Sources({ entries }: { readonly entries: ReadonlyMap<string, CitedEntry> }) {
   const known = [...entries.values()].filter(({ blockId }) => blockId !== undefined);
   if (known.length === 0) return null;
+  // Several places of one document have its name.
+  const byTitle = Map.groupBy(known, ({ title = "Entry" }) => title);
   return (
     <ul aria-label="Sources" className="flex flex-wrap gap-1.5">
-      {known.map(({ number, blockId, title }) => (
-        <li key={number} className="max-w-full">
+      {[...byTitle].map(([title, places]) => (
+        <li key={title} className="max-w-full">
           <button
             type="button"
             title={title}
-            onClick={() => void openResource(`kestrune://block/${blockId}`)}
+            onClick={() => void openResource(`kestrune://block/${places[0]?.blockId}`)}
             className="flex h-7 max-w-64 items-center gap-2 rounded-full border border-border-subtle px-2.5 text-xs text-text-secondary transition-colors hover:border-border-default hover:bg-surface-1 hover:text-text-primary"
           >
-            <span className="text-text-tertiary tabular-nums">{number}</span>
-            <span className="truncate">{title ?? "Entry"}</span>
+            <span className="text-text-tertiary tabular-nums">
+              {places.map(({ number }) => number).join(", ")}
+            </span>
+            <span className="truncate">{title}</span>
           </button>
         </li>
       ))}
