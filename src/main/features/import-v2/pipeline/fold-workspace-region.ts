@@ -5,6 +5,7 @@ import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
 import {
   assertWorkspaceRegionBlock,
   buildWorkspaceRootSourceUid,
+  namespaceWorkspaceUid,
   parseWorkspaceRootProjectGuid,
   toWorkspaceRegionBlocks,
   WORKSPACE_SOURCE_UID_PREFIX,
@@ -32,12 +33,31 @@ export async function maybeFoldWorkspaceRegion(
   region.forEach(assertWorkspaceRegionBlock);
   const walkRoot = walk.find(({ container }) => container === null);
   renameUnread(context, walkRoot?.source_uid, buildWorkspaceRootSourceUid(seat.projectGuid));
+  if (walkRoot) keepFilesOfFormerFolders(context, vault, rootId, walkRoot.source_uid);
   context.logger.info("[TransformationStage] Folded filesystem walk into workspace-fs region", {
     rootId,
     walkBlocks: walk.length,
     regionBlocks: region.length,
   });
   return region;
+}
+
+/**
+ * After its folder was lost, or on another computer, a workspace gets a new one. That doesn't know the files of the former
+ * one, of which the vault may have the only copy.
+ */
+function keepFilesOfFormerFolders(
+  { tempDb }: PipelineContext,
+  vault: WorkerDbClient,
+  rootId: number,
+  walkRootUid: string,
+): void {
+  const ownBeginning = `${namespaceWorkspaceUid(walkRootUid)}/`;
+  const { rows } = vault.executeSync(
+    "SELECT source_uid FROM block WHERE container = ? AND substr(source_uid, 1, ?) <> ?",
+    [rootId, ownBeginning.length, ownBeginning],
+  );
+  for (const { source_uid } of rows) tempDb.insertUnreadSync({ uid: source_uid as string });
 }
 
 /** What the walk could not read is reported under the names that its blocks had. */

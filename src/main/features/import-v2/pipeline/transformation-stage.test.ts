@@ -105,6 +105,9 @@ describe("the blocks of a plugin", () => {
       ctime: 5,
       datastore,
     });
+    for (const source_uid of ["agent-workspace:./c.md", "agent-workspace:former/a.md"]) {
+      addRow(vault.client.db, "block", { source_uid, datastore, container: rootId, root_id: rootId });
+    }
     const walk: Execute = async (_, { reportUnread }) => {
       for (const uid of [".", "docs/b.md"]) reportUnread({ uid });
       return result([block("."), block("docs", "."), block("docs/a.md", "docs")]);
@@ -121,6 +124,8 @@ describe("the blocks of a plugin", () => {
     expect(context.tempDb.all("SELECT source_uid FROM unread")).toEqual([
       { source_uid: "agent-workspace:root:project-1" },
       { source_uid: "agent-workspace:docs/b.md" },
+      // The folder in which it lay is another one.
+      { source_uid: "agent-workspace:former/a.md" },
     ]);
 
     const unseated = await transform(walk, { ...folder, refs: { regionScope: { rootId: 99 } } });

@@ -54,11 +54,12 @@ async function startProject() {
         "SELECT content FROM block WHERE source_uid LIKE 'agent-workspace:%' ORDER BY _id",
       )
       .map(({ content }) => content);
-  return { ask, listTexts };
+  const loseFolder = async () => (await workspaces.open()).cleanupProject({ vaultId: VAULT, projectId });
+  return { ask, listTexts, loseFolder };
 }
 
 it("carries what a project's agent writes into the vault, and knows what it was before", async () => {
-  const { ask, listTexts } = await startProject();
+  const { ask, listTexts, loseFolder } = await startProject();
   const path = "notes/plan.md";
   await ask("write", { path, content: "Sow <peas>" });
   await vi.waitFor(
@@ -82,6 +83,10 @@ it("carries what a project's agent writes into the vault, and knows what it was 
   expect(projectToolResult("fs.workspace.history", changed)?.text).toContain("Sow beans & <corn>");
   expect(await ask("history", { targetSequence: 2, limit: 1 })).toMatchObject({ truncated: true });
   expect(await ask("history", { targetSequence: 9 })).toMatchObject({ error: "sequence-out-of-range" });
+
+  await loseFolder();
+  await ask("write", { path: "new.txt", content: "" });
+  await vi.waitFor(() => expect(listTexts()).toEqual(["Workspace", "notes", "new.txt"]), PATIENCE);
 }, 180_000);
 
 it("deletes the files of conversations that are gone or were forgotten, whenever that was", async () => {
