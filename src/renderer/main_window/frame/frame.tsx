@@ -17,6 +17,7 @@ import { ScreenSkeleton } from "./screen-skeleton.tsx";
 import { findScreen } from "./screens.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { StatusBar } from "./status-bar.tsx";
+import { useAppStateNotice } from "./use-app-state-notice.ts";
 import { useFrameCommands } from "./use-frame-commands.ts";
 
 const Palette = lazySoon(() => import("../palette/palette.tsx"));
@@ -27,6 +28,7 @@ export function Frame() {
   useFrameCommands();
   useSettingsCommands();
   useReadingMemory();
+  useAppStateNotice();
   const {
     path,
     parts: [part = ""],

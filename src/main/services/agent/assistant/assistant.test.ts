@@ -44,6 +44,7 @@ it("answers a message, asks the user before it changes something, and keeps what
       ? { text: ["I will ", "remember that."] }
       : { calls: [{ name: "memory_remember", input: fact }] },
   );
+  await ask(AgentIpcChannel.NOTE_APP_STATE, { scope: "browse", selectedBlockIds: ["7"] });
   const { executionId, threadId } = await say("Keep in mind that I feed the heron");
   const question = await vi.waitUntil(async () => {
     const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
@@ -53,7 +54,7 @@ it("answers a message, asks the user before it changes something, and keeps what
   await waitForEnd(executionId);
 
   expect(texts.length).toBeGreaterThan(1);
-  expect(services.requests.at(-1)?.sent).toContain("I feed the heron");
+  expect(services.requests.at(-1)?.sent).toMatch(/Selected block ids: 7.*I feed the heron/s);
   expect(
     await vi.waitUntil(async () => {
       const messages = await readHistory(threadId);
