@@ -1,7 +1,7 @@
 import type { ModelMessage } from "ai";
 import type { ProviderType } from "../../../../../../shared/models/model-info.ts";
 import type { OTelLoggerAdapter } from "../../../../core/logging/otel-logger-adapter.ts";
-import { checkBudgetLimits } from "../../budgets/check-budget-limits.ts";
+import { type BudgetStopReason, checkBudgetLimits } from "../../budgets/check-budget-limits.ts";
 import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
 import { createNoOutputGeneratedError } from "../../errors/no-output-failure.ts";
 import type { RunUsage } from "../../events/run-moments.ts";
@@ -20,9 +20,9 @@ import { publishStepStart } from "./publish-step-start.ts";
 import { RunClock } from "./run-clock.ts";
 import type { RunConfig } from "./run-config.ts";
 import {
-  ANSWERED,
-  BUDGET_EXCEEDED,
   CANCELLED,
+  endWithAnswer,
+  endWithBudget,
   endWithFailure,
   publishRunEnd,
   type RunEnd,
@@ -80,11 +80,16 @@ export class AgentRun {
       const end = await this.#takeSteps().catch((error: unknown) => this.#fail(error));
       this.#update({ waitedMs: this.#clock.waitedMs });
       const { outcome, error } = end;
-      if (error === undefined) this.#endWithLastWords();
+      const closingWords = this.#endWithLastWords(end);
       const ended = { state: this.#state, journalSteps: this.#steps };
       const hasBegunToAnswer = this.#hasBegunToAnswer;
       publishRunEnd({ ...ended, telemetry, budgetConfig, startedAt: this.#startedAt, hasBegunToAnswer }, end);
-      return { outcome, ...(error !== undefined && { error }), ...ended };
+      return {
+        outcome,
+        ...(error !== undefined && { error }),
+        ...(closingWords && { closingWords }),
+        ...ended,
+      };
     } finally {
       endFollowing();
       this.#clock.stop();
@@ -108,8 +113,8 @@ export class AgentRun {
     for (;;) {
       if (this.#config.abortSignal?.aborted) return CANCELLED;
       this.#update({ waitedMs: this.#clock.waitedMs });
-      const { exhausted, reason } = checkBudgetLimits(this.#config.budgetConfig, this.#state);
-      const end = exhausted ? this.#stopForBudget(reason) : await this.#takeStep(models);
+      const { reason } = checkBudgetLimits(this.#config.budgetConfig, this.#state);
+      const end = reason ? this.#stopForBudget(reason) : await this.#takeStep(models);
       if (end) return end;
     }
   }
@@ -134,7 +139,7 @@ export class AgentRun {
 
     // A provider that has searched for tools itself can already have gone on to the answer.
     if (calls.some(({ toolCallId }) => !answer.providerResults.has(toolCallId))) return undefined;
-    if (responseText !== null) return ANSWERED;
+    if (responseText !== null) return endWithAnswer(response.finishReason);
     if (calls.length > 0) return undefined;
     throw this.#describeSilence(step, response);
   }
@@ -229,13 +234,13 @@ export class AgentRun {
       ...{ signal: this.#signal, sourceNumbers: this.#sourceNumbers },
     });
     const own = results.filter(({ toolCallId }) => !providerResults.has(toolCallId));
-    if (own.length > 0) this.#say(await toToolMessage(calls, own, toolPlan, resolvedTools));
     const called = own.filter(({ toolName }) => !toolPlan.metaToolNames.includes(toolName));
     const counting = { calls, earlierCalls: this.#earlierCalls, catalog: tools.catalog };
     this.#update({
       ...countToolCalls(this.#state, called, counting),
       approvalEscalationCount: this.#clock.questionCount,
     });
+    if (own.length > 0) this.#say(await toToolMessage(calls, own, toolPlan, resolvedTools));
     return results;
   }
 
@@ -254,9 +259,9 @@ export class AgentRun {
     });
   }
 
-  #stopForBudget(reason: string | null): RunEnd {
+  #stopForBudget(reason: BudgetStopReason): RunEnd {
     this.#logger.info("Agent run has used up its budget", { reason });
-    return BUDGET_EXCEEDED;
+    return endWithBudget(reason, this.#config.budgetConfig);
   }
 
   #describeSilence({ toolPlan }: Step, { finishReason, usage }: ModelCallResponse): Error {
@@ -270,10 +275,19 @@ export class AgentRun {
     return endWithFailure(error, { providerId, modelId }, this.#state.writeActionCount > 0);
   }
 
-  #endWithLastWords(): void {
+  /** The last message has the last words, also where only tools have answered since. Gives what is added to them. */
+  #endWithLastWords({ explanation }: RunEnd): string | undefined {
+    const { messages } = this.#state;
+    const isSaid = messages.at(-1)?.role === "assistant";
+    if (isSaid && !explanation) return undefined;
+    const closingWords = explanation && `\n\n${explanation}`;
+    if (closingWords) this.#config.telemetry?.publishTextDelta(closingWords, "closing-words");
     const words = this.#steps.findLast(({ modelResponse }) => modelResponse.text)?.modelResponse.text;
-    const isSaid = this.#state.messages.at(-1)?.role === "assistant";
-    if (words && !isSaid) this.#say({ role: "assistant", content: words });
+    const content = words ? words + (closingWords ?? "") : explanation;
+    if (!content) return undefined;
+    const before = isSaid ? messages.slice(0, -1) : messages;
+    this.#update({ messages: [...before, { role: "assistant", content }] });
+    return closingWords;
   }
 
   #say(message: ModelMessage): void {

@@ -43,7 +43,9 @@ export class RunClock {
     this.stop();
   }
 
+  /** Questions are also withdrawn that nobody has put yet. */
   resume(): void {
+    if (this.#openQuestions === 0) return;
     if (this.#openQuestions === 1) {
       this.#waitedMs = this.waitedMs;
       this.#run();

@@ -1,8 +1,12 @@
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { RunOutcome } from "../../../receipts/build-run-receipt.ts";
+import type { BudgetConfig } from "../../budgets/budget-config.ts";
+import type { BudgetStopReason } from "../../budgets/check-budget-limits.ts";
 import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
 import { isNonRetryableError, readFailure } from "../../errors/failure.ts";
 import { type CalledModel, explainModelFailure } from "../../errors/model-call-error.ts";
+import { readAnswerText } from "../turns/read-answer-text.ts";
+import { explainBudgetStop, explainCutOff } from "./explain-stop.ts";
 import { type CompletedRun, publishRunCompleted } from "./publish-run-completed.ts";
 import type { RunJournalStep } from "./run-result.ts";
 
@@ -11,11 +15,20 @@ export interface RunEnd {
   readonly stopCondition: string;
   /** Only failures have one. */
   readonly error?: unknown;
+  /** What the user is told where the answer ends too early. */
+  readonly explanation?: string | undefined;
 }
 
 export const CANCELLED: RunEnd = { outcome: "cancelled", stopCondition: "cancelled" };
-export const BUDGET_EXCEEDED: RunEnd = { outcome: "budget_exhausted", stopCondition: "budget-exceeded" };
-export const ANSWERED: RunEnd = { outcome: "completed", stopCondition: "final-answer" };
+
+export function endWithAnswer(finishReason: string): RunEnd {
+  return { outcome: "completed", stopCondition: "final-answer", explanation: explainCutOff(finishReason) };
+}
+
+export function endWithBudget(reason: BudgetStopReason, budget: BudgetConfig): RunEnd {
+  const explanation = explainBudgetStop(reason, budget);
+  return { outcome: "budget_exhausted", stopCondition: "budget-exceeded", explanation };
+}
 
 /** Another attempt would do again what a run has written already. */
 export function endWithFailure(thrown: unknown, model: CalledModel, hasWritten: boolean): RunEnd {
@@ -35,8 +48,9 @@ export interface EndedRun extends CompletedRun {
 
 /** Tells of the end in the one way that fits it. */
 export function publishRunEnd(run: EndedRun, { outcome, stopCondition, error }: RunEnd): void {
-  const { telemetry, journalSteps, startedAt, hasBegunToAnswer } = run;
-  const { text = null, finishReason = "unknown" } = journalSteps.at(-1)?.modelResponse ?? {};
+  const { telemetry, journalSteps, startedAt, hasBegunToAnswer, state } = run;
+  const text = readAnswerText(state.messages) || null;
+  const { finishReason = "unknown" } = journalSteps.at(-1)?.modelResponse ?? {};
   const durationMs = Math.max(Date.now() - startedAt, 0);
   const end = { stepCount: journalSteps.length, durationMs, stopCondition };
   if (error !== undefined) {

@@ -11,7 +11,7 @@ export interface RunState extends RunConsumption {
   readonly resolvedTools: Readonly<ToolSet>;
   readonly contextAssemblyReceipt?: ContextAssemblyReceipt | undefined;
   readonly accumulatedUsage: RunUsage;
-  /** After the run the last one is the answer if the assistant wrote it, also the beginning of one that was stopped. */
+  /** After the run the last one is the answer if the assistant wrote it, also the beginning of one that was stopped or has failed. */
   readonly messages: readonly ModelMessage[];
   /** As the current step has it. */
   readonly assembledSystem: string;
@@ -27,6 +27,8 @@ export interface RunResult extends Pick<RunReceiptResult, "compensation"> {
   readonly outcome: RunOutcome;
   /** Why the run has failed. To be thrown once the turn is kept: the job learns from it whether to try again. */
   readonly error?: unknown;
+  /** What the run itself has added to the model's words: why the answer ends too early. */
+  readonly closingWords?: string;
   readonly state: RunState;
   readonly journalSteps: readonly RunJournalStep[];
 }

@@ -56,6 +56,23 @@ const callOf = (name: string, input: object = {}): ModelReply => ({ calls: [{ na
 
 const prepare = (setting: Omit<RunSetting, "providers"> = {}) => prepareRun({ providers, ...setting });
 
+/** A model that streams these parts, whatever it is asked. */
+function modelThatStreams(modelId: string, chunks: readonly object[]) {
+  return deriveModel(providers.getProvider(modelId), {
+    doGenerate: () => Promise.reject(new Error("Not streamed")),
+    doStream: async () => ({ stream: simulateReadableStream({ chunks: chunks as ModelStreamPart[] }) }),
+  });
+}
+
+const textParts = (delta: string) => [
+  { type: "text-start", id: "0" },
+  { type: "text-delta", id: "0", delta },
+  { type: "text-end", id: "0" },
+];
+const finish = (unified: string) => ({
+  ...{ type: "finish", finishReason: { unified }, usage: { inputTokens: {}, outputTokens: {} } },
+});
+
 async function run(setting: Omit<RunSetting, "providers"> = {}) {
   const prepared = await prepare(setting);
   return { ...prepared, result: await engine.run(prepared.config, prepared.state) };
@@ -240,19 +257,13 @@ it("Old results of tools make room for new ones", async () => {
 it("A provider that has searched for tools itself gets no second answer", async () => {
   const call = { toolCallId: "call-1", toolName: "tool_search" };
   const found = [{ type: "tool_reference", toolName: "weather_station7" }];
-  const chunks = [
+  const anthropic = { provider: "anthropic", modelId: "claude-sonnet-4-6" };
+  const model = modelThatStreams(anthropic.modelId, [
     { type: "tool-call", ...call, input: '{"query":"station 7"}', providerExecuted: true },
     { type: "tool-result", ...call, result: found },
-    { type: "text-start", id: "0" },
-    { type: "text-delta", id: "0", delta: "There is one." },
-    { type: "text-end", id: "0" },
-    { type: "finish", finishReason: { unified: "stop" }, usage: { inputTokens: {}, outputTokens: {} } },
-  ] as unknown as ModelStreamPart[];
-  const anthropic = { provider: "anthropic", modelId: "claude-sonnet-4-6" };
-  const model = deriveModel(providers.getProvider(anthropic.modelId), {
-    doGenerate: () => Promise.reject(new Error("Not streamed")),
-    doStream: async () => ({ stream: simulateReadableStream({ chunks }) }),
-  });
+    ...textParts("There is one."),
+    finish("stop"),
+  ]);
   const { result, dataOf } = await run({ ...anthropic, actions: STATIONS, config: { model } });
   expect(result).toMatchObject({
     outcome: "completed",
@@ -365,10 +376,41 @@ describe("a run with a limited time", () => {
     reply({ text: "Once upon a time", ending: "never" });
     const { result, dataOf } = await run({ config: { budgetConfig } });
     expect(result.outcome).toBe("budget_exhausted");
-    expect(result.state.messages.at(-1)?.content).toBe("Once upon a time");
+    const answer = expect.stringMatching(/^Once upon a time\n\nI’ve stopped here, since .* 1 minute\./);
+    expect(result.state.messages.at(-1)?.content).toEqual(answer);
     expect(dataOf("agent.execution.completed")).toMatchObject([
-      { "kestrune.run.stop_condition": "budget-exceeded" },
+      { "kestrune.run.stop_condition": "budget-exceeded", finalText: answer },
     ]);
+  });
+});
+
+describe("An answer that ends too early says why", () => {
+  const told = ({ dataOf }: Awaited<ReturnType<typeof run>>) =>
+    dataOf("agent:stream-chunk")
+      .map(({ delta }) => delta)
+      .join("");
+
+  it.each([
+    [{ maxSteps: 1 }, "I look.\n\nI’ve stopped here, since an answer may take no more than"],
+    [{ maxToolCalls: 1 }, "I look.\n\nI’ve stopped here, since an answer may use tools no more than"],
+    [{ dailyMaxUsd: 0 }, "I’ve stopped here, since all answers of one day may cost no more than $0.00"],
+  ])("where it has reached a limit: %j", async (limits, words) => {
+    reply({ text: "I look.", ...callOf("weather_read") });
+    const budgetConfig = { ...DEFAULT_RUN_BUDGET, ...limits };
+    const ended = await run({ actions: [SKY], config: { budgetConfig } });
+    const { outcome, state } = ended.result;
+    expect(outcome).toBe("budget_exhausted");
+    expect(state.messages.at(-1)).toEqual({ role: "assistant", content: expect.stringContaining(words) });
+    expect(told(ended).trim()).toBe(state.messages.at(-1)?.content);
+  });
+
+  it.each(["length", "content-filter"])("where its model has to stop: %s", async (reason) => {
+    const model = modelThatStreams("gemini-3-pro", [...textParts("Once upon"), finish(reason)]);
+    const ended = await run({ config: { model } });
+    expect(ended.result.outcome).toBe("completed");
+    expect(ended.result.state.messages.map(({ role }) => role)).toEqual(["user", "assistant"]);
+    expect(told(ended)).toMatch(/^Once upon\n\nMy answer breaks off here, since/);
+    expect(told(ended)).toBe(ended.result.state.messages.at(-1)?.content);
   });
 });
 
@@ -382,7 +424,7 @@ describe("a run that fails", () => {
     });
   });
 
-  it.each<[string, ModelReply, object]>([
+  it.each<[string, ModelReply, object, string?]>([
     [
       "whose key is refused",
       { refusal: "wrong-key" },
@@ -392,13 +434,14 @@ describe("a run that fails", () => {
       "whose provider fails in the middle of an answer",
       { text: "It", ending: "failed" },
       { journalSteps: [{ commitStatus: "rolled_back" }] },
+      "It",
     ],
     ["whose model says nothing", { text: "" }, { outcome: "failed_permanent", error: { retryable: false } }],
-  ])("says why: one %s", async (_case, answer, expected) => {
+  ])("says why, and keeps what was said: one %s", async (_case, answer, expected, said = "Hello") => {
     reply(answer);
     const { result, dataOf } = await run();
     expect(result).toMatchObject({ error: expect.any(Error), ...expected });
-    expect(result.state.messages.at(-1)?.role).toBe("user");
+    expect(result.state.messages.at(-1)?.content).toBe(said);
     expect(dataOf("agent.execution.failed")).toHaveLength(1);
   });
 

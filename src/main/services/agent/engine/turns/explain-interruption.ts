@@ -24,7 +24,7 @@ export async function explainInterruption(
   const { threadId, agentId } = readChatJobInput(job);
   const begun = [...new Set(actionNames)].map((name) => `- ${name}`).join("\n");
   const content = `I was interrupted while I was answering. I had already begun:\n\n${begun}\n\nI haven’t begun anew, so that nothing is done twice. Ask me to go on, and I’ll look at what is done first.`;
-  await forgetAttempt(stores, threadId, executionId);
+  await forgetAttempt(stores, { threadId, executionId });
   await stores.messageStore.append(threadId, [
     {
       ...{ id: answerIdOf(executionId), role: "assistant", content, executionId },

@@ -2,18 +2,26 @@ import { unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-messag
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
 import type { EngineStores } from "../engine-stores.ts";
 
+export interface Attempt {
+  readonly threadId: string;
+  readonly executionId: string;
+  /** For another attempt that has no words of its own. */
+  readonly keepsWords?: boolean;
+}
+
 /** Removes what an earlier attempt at an answer has left, whose place another one takes. */
 export async function forgetAttempt(
   { connection }: Pick<EngineStores, "connection">,
-  threadId: string,
-  executionId: string,
+  { threadId, executionId, keepsWords = false }: Attempt,
 ): Promise<void> {
   await writeWithoutStalling(
     () => connection,
     () => {
       const parts = "DELETE FROM agent_message_parts WHERE thread_id = ? AND execution_id = ?";
       connection.run(parts, threadId, executionId);
-      connection.run("DELETE FROM agent_messages WHERE id = ?", unfinishedAnswerIdOf(executionId));
+      if (!keepsWords) {
+        connection.run("DELETE FROM agent_messages WHERE id = ?", unfinishedAnswerIdOf(executionId));
+      }
       connection.run("DELETE FROM agent_steps WHERE run_id = ?", executionId);
       connection.run("DELETE FROM agent_runs WHERE run_id = ?", executionId);
     },

@@ -125,6 +125,14 @@ describe("a turn of the assistant", () => {
     );
     expect(await readMessages()).toHaveLength(2);
 
+    // One that has no words, but has done something.
+    const { modelResponse, ...silent } = step(7, null);
+    const worked = { ...silent, modelResponse: { ...modelResponse, toolCalls: [call] } };
+    await keep("job-1", "Hello", ended("", { outcome: "cancelled", journalSteps: [worked] }));
+    expect(await readMessages()).toContainEqual(["assistant", "Hel"]);
+    expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([{ kind: "tool_call" }]);
+    expect(await stores.stepJournalStore.getSteps("job-1")).toMatchObject([{ stepNumber: 7 }]);
+
     for (let time = 1; time <= 2; time += 1) {
       await keep("job-1", "Hello", ended("Hello to you"));
       expect(await readMessages()).toEqual([
@@ -157,6 +165,16 @@ describe("a turn of the assistant", () => {
     await keep("job-2", "Go on", ended("Well, well"));
     const parts = await stores.messagePartsStore.getOrderedParts(threadId, ["job-2"]);
     expect(parts).toMatchObject([{ text: "Well, well" }]);
+  });
+
+  it("also tells later why it ended too early", async () => {
+    const closingWords = "\n\nI’ve stopped here.";
+    const details = { outcome: "budget_exhausted", closingWords, journalSteps: [step(1, "Well")] } as const;
+    await keep("job-1", "Hello", ended(`Well${closingWords}`, details));
+    expect(await readMessages()).toContainEqual(["assistant", `Well${closingWords}`]);
+    const parts = await stores.messagePartsStore.getOrderedParts(threadId);
+    expect(parts).toMatchObject([{ text: `Well${closingWords}` }]);
+    expect(await keeper.hasAnswer("job-1")).toBe(true);
   });
 
   it("joins what a model says in pieces", async () => {

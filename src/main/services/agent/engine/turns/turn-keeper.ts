@@ -61,6 +61,11 @@ export class TurnKeeper implements ChatTurnKeeper {
     const text = readAnswerText(result.state.messages);
     const turn: EndedTurn = { executionId, agentId, threadId, vaultId, prompt, result, text };
     const question = await this.persistQuestion(turn);
+    if (text || result.journalSteps.length > 0) {
+      await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
+        forgetAttempt(this.#parts.stores, { threadId, executionId, keepsWords: !text }),
+      );
+    }
     if (text) await this.#persistAnswer(turn, question);
     await attemptStage(executionId, "Failed to persist ordered turn parts", () => this.#persistParts(turn));
     await attemptStage(executionId, "Failed to persist run journal", () => this.#persistJournal(turn));
@@ -81,16 +86,16 @@ export class TurnKeeper implements ChatTurnKeeper {
     const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
     // The clock may have been set back since.
     const answeredAt = Math.max(Date.now(), question ? Date.parse(question.createdAt) : 0) + 1;
-    await attemptStage(executionId, "Failed to persist assistant message", async () => {
-      await forgetAttempt(stores, threadId, executionId);
-      await stores.messageStore.append(threadId, [
+    await attemptStage(executionId, "Failed to persist assistant message", () =>
+      stores.messageStore.append(threadId, [
         {
           id: isFinished ? answerIdOf(executionId) : unfinishedAnswerIdOf(executionId),
-          ...{ role: "assistant", content: text, stepIndex: steps.length - 1, tokenCount: null },
+          // An answer can end before its first step.
+          ...{ role: "assistant", content: text, stepIndex: Math.max(steps.length - 1, 0), tokenCount: null },
           ...{ createdAt: new Date(answeredAt).toISOString(), executionId, ...notes },
         },
-      ]);
-    });
+      ]),
+    );
     if (!isFinished) return;
     const answer = { executionId, content: text, finalText: text, ...(notes.ir && { ir: notes.ir }) };
     publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
@@ -98,7 +103,8 @@ export class TurnKeeper implements ChatTurnKeeper {
 
   async #persistParts({ executionId, threadId, result }: EndedTurn): Promise<void> {
     const { stores, answers } = this.#parts;
-    const recorded = buildTurnPartsFromSteps(executionId, result.journalSteps);
+    const { journalSteps, closingWords } = result;
+    const recorded = buildTurnPartsFromSteps(executionId, journalSteps, closingWords);
     const parts = chooseTurnParts(answers.getLatestParts(executionId), recorded);
     await stores.messagePartsStore.writeParts(threadId, parts);
   }

@@ -7,6 +7,7 @@ import { TurnPartsBuilder } from "./turn-parts-builder.ts";
 export function buildTurnPartsFromSteps(
   executionId: string,
   steps: readonly Pick<AgentStep, "modelResponse" | "toolResults">[],
+  closingWords = "",
 ): TurnPart[] {
   const builder = new TurnPartsBuilder(executionId);
   for (const { modelResponse, toolResults } of steps) {
@@ -24,5 +25,6 @@ export function buildTurnPartsFromSteps(
       if (!called.has(toolCallId)) builder.toolResult(toolCallId, error === null, error ?? undefined);
     }
   }
+  builder.text(closingWords);
   return builder.toOrderedParts();
 }
