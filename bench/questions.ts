@@ -14,7 +14,7 @@ import { prepareVault } from "./support/prepared-vault.ts";
 import { wordOf } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
-const ROUNDS = 9;
+const ROUNDS = 7;
 const LONGEST_RATIO = 1.2;
 const EXTRA_MS = 100;
 /** A process starts while the model is still writing. */

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { z } from "zod";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { createTestProviders } from "../testing/create-test-providers.ts";
 import { ModelServices } from "../testing/model-services.ts";
+import { createSequentialPipeline, type PipelineStep } from "./create-sequential-pipeline.ts";
 import { LanguageModelResolver, type ModelRequest } from "./language-model-resolver.ts";
 import { type Workflow, WorkflowRegistry } from "./workflow-registry.ts";
 
@@ -13,6 +15,29 @@ it("Workflows are found by the ids under which they are registered", () => {
   registry.register("a", replacement);
   expect(registry.list()).toEqual(["a", "b"]);
   expect(registry.resolve(["b", "missing", "a"])).toEqual({ b: registry.get("b"), a: replacement });
+});
+
+it("A pipeline hands on what the schemas name, and ends where a step fails", async () => {
+  const schema = z.object({ count: z.number().max(2) });
+  const step = (id: string): PipelineStep => ({
+    ...{ id, description: "", inputSchema: schema, outputSchema: schema },
+    execute: async (input) => ({ count: (input as { count: number }).count + 1, extra: true }),
+  });
+  const run = async (count: number) => {
+    const events: string[] = [];
+    const pipeline = createSequentialPipeline("count", [step("one"), step("two")]);
+    const collect = async () => {
+      for await (const { type, ...event } of pipeline.execute({ count }, {})) {
+        events.push(type === "pipeline:complete" ? JSON.stringify(event) : type);
+      }
+    };
+    await collect().catch((error) => events.push(error.name));
+    return events;
+  };
+  const whole = ["step:start", "step:complete"];
+  expect(await run(0)).toEqual([...whole, ...whole, '{"finalOutput":{"count":2}}']);
+  expect(await run(1)).toEqual([...whole, "step:start", "step:error", "ZodError"]);
+  expect(await run(3)).toEqual(["ZodError"]);
 });
 
 describe("The model for a task", () => {

@@ -10,16 +10,24 @@ const MAX_TEXT_LENGTH = 20_000;
 
 /** May take for ever: nothing but the end of the process stops a statement. */
 export function answerScopedQuery(query: ScopedQuery, tell: (message: ScopedQueryMessage) => void): void {
-  const { sql, countSql, parameters } = query;
   try {
-    if (/;\s*[^\s;]/.test(keepOutermostLevel(sql))) {
+    if (/;\s*[^\s;]/.test(keepOutermostLevel(query.sql))) {
       throw new Error("The supplied SQL string contains more than one statement");
     }
-    const database = openScopedVault(query);
-    tell({ rows: readRows(database, sql, parameters) });
-    tell({ totalCount: count(database, countSql, parameters) });
+    tell({ totalCount: tellRows(query, tell) });
   } catch (error) {
     tell({ error: messageOf(error).replaceAll(SECRET_NAME, "") });
+  }
+}
+
+/** Lets go of the vault's file before anybody hears that this is all. */
+function tellRows(query: ScopedQuery, tell: (message: ScopedQueryMessage) => void): number | undefined {
+  const database = openScopedVault(query);
+  try {
+    tell({ rows: readRows(database, query.sql, query.parameters) });
+    return count(database, query.countSql, query.parameters);
+  } finally {
+    database.close();
   }
 }
 

@@ -59,12 +59,13 @@ export class ScopedQueryProcesses {
         }
         if ("totalCount" in message) totalCount = message.totalCount;
         end("error" in message ? message.error : "");
+        settle();
       });
       child.on("error", ({ message }) => {
         failure = message;
         settle();
       });
-      // Only then has it let go of the vault's file.
+      // A process that was stopped lets go of the vault's file only then.
       child.on("exit", settle);
       child.send(query);
     });
