@@ -9,10 +9,14 @@ import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
 import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
 import type { AttachmentContentItem, AttachmentSpec } from "./attachment-spec.ts";
+import { readBelow } from "./read-below.ts";
 
 export type ResolvedBlock = Pick<BlockWithDatastore["block"], "_id" | "content" | "ctime" | "metadata">;
 
 type BlockAttachment = AttachmentSpec<"block">;
+
+/** Models read 24,000 tokens of attachments at most, files among them. */
+const MOST_CHARS_BELOW = 48_000;
 
 /** Reads blocks for a model. Those that the user keeps away from the AI are not there. */
 export class BlockResolver {
@@ -53,7 +57,9 @@ export class BlockResolver {
     const contents = new Map<string, AttachmentContentItem[]>();
     for (const { config } of attachments) {
       const block = blocks.get(config.blockId);
-      if (block) contents.set(config.blockId, describeBlock(block, config));
+      if (!block) continue;
+      const below = config.includeText ? this.#readBelow(block, vaultId, attachments.length) : "";
+      contents.set(config.blockId, describeBlock(block, config, below));
     }
     return contents;
   }
@@ -63,11 +69,16 @@ export class BlockResolver {
     try {
       const block = this.fetchBlock(blockId, vaultId);
       if (!block) throw new Error(`Block ${blockId} not found`);
-      return describeBlock(block, config);
+      return describeBlock(block, config, config.includeText ? this.#readBelow(block, vaultId, 1) : "");
     } catch (error) {
       logger.error(`[BlockResolver] Failed to resolve block ${blockId}:`, { error });
       throw error;
     }
+  }
+
+  /** All blocks that are attached together share the room. */
+  #readBelow({ _id, content }: ResolvedBlock, vaultId: string, sharers: number): string {
+    return readBelow(this.getVaultDb(vaultId), _id, content ?? "", Math.floor(MOST_CHARS_BELOW / sharers));
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
@@ -82,11 +93,13 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments"
 function describeBlock(
   { _id, content, ctime, metadata }: ResolvedBlock,
   { includeText, includeMetadata }: BlockAttachment["config"],
+  below: string,
 ): AttachmentContentItem[] {
   const blockId = String(_id);
   const items: AttachmentContentItem[] = [];
-  if (includeText && content) {
-    items.push({ type: "text", content, metadata: { blockId, createdAt: ctime } });
+  const text = [content, below].filter(Boolean).join("\n\n");
+  if (includeText && text) {
+    items.push({ type: "text", content: text, metadata: { blockId, createdAt: ctime } });
   }
   if (includeMetadata && metadata) items.push(describeMetadata(blockId, metadata));
   return items;

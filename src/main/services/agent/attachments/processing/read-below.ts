@@ -1,0 +1,29 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
+import { selectDocumentIds } from "../../../data-grid/queries/document-walk.ts";
+import { findBlocksWithin, findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
+
+const MOST_BLOCKS = 400;
+const MAX_DEPTH = 100;
+
+/**
+ * The text below a block, as it is read from top to bottom: the block of a note or a conversation is only its title. What
+ * the user keeps away from the AI isn't there.
+ */
+export function readBelow(db: QueryConnection, rootId: number, title: string, mostChars: number): string {
+  const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
+  const ids = selectDocumentIds(db, walk, { limit: MOST_BLOCKS, offset: 0 });
+  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, { isForAi: true }), ids);
+  const rows = loadTreeRows(db, ids, rootId, mostChars);
+  let text = "";
+  let before = title;
+  for (const { _id, content } of rows) {
+    // A message repeats its first paragraph.
+    if (_id === rootId || hidden.has(_id) || typeof content !== "string" || content === before) continue;
+    before = content;
+    text += `${text && "\n\n"}${content}`;
+    if (text.length > mostChars) break;
+  }
+  if (text.length <= mostChars && ids.length < MOST_BLOCKS) return text;
+  return `${text.slice(0, mostChars).toWellFormed()}\n\n[This is only the beginning. All of it can be read as the document with the id ${rootId}.]`;
+}
