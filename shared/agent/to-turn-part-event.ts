@@ -7,12 +7,12 @@ export function toTurnPartEvent(
   { executionId, seq = 0, partId, ...step }: StreamPayload,
 ): TurnPartEvent | undefined {
   if (!executionId) return undefined;
-  const { token: delta, toolCallId, toolName = "", args, success = true, error } = step;
+  const { token: delta, offset, toolCallId, toolName = "", args, success = true, error } = step;
   switch (channel) {
     case StreamRendererChannel.AGENT_CHUNK:
-      return delta && partId ? { kind: "text", partId, executionId, seq, delta } : undefined;
+      return delta && partId ? { kind: "text", partId, executionId, seq, delta, offset } : undefined;
     case StreamRendererChannel.AGENT_REASONING:
-      return delta && partId ? { kind: "reasoning", partId, executionId, seq, delta } : undefined;
+      return delta && partId ? { kind: "reasoning", partId, executionId, seq, delta, offset } : undefined;
     case StreamRendererChannel.AGENT_TOOL_CALL:
       if (!toolCallId) return undefined;
       return {

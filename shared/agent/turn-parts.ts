@@ -36,10 +36,16 @@ export type TurnPart = z.output<typeof TurnPartSchema>;
 
 type PartOfKind<Kind extends TurnPart["kind"]> = Extract<TurnPart, { kind: Kind }>;
 
+interface TextDelta {
+  delta: string;
+  /** Where in its part it stands: at the end unless something else is said. */
+  offset?: number;
+}
+
 /** Adds to a text or a line of thought, or tells of one of the other parts. */
 export type TurnPartEvent =
-  | (Omit<PartOfKind<"text">, "text"> & { delta: string })
-  | (Omit<PartOfKind<"reasoning">, "text"> & { delta: string })
+  | (Omit<PartOfKind<"text">, "text"> & TextDelta)
+  | (Omit<PartOfKind<"reasoning">, "text"> & TextDelta)
   | Omit<PartOfKind<"tool_call">, "status">
   | PartOfKind<"tool_result">
   | PartOfKind<"error">;
@@ -77,10 +83,10 @@ function toPart(event: TurnPartEvent, known: TurnPart | undefined): TurnPart {
   switch (event.kind) {
     case "text":
     case "reasoning": {
-      const { delta, ...place } = event;
+      const { delta, offset, ...place } = event;
       const startedAt = known?.startedAt ?? event.startedAt;
       const written = known && "text" in known ? known.text : "";
-      return { ...place, ...(startedAt && { startedAt }), text: written + delta };
+      return { ...place, ...(startedAt && { startedAt }), text: written.slice(0, offset) + delta };
     }
     case "tool_call":
       return { ...event, status: "pending" };

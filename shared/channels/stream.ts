@@ -36,6 +36,8 @@ export interface StreamPayload {
   timestamp: number;
   /** The text that a chunk adds. */
   token?: string;
+  /** Where in its part of the answer this text stands, for whoever has read that part elsewhere meanwhile. */
+  offset?: number;
   /** Place of this text, reasoning, call or result among the parts of the answer. */
   seq?: number;
   partId?: string;

@@ -54,7 +54,7 @@ function streamExecutionId(event: BusEvent, data: Fields): string | undefined {
 }
 
 function describeText(data: Fields): Partial<StreamPayload> {
-  return { token: readString(data.delta) ?? readString(data.token) };
+  return { token: readString(data.delta) ?? readString(data.token), offset: readNumber(data.offset) };
 }
 
 function describeToolCall(data: Fields, event: BusEvent): Partial<StreamPayload> {

@@ -61,6 +61,7 @@ export class KestruneBusIntegration implements RunPublisher {
   readonly #options: RunPublisherOptions;
   readonly #isWatched: boolean;
   readonly #parts = new StreamPartNumbers();
+  readonly #textLengths = new Map<string, number>();
   readonly #toolFailureTypes = new Set<string>();
   readonly #nearlySpent = new Set<CostWarning["scope"]>();
   #toolFailureCount = 0;
@@ -302,7 +303,10 @@ export class KestruneBusIntegration implements RunPublisher {
 
   #publishChunk(type: string, chunk: string, findPart: () => StreamPart): void {
     if (!this.#isWatched) return;
-    this.#publishLive(type, { delta: chunk, content: chunk, ...findPart() }, "debug");
+    const part = findPart();
+    const offset = this.#textLengths.get(part.partId) ?? 0;
+    this.#textLengths.set(part.partId, offset + chunk.length);
+    this.#publishLive(type, { delta: chunk, content: chunk, ...part, offset }, "debug");
   }
 
   #publishLive(type: string, fields: Fields, severity?: string): void {

@@ -65,7 +65,7 @@ export function followAnswers(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   for (const channel of TURN_CHANGES) {
     bridge.on(channel, () => {
-      if (liveAnswers.store.value.size === 0) return;
+      if (liveAnswers.store.value.size === 0 && !liveAnswers.isReading) return;
       clearTimeout(timer);
       timer = setTimeout(() => void readOpenAnswers(), UNTIL_NEXT_TURN_MS);
     });
@@ -74,9 +74,8 @@ export function followAnswers(): void {
 
 /** Asks what is open, for a window that begins anew, and for what nobody tells: whose turn it is. */
 export async function readOpenAnswers(): Promise<void> {
-  const followed = liveAnswers.store.value;
   try {
-    liveAnswers.take(await ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}), followed);
+    await liveAnswers.read(() => ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}));
   } catch (error) {
     writeLog("warn", "The open answers could not be read", { error });
   }

@@ -32,6 +32,9 @@ export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;
 
 export type NewAnswer = Pick<LiveAnswer, "executionId" | "threadId"> & Partial<Pick<LiveAnswer, "prompt">>;
 
+/** A channel, and what was told over it. */
+type News = readonly [channel: string, payload: StreamPayload];
+
 const KEPT_ENDED_ANSWERS = 40;
 
 const STATES: Readonly<Record<ActiveChat["status"], LiveAnswer["state"]>> = {
@@ -48,11 +51,18 @@ export class LiveAnswers {
   readonly store = new Store<LiveAnswersById>(new Map());
   readonly #parts = new Map<string, TurnPartState>();
   readonly #grown = new Set<string>();
+  /** What is told of unknown answers while the open ones are read: they may turn out to be among these. */
+  readonly #early = new Map<string, News[]>();
+  #readingCount = 0;
   readonly #nextFrame: (show: () => void) => void;
 
   /** Texts grow many times between two pictures of the screen: they are shown when the next one is drawn. */
   constructor(nextFrame = (show: () => void): void => void requestAnimationFrame(show)) {
     this.#nextFrame = nextFrame;
+  }
+
+  get isReading(): boolean {
+    return this.#readingCount > 0;
   }
 
   /** Whoever knows more of an answer that has begun may say it later. */
@@ -66,8 +76,19 @@ export class LiveAnswers {
     this.#put({ executionId, threadId, prompt, askedAt: Date.now(), state: "waiting", parts: [] });
   }
 
-  /** Takes all answers that are open in the main part. Of those that the window follows already it knows the texts. */
-  take(chats: readonly ActiveChat[], followed: LiveAnswersById = this.store.value): void {
+  /** Reads all answers that are open in the main part. Of those that the window follows already it knows the texts. */
+  async read(readOpen: () => Promise<readonly ActiveChat[]>): Promise<void> {
+    const followed = this.store.value;
+    this.#readingCount += 1;
+    try {
+      this.#take(await readOpen(), followed);
+    } finally {
+      this.#readingCount -= 1;
+      if (!this.isReading) this.#early.clear();
+    }
+  }
+
+  #take(chats: readonly ActiveChat[], followed: LiveAnswersById): void {
     for (const chat of chats) this.#takeOne(chat);
     const listed = new Set(chats.map(({ executionId }) => executionId));
     for (const { executionId } of followed.values()) {
@@ -79,8 +100,8 @@ export class LiveAnswers {
   hear(channel: string, payload: StreamPayload): void {
     const { executionId = "", error } = payload;
     const parts = this.#parts.get(executionId);
-    if (!parts) return;
-    if (channel === StreamRendererChannel.AGENT_COMPLETE) this.end(executionId, "done");
+    if (!parts) this.#keepEarly(executionId, [channel, payload]);
+    else if (channel === StreamRendererChannel.AGENT_COMPLETE) this.end(executionId, "done");
     else if (channel === StreamRendererChannel.AGENT_ABORTED) this.end(executionId, "stopped");
     else if (channel === StreamRendererChannel.AGENT_ERROR) this.#fail(executionId, error);
     else {
@@ -102,7 +123,8 @@ export class LiveAnswers {
 
   #takeOne({ executionId, threadId, prompt, createdAt, status, parts, waitsFor }: ActiveChat): void {
     const known = this.#find(executionId);
-    const isFollowed = known !== undefined && isOpen(known);
+    // One that has failed is followed too: it may be tried again.
+    const isFollowed = known !== undefined && (isOpen(known) || known.state === "failed");
     if (!isFollowed) this.#parts.set(executionId, new Map(parts.map((part) => [part.partId, part])));
     this.#put({
       ...{ executionId, threadId, prompt, askedAt: createdAt, state: STATES[status] },
@@ -110,6 +132,15 @@ export class LiveAnswers {
       ...(waitsFor && { waitsFor }),
       ...(known?.error && { error: known.error }),
     });
+    for (const [channel, payload] of this.#early.get(executionId) ?? []) this.hear(channel, payload);
+    this.#early.delete(executionId);
+  }
+
+  #keepEarly(executionId: string, news: News): void {
+    if (!this.isReading) return;
+    const earlier = this.#early.get(executionId);
+    if (earlier) earlier.push(news);
+    else this.#early.set(executionId, [news]);
   }
 
   /** Another attempt writes the answer anew. */

@@ -1,0 +1,39 @@
+import { expect, it } from "vitest";
+import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import { StreamRendererChannel } from "../../../../../shared/channels/stream.ts";
+import { LiveAnswers } from "./live-answers.ts";
+
+const EXECUTION = { executionId: "run-1", timestamp: 1 };
+
+it("misses nothing of an answer that goes on while the window reads what there is of it", async () => {
+  let draw = () => {};
+  const answers = new LiveAnswers((show) => {
+    draw = show;
+  });
+  const write = (token: string, offset: number) =>
+    answers.hear(StreamRendererChannel.AGENT_CHUNK, {
+      ...EXECUTION,
+      partId: "text-0",
+      seq: 0,
+      token,
+      offset,
+    });
+  const readShown = () => {
+    draw();
+    return answers.store.value.get("run-1")?.parts.map((part) => "text" in part && part.text);
+  };
+  const chat: ActiveChat = {
+    ...{ executionId: "run-1", threadId: "thread-1", status: "running", prompt: "Who?", createdAt: 1 },
+    parts: [{ kind: "text", executionId: "run-1", partId: "text-0", seq: 0, text: "The heron" }],
+  };
+  await answers.read(async () => {
+    // The first of them is told before the list is made, the second one after it.
+    write(" heron", 3);
+    write(" fishes", 9);
+    return [chat];
+  });
+  expect(readShown()).toEqual(["The heron fishes"]);
+  write(" today", 16);
+  await answers.read(async () => [chat]);
+  expect(readShown()).toEqual(["The heron fishes today"]);
+});
