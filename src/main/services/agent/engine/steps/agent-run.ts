@@ -24,12 +24,14 @@ import {
   endWithAnswer,
   endWithBudget,
   endWithFailure,
+  findClosingWords,
   publishRunEnd,
   type RunEnd,
 } from "./run-end.ts";
 import type { RunJournalStep, RunResult, RunState } from "./run-result.ts";
 import { answerProposedCalls } from "./tool-calls/answer-proposed-calls.ts";
 import { countToolCalls } from "./tool-calls/count-tool-calls.ts";
+import { listChanges } from "./tool-calls/list-changes.ts";
 import { publishToolResult } from "./tool-calls/publish-tool-result.ts";
 import { SourceNumbers } from "./tool-calls/source-numbers.ts";
 import { StepToolResults } from "./tool-calls/step-tool-results.ts";
@@ -47,6 +49,7 @@ interface Step extends PlannedCall {
 
 // Enough for most answers. What a call really needs is known afterwards.
 const EXPECTED_ANSWER_TOKENS = 1000;
+const PARAGRAPH = "\n\n";
 
 /** One run from its first step to its end: the model speaks, its tools answer, until it has said all. */
 export class AgentRun {
@@ -276,17 +279,21 @@ export class AgentRun {
   }
 
   /** The last message has the last words, also where only tools have answered since. Gives what is added to them. */
-  #endWithLastWords({ explanation }: RunEnd): string | undefined {
+  /** The last message has the last words, also where only tools have answered since. Gives what is added to them. */
+  #endWithLastWords(end: RunEnd): string | undefined {
+    const { tools, telemetry } = this.#config;
     const { messages } = this.#state;
+    const addition = findClosingWords(end, listChanges(this.#steps, tools.catalog));
     const isSaid = messages.at(-1)?.role === "assistant";
-    if (isSaid && !explanation) return undefined;
-    const closingWords = explanation && `\n\n${explanation}`;
-    if (closingWords) this.#config.telemetry?.publishTextDelta(closingWords, "closing-words");
+    if (isSaid && !addition) return undefined;
     const words = this.#steps.findLast(({ modelResponse }) => modelResponse.text)?.modelResponse.text;
-    const content = words ? words + (closingWords ?? "") : explanation;
+    const content = [words, addition].filter(Boolean).join(PARAGRAPH);
     if (!content) return undefined;
     const before = isSaid ? messages.slice(0, -1) : messages;
     this.#update({ messages: [...before, { role: "assistant", content }] });
+    if (!addition) return undefined;
+    const closingWords = PARAGRAPH + addition;
+    telemetry?.publishTextDelta(closingWords, "closing-words");
     return closingWords;
   }
 

@@ -42,3 +42,8 @@ export function explainCutOff(finishReason: string): string | undefined {
   }
   return undefined;
 }
+
+/** Later answers know nothing of the tools of this one, and would have them do the same again. */
+export function listBegunChanges(changes: readonly string[]): string {
+  return `I had already begun:\n\n${changes.map((name) => `- ${name}`).join("\n")}`;
+}

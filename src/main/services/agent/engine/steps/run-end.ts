@@ -6,7 +6,7 @@ import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
 import { isNonRetryableError, readFailure } from "../../errors/failure.ts";
 import { type CalledModel, explainModelFailure } from "../../errors/model-call-error.ts";
 import { readAnswerText } from "../turns/read-answer-text.ts";
-import { explainBudgetStop, explainCutOff } from "./explain-stop.ts";
+import { explainBudgetStop, explainCutOff, listBegunChanges } from "./explain-stop.ts";
 import { type CompletedRun, publishRunCompleted } from "./publish-run-completed.ts";
 import type { RunJournalStep } from "./run-result.ts";
 
@@ -39,6 +39,16 @@ export function endWithFailure(thrown: unknown, model: CalledModel, hasWritten: 
     stopCondition: "error",
     error: hasWritten ? cloneWithOverrides(failure, { retryable: false }) : failure,
   };
+}
+
+/** What is to be said after the model's own words. Nothing where these say it all. */
+export function findClosingWords(
+  { outcome, error, explanation }: RunEnd,
+  changes: readonly string[],
+): string | undefined {
+  if (outcome === "completed" || changes.length === 0) return explanation;
+  const reason = error === undefined ? "I was stopped here." : "I could not go on here.";
+  return `${explanation ?? reason}\n\n${listBegunChanges(changes)}`;
 }
 
 export interface EndedRun extends CompletedRun {

@@ -404,6 +404,25 @@ describe("An answer that ends too early says why", () => {
     expect(told(ended).trim()).toBe(state.messages.at(-1)?.content);
   });
 
+  it.each([
+    [callOf("note_write"), "cancelled", "I was stopped here."],
+    [callOf("note_write"), "failed_permanent", "I could not go on here."],
+    [callOf("weather_read"), "cancelled", undefined],
+  ] as const)("and what it had begun to change: %j, %s", async (first, outcome, reason) => {
+    const controller = new AbortController();
+    const replies: ModelReply[] = [first];
+    services.reply = () => {
+      if (outcome === "cancelled" && replies.length === 0) controller.abort();
+      return replies.shift() ?? { refusal: "wrong-key" };
+    };
+    const actions = [SKY, { ...NOTE, name: "Write Note" }];
+    const { result } = await run({ actions, config: { abortSignal: controller.signal } });
+    expect(result.outcome).toBe(outcome);
+    const last = result.state.messages.at(-1);
+    if (reason) expect(last?.content).toBe(`${reason}\n\nI had already begun:\n\n- Write Note`);
+    else expect(last?.role).toBe("tool");
+  });
+
   it.each(["length", "content-filter"])("where its model has to stop: %s", async (reason) => {
     const model = modelThatStreams("gemini-3-pro", [...textParts("Once upon"), finish(reason)]);
     const ended = await run({ config: { model } });

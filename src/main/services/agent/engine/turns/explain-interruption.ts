@@ -4,6 +4,7 @@ import type { AgentJob } from "../../jobs/agent-job.ts";
 import { readChatJobInput } from "../chat/chat-job-input.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
+import { listBegunChanges } from "../steps/explain-stop.ts";
 import { forgetAttempt } from "./forget-attempt.ts";
 
 export interface ExplanationParts {
@@ -22,8 +23,8 @@ export async function explainInterruption(
 ): Promise<void> {
   const { id: executionId } = job;
   const { threadId, agentId } = readChatJobInput(job);
-  const begun = [...new Set(actionNames)].map((name) => `- ${name}`).join("\n");
-  const content = `I was interrupted while I was answering. I had already begun:\n\n${begun}\n\nI haven’t begun anew, so that nothing is done twice. Ask me to go on, and I’ll look at what is done first.`;
+  const begun = listBegunChanges([...new Set(actionNames)]);
+  const content = `I was interrupted while I was answering. ${begun}\n\nI haven’t begun anew, so that nothing is done twice. Ask me to go on, and I’ll look at what is done first.`;
   await forgetAttempt(stores, { threadId, executionId });
   await stores.messageStore.append(threadId, [
     {

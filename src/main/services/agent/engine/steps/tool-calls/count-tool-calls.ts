@@ -2,6 +2,7 @@ import type { RunConsumption } from "../../../budgets/budget-config.ts";
 import { digestOf } from "../../../memory/digest.ts";
 import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent-step.ts";
 import type { ToolCatalogIndex } from "../../../tools/catalog/tool-catalog-index.ts";
+import { mayHaveWritten } from "./may-have-written.ts";
 
 type Counts = Pick<
   RunConsumption,
@@ -31,18 +32,4 @@ export function countToolCalls(
     earlierCalls.add(call);
   }
   return { toolCallCount, consecutiveToolErrors, repeatedToolCallCount, writeActionCount };
-}
-
-/** A call that was cut short leaves no receipt, and nobody knows what it has done. */
-function mayHaveWritten(
-  { toolName, invocationReceipt, durationMs, error }: StepToolResult,
-  catalog: Counting["catalog"],
-): boolean {
-  const sideEffectClass = catalog.getByProviderName(toolName)?.sideEffectClass;
-  if (!sideEffectClass) return error === null;
-  if (sideEffectClass === "read") return false;
-  if (!invocationReceipt) return durationMs > 0;
-  // Every other gate has kept it from writing, or it gave up itself.
-  const { gate } = invocationReceipt;
-  return gate === undefined || gate === "output-validation";
 }
