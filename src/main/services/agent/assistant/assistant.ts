@@ -58,7 +58,7 @@ export class Assistant implements AgentActionHandlers {
 
   readonly handleStreamChat: AgentActionHandlers["handleStreamChat"] = async (request, invocation) => {
     await this.#checkThread(request.threadId, invocation);
-    return this.streamChat({ ...request, vaultId: vaultOf(invocation) ?? request.vaultId });
+    return this.streamChat({ ...request, vaultId: vaultOf(invocation) });
   };
 
   readonly handleExecuteWorkflow: AgentActionHandlers["handleExecuteWorkflow"] = async (
@@ -73,11 +73,7 @@ export class Assistant implements AgentActionHandlers {
       {
         context: {
           ...{ vaultId, threadId, agentId },
-          scopeParams: {
-            ...scopeParams,
-            ...(vaultId && { allowedVaults: [vaultId] }),
-            ...(modelConfig && { modelConfig }),
-          },
+          scopeParams: { ...scopeParams, allowedVaults: [vaultId], modelConfig },
         },
         contextMetadata: await describeUser(this.#parts),
       },
@@ -96,7 +92,7 @@ export class Assistant implements AgentActionHandlers {
   };
 
   readonly handleCreateThread: AgentActionHandlers["handleCreateThread"] = (request, invocation) =>
-    this.createThread({ ...request, vaultId: vaultOf(invocation) ?? request.vaultId });
+    this.createThread({ ...request, vaultId: vaultOf(invocation) });
 
   /** Nobody reaches a conversation of another vault than the one in which they work. */
   async #checkThread(threadId: string | undefined, actionContext: ActionInvocationContext): Promise<void> {
@@ -105,6 +101,7 @@ export class Assistant implements AgentActionHandlers {
   }
 }
 
-function vaultOf({ ctx }: ActionInvocationContext): string | undefined {
-  return ctx.environment.activeVaultId;
+/** Who has none doesn't come as far as here. */
+function vaultOf({ ctx }: ActionInvocationContext): string {
+  return ctx.environment.activeVaultId!;
 }
