@@ -24,7 +24,7 @@ import { OtherProviderDialog } from "./other-provider-dialog.tsx";
 import { ScopeChoice } from "./scope-choice.tsx";
 import { Suggestions } from "./suggestions.tsx";
 import { useAnswerer } from "./use-answerer.ts";
-import { useFieldFocus } from "./use-field-focus.ts";
+import { keepWritingIn, useFieldFocus } from "./use-field-focus.ts";
 import { useFileDrop } from "./use-file-drop.ts";
 import { useSending } from "./use-sending.ts";
 import { WaitingMessages } from "./waiting-messages.tsx";
@@ -48,6 +48,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const { text, attachments, scope } = draft;
   const { models, model, agent, agents, error, refetch } = useAnswerer(thread, draft);
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
+  const setup = useRef<HTMLElement>(null);
   const card = useRef<HTMLDivElement>(null);
   const field = useFieldFocus(threadId);
   const sending = useSending({ thread, vaultId, model });
@@ -57,9 +58,11 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   };
   const isOver = useFileDrop(card, takeFiles);
 
+  const hasNoModel = models?.length === 0;
   const untaken = model ? findUntaken(attachments, model) : new Map<string, string>();
   const isReady = text.trim() !== "" && model && untaken.size === 0 && (isNew || thread !== undefined);
   const send = () => {
+    if (hasNoModel) setup.current?.querySelector("button")?.focus();
     if (isReady && !sending.isPending) sending.mutate(draft);
   };
   const chooseModel = (chosen: AvailableCatalogModel) => {
@@ -75,11 +78,12 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const commands = [
     { name: "compact", does: "Sum up the older part, so that there is room for more", run: compact },
   ];
-  const hasNoModel = models?.length === 0;
   return (
     <div className="flex flex-col gap-3">
       {error && <Problem what="The models could not be listed." error={error} onRetry={refetch} />}
-      {hasNoModel && <ModelSetup hasDraft={text.trim() !== ""} onDone={() => field.current?.focus()} />}
+      {hasNoModel && (
+        <ModelSetup ref={setup} hasDraft={text.trim() !== ""} onDone={() => field.current?.focus()} />
+      )}
       {isNew && models && !hasNoModel && text === "" && attachments.length === 0 && (
         <Suggestions
           onChoose={(suggestion) => {
@@ -152,6 +156,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
               kind={text === "" ? "primary" : "quiet"}
               label="Stop the answer"
               side="top"
+              className="[&>svg]:size-3 [&>svg]:fill-current"
               onClick={() => void stopNow(runningExecutionId)}
             />
           )}
@@ -189,6 +194,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
           onForked={(newThreadId) => {
             moveDraft(key, draftKey(vaultId, newThreadId), { modelKey: otherModel.key });
             latestModelKey.set(otherModel.key);
+            keepWritingIn(newThreadId);
             goTo(`/ask/${newThreadId}`);
           }}
           onClose={() => setOtherModel(null)}

@@ -1,5 +1,5 @@
 import { Brain } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { type Ref, useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../primitives/button.tsx";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 import { LocalGemma } from "../../settings/models/local-gemma.tsx";
@@ -10,6 +10,7 @@ import { MODEL_SERVICES } from "../../settings/tokens/model-services.ts";
 import type { TokenService } from "../../settings/tokens/token-services.ts";
 
 interface ModelSetupProps {
+  readonly ref: Ref<HTMLElement>;
   /** Whether somebody has written something already. */
   readonly hasDraft: boolean;
   /** There is a model, and one can write on. */
@@ -17,13 +18,17 @@ interface ModelSetupProps {
 }
 
 /** Stands above the field as long as nobody could answer. It leaves by itself once there is a model. */
-export function ModelSetup({ hasDraft, onDone }: ModelSetupProps) {
+export function ModelSetup({ ref, hasDraft, onDone }: ModelSetupProps) {
   const leave = useEffectEvent(onDone);
   useEffect(() => () => onceFocusReturned(leave), []);
   const [service, setService] = useState<TokenService | null>(null);
   const [isHere, setHere] = useState(false);
   return (
-    <section aria-label="Set up a model" className="rounded-xl border border-border-default bg-surface-1 p-4">
+    <section
+      ref={ref}
+      aria-label="Set up a model"
+      className="rounded-xl border border-border-default bg-surface-1 p-4"
+    >
       <div className="flex gap-3">
         <Brain aria-hidden className="mt-0.5 size-5 shrink-0 text-accent-primary" />
         <div className="min-w-0 flex-1">

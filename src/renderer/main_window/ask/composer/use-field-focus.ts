@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 
 let begun: string | undefined;
 
@@ -12,7 +13,11 @@ export function useFieldFocus(threadId: string | undefined): RefObject<HTMLTextA
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     if (threadId !== begun) begun = undefined;
-    if (threadId === begun) field.current?.focus({ preventScroll: true });
+    if (threadId !== begun) return;
+    const focus = () => field.current?.focus({ preventScroll: true });
+    focus();
+    // A dialog may have led here.
+    onceFocusReturned(focus);
   }, [threadId]);
   return field;
 }
