@@ -93,6 +93,17 @@ it("writes nothing when the user doesn't want to pay", async () => {
   expect(await stores.threadManager.count("vault-1")).toBe(1);
 });
 
+it("writes nothing when the conversation is deleted before it has its summary", async () => {
+  const { services, stores, threadId, say, fork } = await prepareFork();
+  await say(10, 10, 10);
+  services.reply = async () => {
+    await stores.threadManager.deleteWithContent(threadId);
+    return { text: "They planned a trip." };
+  };
+  await expect(fork()).rejects.toThrow(`Thread ${threadId} was deleted`);
+  expect(await stores.threadManager.count("")).toBe(0);
+});
+
 it("needs no model where nothing has to be summed up", async () => {
   const { services, say, fork } = await prepareFork({ thresholdUsd: 0 });
   await say(10, 10);

@@ -48,6 +48,7 @@ export class ThreadFork {
   async forkThread(request: ForkThreadRequest): Promise<ForkThreadResult> {
     const { stores, publisher, summaries } = this.#parts;
     const { sourceThreadId, targetModelId: targetModel, agentId, options } = request;
+    const existed = (await stores.threadManager.get(sourceThreadId)) !== null;
     const conversation = await readConversationToFork(
       ...[stores, sourceThreadId, options?.verbatimTailCount ?? DEFAULT_TAIL],
     );
@@ -55,6 +56,8 @@ export class ThreadFork {
       ...[request, conversation],
     );
     const source = await stores.threadManager.get(sourceThreadId);
+    // What was said must not outlive the conversation, without its vault and its limits.
+    if (existed && !source) throw new Error(`Thread ${sourceThreadId} was deleted`);
     const scopeLock = source?.metadata.scopeLock;
     const memoryWriter = new ForkWriter(stores, { agentId, vaultId: source?.vaultId ?? "" });
     const { threadId } = await new ThreadForker({ memoryWriter }).fork({

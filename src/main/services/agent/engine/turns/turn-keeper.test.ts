@@ -187,6 +187,16 @@ describe("a turn of the assistant", () => {
     expect(await readMessages()).toContainEqual(["assistant", "Onetwo"]);
   });
 
+  it("doesn't come back when it was cleared before it was answered", async () => {
+    await keeper.persistQuestion({
+      ...{ executionId: "job-1", agentId: "ada", threadId, vaultId: VAULT, prompt: "Secret" },
+    });
+    await stores.threadManager.forget(threadId);
+    await keep("job-1", "Secret", ended("A secret answer"));
+    expect(await readMessages()).toEqual([]);
+    expect(await stores.messagePartsStore.hasParts(threadId)).toBe(false);
+  });
+
   it("is kept as far as it can be", async () => {
     vi.spyOn(stores.messageStore, "append").mockRejectedValue(new Error("Disk full"));
     vi.spyOn(stores.messagePartsStore, "writeParts").mockRejectedValue(new Error("Disk full"));

@@ -60,6 +60,8 @@ export class TurnKeeper implements ChatTurnKeeper {
   ): Promise<void> {
     const text = readAnswerText(result.state.messages);
     const turn: EndedTurn = { executionId, agentId, threadId, vaultId, prompt, result, text };
+    // What the user has cleared in the meantime doesn't come back.
+    if (await this.#isCleared(turn)) return;
     const question = await this.persistQuestion(turn);
     if (text || result.journalSteps.length > 0) {
       await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
@@ -76,6 +78,14 @@ export class TurnKeeper implements ChatTurnKeeper {
 
   persistExternalRuntimeTurn(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
     return this.#external.persistExternalRuntimeTurn(input);
+  }
+
+  async #isCleared({ executionId, threadId }: EndedTurn): Promise<boolean> {
+    const { threadManager, messageStore } = this.#parts.stores;
+    const look = async () =>
+      (await threadManager.get(threadId))?.status === "archived" &&
+      (await messageStore.getMessageCount(threadId)) === 0;
+    return (await attemptStage(executionId, "Failed to look for the conversation", look)) ?? false;
   }
 
   async #persistAnswer(turn: EndedTurn, question: MessagePosition | undefined): Promise<void> {
