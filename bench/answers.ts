@@ -18,10 +18,9 @@ import { DEFAULT_AGENT_ID } from "../src/main/services/agent/agents/agent-config
 import { AgentRegistry } from "../src/main/services/agent/agents/agent-registry.ts";
 import { BusPublisher } from "../src/main/services/agent/engine/bus-publisher.ts";
 import { ChatRunner } from "../src/main/services/agent/engine/chat/chat-runner.ts";
+import { openEngineStores } from "../src/main/services/agent/engine/open-engine-stores.ts";
 import { StepEngine } from "../src/main/services/agent/engine/steps/step-engine.ts";
 import { ThreadAuthority } from "../src/main/services/agent/engine/thread-authority.ts";
-import { SummaryCheckpointStore } from "../src/main/services/agent/memory/history/checkpoints/summary-checkpoint-store.ts";
-import { openMemoryStores } from "../src/main/services/agent/memory/open-memory-stores.ts";
 import { createTestProviders } from "../src/main/services/agent/testing/create-test-providers.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { ModelExpenses } from "../src/main/services/agent/usage/model-expenses.ts";
@@ -74,7 +73,8 @@ try {
 }
 
 async function openConversation(registry: AgentRegistry): Promise<() => Promise<void>> {
-  const { threadManager, messageStore } = openMemoryStores(connection);
+  const stores = openEngineStores(connection);
+  const { threadManager, messageStore } = stores;
   const { id: threadId } = await threadManager.create({ agentId: DEFAULT_AGENT_ID, vaultId: VAULT.id });
   const messages = Array.from({ length: MESSAGES }, (_, index) => ({
     ...{ id: `message-${index}`, role: index % 2 ? ("assistant" as const) : ("user" as const), stepIndex: 0 },
@@ -93,7 +93,7 @@ async function openConversation(registry: AgentRegistry): Promise<() => Promise<
   const runner = new ChatRunner({
     ...{ eventBus, runMode: "live", registry, actionRegistry: createActions() },
     publisher: new BusPublisher({ eventBus, registry, runMode: "live" }),
-    stores: { messageStore, summaryCheckpointStore: new SummaryCheckpointStore(connection) },
+    ...{ stores, answers: { getParts: () => [] } },
     threads: new ThreadAuthority({ threadManager, registry, storage: { getAgent: async () => null } }),
     database: new DatabaseAPI(user, infrastructure),
     stepEngine: new StepEngine(),

@@ -13,6 +13,7 @@ import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { AnswerText } from "./answer-text.tsx";
 import { Failure } from "./failure.tsx";
 import { findFailure } from "./find-failure.ts";
+import { findKeptAnswer } from "./find-kept-answer.ts";
 import { groupParts } from "./group-parts.ts";
 import { listCitedEntries } from "./list-cited-entries.ts";
 import { Notices } from "./notices.tsx";
@@ -34,12 +35,13 @@ interface AnswerProps {
 const NO_PARTS: readonly TurnPart[] = [];
 
 /** What the assistant did and wrote, while it does and afterwards. */
-export function Answer({ executionId = "", message, onAskAgain }: AnswerProps) {
+export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerProps) {
   const live = useLiveAnswer(executionId);
+  const message = findKeptAnswer(kept, live);
   const artifacts = useArtifactsOf(executionId);
   const asked = useQuestionsOf(executionId);
   const isGrowing = live !== undefined && isOpen(live);
-  const parts = (isGrowing ? live.parts : (message?.parts ?? live?.parts)) ?? NO_PARTS;
+  const parts = message?.parts ?? live?.parts ?? NO_PARTS;
   const pieces = useMemo(() => groupParts(parts), [parts]);
   const hasText = pieces.some(({ kind }) => kind === "text");
   const wholeText = message && !hasText ? textOfMessage(message) : "";

@@ -11,6 +11,7 @@ import type { IMemoryRetrieval } from "../../memory/context/retrieval/memory-ret
 import type { ModelExpenses } from "../../usage/model-expenses.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
+import type { LiveAnswers } from "../live-answers.ts";
 import type { CompensationRunner, RunConfig } from "../steps/run-config.ts";
 import type { RunResult, RunState } from "../steps/run-result.ts";
 import type { ThreadAuthority } from "../thread-authority.ts";
@@ -26,7 +27,11 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly runMode: string;
   readonly publisher: Pick<EnginePublisher, "resolveVersionInfo">;
   readonly registry: AgentRegistry;
-  readonly stores: Pick<EngineStores, "messageStore" | "summaryCheckpointStore">;
+  readonly stores: Pick<
+    EngineStores,
+    "connection" | "messageStore" | "messagePartsStore" | "summaryCheckpointStore"
+  >;
+  readonly answers: Pick<LiveAnswers, "getParts">;
   readonly threads: Pick<
     ThreadAuthority,
     "getThreadMetadata" | "getParsedThreadScopeLock" | "resolveAgentProjectId"

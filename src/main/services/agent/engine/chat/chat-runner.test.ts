@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-event-type.ts";
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
@@ -156,6 +156,32 @@ describe("a question", () => {
     expect(services.requests).toHaveLength(1);
     expect(services.requests[0]?.sent.split("Are you there?")).toHaveLength(2);
     expect(services.requests[0]?.sent).not.toContain("I was abo");
+  });
+
+  it("has its answer kept while that is written, as far as any attempt has come", async () => {
+    const { ask, services, stores, threadId, answers } = await startChats();
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const readKept = async () =>
+      (await stores.messageStore.getMessages(threadId)).map(({ content }) => content).slice(1);
+    const stop = new AbortController();
+    const runs: Promise<void>[] = [];
+    const write = async (text: string) => {
+      services.reply = () => ({ text, ending: "never" });
+      runs.push(ask("What does it do?", {}, stop.signal));
+      await vi.waitFor(() => expect(answers.getParts("job:What does it do?")).toMatchObject([{ text }]));
+      vi.advanceTimersByTime(1000);
+    };
+    await write("The heron fishes");
+    await vi.waitFor(async () => expect(await readKept()).toEqual(["The heron fishes"]));
+    await write("The heron");
+    await new Promise(setImmediate);
+    expect(await readKept()).toEqual(["The heron fishes"]);
+    expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([
+      { kind: "text", text: "The heron fishes" },
+    ]);
+    stop.abort();
+    await Promise.all(runs);
   });
 
   it("waits while the key of its provider is locked away, as after a start", async () => {

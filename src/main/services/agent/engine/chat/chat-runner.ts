@@ -6,6 +6,7 @@ import { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
 import type { RunResult } from "../steps/run-result.ts";
+import { AnswerDraft } from "./answer-draft.ts";
 import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import {
@@ -42,7 +43,8 @@ export class ChatRunner {
       const chat = { executionId, input, question, telemetry, signal, agent: await finding };
       const run = await prepareChatRun(this.#parts, chat);
       signal.throwIfAborted();
-      const result = await this.#run(run);
+      const draft = new AnswerDraft(this.#parts, chat);
+      const result = await this.#run(run).finally(() => draft.end());
       const { agentId, threadId, vaultId, prompt } = input;
       await turnKeeper.persistChatResult(executionId, agentId, threadId, vaultId, prompt, result);
       if (result.error !== undefined) throw result.error;

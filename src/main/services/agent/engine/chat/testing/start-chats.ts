@@ -54,7 +54,7 @@ export async function startChats(
   const persistChatResult = vi.spyOn(turnKeeper, "persistChatResult");
   const runner = new ChatRunner({
     ...{ eventBus, runMode: "live", registry, actionRegistry: vault.registry },
-    ...{ publisher, stores },
+    ...{ publisher, stores, answers },
     threads: new ThreadAuthority({ threadManager, registry, storage }),
     database: new DatabaseAPI(appContext(), vault.parts.dbInfra),
     stepEngine: new StepEngine(),
