@@ -2,7 +2,9 @@ import { expect, it } from "vitest";
 import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { startVaultActions, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { buildScopeWhereClause } from "../../../projects/scope/resolve-scope.ts";
 import { buildCountQuery } from "../generated-sql/build-count-query.ts";
+import { injectScopeClauses } from "../generated-sql/inject-scope-clauses.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
 import { answerScopedQuery } from "./answer-scoped-query.ts";
 import type { ScopedQueryMessage } from "./scoped-query.ts";
@@ -37,7 +39,7 @@ async function openVault() {
     answerScopedQuery(prepare(...query), (message) => messages.push(message));
     return Object.assign({}, ...messages);
   };
-  return { answer, ask, diary, files, note, notes, tag };
+  return { answer, ask, diary, files, note, notes, tag, vault };
 }
 
 it("finds what the scope allows and counts it without the limit", async () => {
@@ -56,6 +58,29 @@ it("finds what the scope allows and counts it without the limit", async () => {
   expect(answer(either, tagged).rows).toEqual([{ datastore: diary }]);
   expect(answer(either).rows).toEqual([{ datastore: notes }]);
   expect((await ask(either)).rows).toEqual([{ datastore: notes }]);
+});
+
+it("knows what a project covers, also in the statement itself", async () => {
+  const { answer, diary, note, notes, vault } = await openVault();
+  const project = addRow(vault, "project", { datastore_id: diary });
+  const { source_uid } = vault.get<{ source_uid: string }>(
+    "SELECT source_uid FROM block WHERE _id = ?",
+    note,
+  )!;
+  for (const addSearch of [false, true]) {
+    if (addSearch) {
+      const rule = { project_id: project, rule_type: "saved_search", action: "include", target_id: "noon" };
+      const search_rule_id = addRow(vault, "project_scope_rule", rule);
+      const found = { project_id: project, block_source_uid: source_uid, search_rule_id };
+      addRow(vault, "project_scope_search_blocks", found);
+    }
+    const scope = [buildScopeWhereClause(vault, project)];
+    const sql = injectScopeClauses("SELECT datastore FROM block ORDER BY datastore", scope);
+    const parameters = scope.flatMap(({ params }) => params.map(String));
+    const expected = [...(addSearch ? [notes] : []), diary].map((datastore) => ({ datastore }));
+    expect(answer(sql, scope, ...parameters).rows).toEqual(expected);
+    expect(answer("SELECT datastore FROM block ORDER BY datastore", scope).rows).toEqual(expected);
+  }
 });
 
 it("tells nothing of what is out of scope, whatever the statement tries", async () => {
