@@ -192,8 +192,10 @@ export class AgentRun {
     if (streamed.hasBegun) {
       const toolResults = new StepToolResults(streamed.calls);
       toolResults.fillMissingToolResults(0, 0, "The answer broke off before the tool was called");
-      for (const result of toolResults.all)
+      const { metaToolNames } = step.toolPlan;
+      for (const result of toolResults.all.filter(({ toolName }) => !metaToolNames.includes(toolName))) {
         publishToolResult(this.#config.telemetry, step.stepNumber, result);
+      }
       const finishReason = isStopped ? "aborted" : "error";
       this.#record(step, {
         response: {

@@ -187,14 +187,15 @@ describe("a turn of the assistant", () => {
     expect(await readMessages()).toContainEqual(["assistant", "Onetwo"]);
   });
 
-  it("doesn't come back when it was cleared before it was answered", async () => {
+  it.each(["forget", "deleteWithContent"] as const)("doesn't come back after %s", async (clear) => {
     await keeper.persistQuestion({
       ...{ executionId: "job-1", agentId: "ada", threadId, vaultId: VAULT, prompt: "Secret" },
     });
-    await stores.threadManager.forget(threadId);
+    await stores.threadManager[clear](threadId);
     await keep("job-1", "Secret", ended("A secret answer"));
     expect(await readMessages()).toEqual([]);
     expect(await stores.messagePartsStore.hasParts(threadId)).toBe(false);
+    expect(await stores.stepJournalStore.getRun("job-1")).toBeNull();
   });
 
   it("is kept as far as it can be", async () => {

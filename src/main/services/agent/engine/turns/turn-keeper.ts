@@ -60,8 +60,8 @@ export class TurnKeeper implements ChatTurnKeeper {
   ): Promise<void> {
     const text = readAnswerText(result.state.messages);
     const turn: EndedTurn = { executionId, agentId, threadId, vaultId, prompt, result, text };
-    // What the user has cleared in the meantime doesn't come back.
-    if (await this.#isCleared(turn)) return;
+    // What was cleared or deleted in the meantime doesn't come back.
+    if (await this.#isGone(turn)) return;
     const question = await this.persistQuestion(turn);
     if (text || result.journalSteps.length > 0) {
       await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
@@ -80,11 +80,14 @@ export class TurnKeeper implements ChatTurnKeeper {
     return this.#external.persistExternalRuntimeTurn(input);
   }
 
-  async #isCleared({ executionId, threadId }: EndedTurn): Promise<boolean> {
+  async #isGone({ executionId, threadId }: EndedTurn): Promise<boolean> {
     const { threadManager, messageStore } = this.#parts.stores;
-    const look = async () =>
-      (await threadManager.get(threadId))?.status === "archived" &&
-      (await messageStore.getMessageCount(threadId)) === 0;
+    const look = async () => {
+      const thread = await threadManager.get(threadId);
+      // Whatever was asked last is there until somebody clears it.
+      const isEmpty = async () => (await messageStore.getMessageCount(threadId)) === 0;
+      return !thread || (thread.status === "archived" && (await isEmpty()));
+    };
     return (await attemptStage(executionId, "Failed to look for the conversation", look)) ?? false;
   }
 
