@@ -1,4 +1,5 @@
 import { SharedUiChannel } from "../../../../shared/channels/shared-ui.ts";
+import { isAnswerShown } from "../ask/live/follow-answers.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
@@ -31,6 +32,9 @@ export const failureStore = new Store<Failures>(NONE);
 
 export function followFailures(): void {
   bridge.on<PushedEvent>(SharedUiChannel.NOTIFICATIONS_ERROR, (event) => {
+    const { executionId } = (event.data ?? {}) as { readonly executionId?: string };
+    // The conversation itself says what went wrong, and what to do.
+    if (executionId && isAnswerShown(executionId)) return;
     const failure = toFailure(event);
     const { list, unread } = failureStore.value;
     // The same failure may come by several ways, and again and again.

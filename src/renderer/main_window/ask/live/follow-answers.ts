@@ -7,7 +7,7 @@ import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { LiveAnswers } from "./live-answers.ts";
-import { noteAnswer } from "./unread.ts";
+import { isShown, noteAnswer } from "./unread.ts";
 
 /** What jobs are told of by: some name their execution, others carry the whole job. */
 interface JobNews {
@@ -26,6 +26,9 @@ const ANSWER_CHANNELS = [
   StreamRendererChannel.AGENT_ERROR,
   StreamRendererChannel.AGENT_ABORTED,
 ];
+
+/** What somebody wants to know of who isn't there. */
+const ENDS: readonly string[] = [StreamRendererChannel.AGENT_COMPLETE, StreamRendererChannel.AGENT_ERROR];
 
 /** After them, another answer may have its turn, or the same one another attempt. */
 const TURN_CHANGES = [
@@ -49,7 +52,7 @@ export const liveAnswers = new LiveAnswers();
 export function followAnswers(): void {
   for (const channel of ANSWER_CHANNELS) {
     bridge.on<StreamPayload>(channel, (payload) => {
-      if (channel === StreamRendererChannel.AGENT_COMPLETE) {
+      if (ENDS.includes(channel)) {
         noteAnswer(liveAnswers.store.value.get(payload.executionId ?? ""));
       }
       liveAnswers.hear(channel, payload);
@@ -70,6 +73,12 @@ export function followAnswers(): void {
       timer = setTimeout(() => void readOpenAnswers(), UNTIL_NEXT_TURN_MS);
     });
   }
+}
+
+/** Whether somebody has its conversation before them. */
+export function isAnswerShown(executionId: string): boolean {
+  const answer = liveAnswers.store.value.get(executionId);
+  return answer !== undefined && isShown(answer.threadId);
 }
 
 /** Asks what is open, for a window that begins anew, and for what nobody tells: whose turn it is. */

@@ -43,6 +43,10 @@ const STATES: Readonly<Record<ActiveChat["status"], LiveAnswer["state"]>> = {
   paused: "paused",
 };
 
+/** Every second picture is enough to read along, and leaves the others to scrolling and typing. */
+const inSecondFrame = (show: () => void): void =>
+  void requestAnimationFrame(() => requestAnimationFrame(show));
+
 export const isOpen = ({ state }: Pick<LiveAnswer, "state">): boolean =>
   state === "waiting" || state === "writing" || state === "paused";
 
@@ -57,7 +61,7 @@ export class LiveAnswers {
   readonly #nextFrame: (show: () => void) => void;
 
   /** Texts grow many times between two pictures of the screen: they are shown when the next one is drawn. */
-  constructor(nextFrame = (show: () => void): void => void requestAnimationFrame(show)) {
+  constructor(nextFrame = inSecondFrame) {
     this.#nextFrame = nextFrame;
   }
 

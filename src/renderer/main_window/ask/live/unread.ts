@@ -18,7 +18,8 @@ export function markRead(threadId: string): void {
   unreadThreads.set((threads) => threads.filter((id) => id !== threadId));
 }
 
-function isShown(threadId: string): boolean {
+/** Whether somebody has this conversation before them. */
+export function isShown(threadId: string): boolean {
   const [place, id] = parseRoute(window.location.hash).parts;
   return place === "ask" && id === threadId && document.visibilityState === "visible";
 }

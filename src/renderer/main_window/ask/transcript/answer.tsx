@@ -10,6 +10,7 @@ import { QuestionCard } from "../../questions/question-card.tsx";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
+import { isMereNews, useAcknowledged } from "./acknowledge.ts";
 import { AnswerText } from "./answer-text.tsx";
 import { Failure } from "./failure.tsx";
 import { findFailure } from "./find-failure.ts";
@@ -32,6 +33,7 @@ interface AnswerProps {
   readonly onAskAgain: (() => void) | undefined;
 }
 
+const NO_QUESTIONS: readonly HITLRequest[] = [];
 const NO_PARTS: readonly TurnPart[] = [];
 
 /** What the assistant did and wrote, while it does and afterwards. */
@@ -50,6 +52,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const sources = message?.sources;
   const cited = useMemo(() => listCitedEntries(text, sources), [text, sources]);
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
+  useAcknowledged(failure ? asked.filter(isMereNews) : NO_QUESTIONS);
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
   return (
     <CitedEntriesContext value={cited}>
@@ -63,9 +66,11 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
           );
         })}
         {wholeText && <AnswerText text={wholeText} />}
-        {asked.map((question) => (
-          <QuestionCard key={question.id} question={question} />
-        ))}
+        {asked
+          .filter((question) => !isMereNews(question))
+          .map((question) => (
+            <QuestionCard key={question.id} question={question} />
+          ))}
         {isGrowing && asked.length === 0 && <ProgressLine answer={live} />}
         {failure && <Failure failure={failure} onAskAgain={onAskAgain} />}
         {!failure && !isGrowing && (isStopped || !text) && (

@@ -126,8 +126,8 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
         onScroll={() => setAtEnd(virtualizer.isAtEnd(AT_END_PX))}
         className="h-full overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
       >
-        {hasOlder && <Spinner className="absolute top-2 left-1/2 text-text-tertiary" />}
         <div className="relative mx-auto max-w-3xl" style={{ height: virtualizer.getTotalSize() }}>
+          {hasOlder && <Spinner className="absolute top-1 left-1/2 text-text-tertiary" />}
           {rows.map(({ key, index, start }) => (
             <div
               key={key}
