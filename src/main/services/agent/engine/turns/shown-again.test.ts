@@ -45,3 +45,22 @@ it("shows again what was said of an answer that the user has stopped", async () 
   ]);
   expect(await messages.getMessages(threadId)).toMatchObject([{}, { content: "Once upon" }]);
 });
+
+it("shows again why an answer ended in the middle of the work", async () => {
+  const chats = await startChats();
+  const { ask, services, messages, threadId } = chats;
+  services.reply = () => ({ calls: [SEARCH] });
+  await ask("Where is the heron?", MODEL);
+  const shown = await readShown(chats);
+  expect(shown).toHaveLength(26);
+  const reason = "I’ve stopped here, since an answer may take no more than 25 steps.";
+  expect(shown.at(-1)).toEqual(["text", expect.stringContaining(reason)]);
+  const [, answer] = await messages.getMessages(threadId);
+  expect(answer).toMatchObject({
+    id: "job:Where is the heron?:answer",
+    content: expect.stringContaining(reason),
+  });
+  services.reply = () => ({ text: "I go on." });
+  await ask("Go on", MODEL);
+  expect(services.requests.at(-1)?.sent).toContain(reason);
+});
