@@ -45,9 +45,11 @@ describe("a run's record", () => {
     ["the beginning of a longer one, without half a character", `x${"ä".repeat(32_768)}`, 65_537, 32_768],
   ])("holds %s", (_, systemPrompt, fullLength, keptLength) => {
     const { run, dataOf } = startRun();
-    run.publishExecutionStarted({ model: "m", toolCount: 0, startedAt: 1, systemPrompt, toolNames: [] });
+    const prompts = { systemPrompt, prompt: systemPrompt };
+    run.publishExecutionStarted({ model: "m", toolCount: 0, startedAt: 1, ...prompts, toolNames: [] });
     const [started] = dataOf("agent.execution.started");
     expect(started).toMatchObject({
+      prompt: systemPrompt.slice(0, keptLength),
       systemPrompt: systemPrompt.slice(0, keptLength),
       systemPromptFullLength: fullLength,
     });

@@ -81,13 +81,15 @@ export class KestruneBusIntegration implements RunPublisher {
     this.#send({ type, category: "SYSTEM", severity, metadata: { source: "agent" } }, fields);
   }
 
-  publishExecutionStarted({ model, toolCount, startedAt, systemPrompt, toolNames }: RunStart): void {
+  publishExecutionStarted(start: RunStart): void {
+    const { model, toolCount, startedAt, systemPrompt, prompt, toolNames } = start;
     this.publish(AgentRunEventType.EXECUTION_STARTED, {
       model,
       toolCount,
       startedAt,
       systemPrompt: cutToBytes(systemPrompt, MAX_PROMPT_BYTES),
       systemPromptFullLength: Buffer.byteLength(systemPrompt),
+      ...(prompt !== undefined && { prompt: cutToBytes(prompt, MAX_PROMPT_BYTES) }),
       toolNames: [...toolNames],
       "gen_ai.request.model": model,
     });

@@ -15,6 +15,8 @@ export interface RunStart {
   readonly toolCount: number;
   readonly startedAt: number;
   readonly systemPrompt: string;
+  /** What the user has said; absent where nobody has said anything. */
+  readonly prompt?: string;
   readonly toolNames: readonly string[];
 }
 

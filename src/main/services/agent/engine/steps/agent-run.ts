@@ -5,6 +5,7 @@ import { type BudgetStopReason, checkBudgetLimits } from "../../budgets/check-bu
 import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
 import { createNoOutputGeneratedError } from "../../errors/no-output-failure.ts";
 import type { RunUsage } from "../../events/run-moments.ts";
+import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 import type { StepToolResult } from "../../memory/journal/agent-step.ts";
 import type { AdmittedModelCall } from "../../usage/model-expenses.ts";
 import { buildJournalStep, type EndedStep } from "./build-journal-step.ts";
@@ -101,13 +102,15 @@ export class AgentRun {
 
   #announceStart(): void {
     const { model, budgetConfig, telemetry, baseSystemPrompt: systemPrompt } = this.#config;
-    const { resolvedTools, contextAssemblyReceipt } = this.#state;
+    const { resolvedTools, contextAssemblyReceipt, messages } = this.#state;
     const { maxSteps, maxTotalTokens, softWallClockMs = null, maxWallClockMs } = budgetConfig;
     const toolNames = Object.keys(resolvedTools).toSorted();
     const described = { model: model.modelId, toolCount: toolNames.length };
     const limits = { maxSteps, maxTotalTokens, softWallClockMs, maxWallClockMs };
     this.#logger.info("Agent run started", { ...described, budgetConfig: limits });
-    telemetry?.publishExecutionStarted({ ...described, toolNames, systemPrompt, startedAt: this.#startedAt });
+    const prompt = messageContentToText(messages.findLast(({ role }) => role === "user")?.content);
+    const start = { ...described, toolNames, systemPrompt, prompt, startedAt: this.#startedAt };
+    telemetry?.publishExecutionStarted(start);
     if (contextAssemblyReceipt) telemetry?.publishContextAssembly({ ...contextAssemblyReceipt });
   }
 

@@ -115,6 +115,7 @@ describe("a run", () => {
       "look.",
       "Take a hat.",
     ]);
+    expect(dataOf("agent.execution.started")).toMatchObject([{ systemPrompt: "You help.", prompt: "Hello" }]);
     expect(dataOf("agent:stream-tool-call")).toHaveLength(1);
     expect(dataOf("agent.model.call")).toMatchObject([{ stepNumber: 1 }, { stepNumber: 2 }]);
     expect(types().at(-1)).toBe("agent:execution-completed");
