@@ -6,12 +6,13 @@ import { compose } from "../../memory/context/prompt/compose-prompt.ts";
 import type { PromptContribution } from "../../memory/context/prompt/prompt-contribution.ts";
 import type { DescribedPrompt } from "../../memory/context/receipt/describe-prompt.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { noteConditions, type QuestionConditions } from "./note-conditions.ts";
 import { type ProjectPromptRequest, resolveProjectPromptContributions } from "./project-prompt.ts";
 
 /** The system prompt of a run, and what it is made of. */
 export type RunPrompt = Omit<DescribedPrompt, "promptVersion">;
 
-interface RunPromptRequest extends ProjectPromptRequest {
+interface RunPromptRequest extends ProjectPromptRequest, QuestionConditions {
   readonly agent: ResolvedAgent;
   readonly datastoreScope?: DatastoreScope | undefined;
 }
@@ -21,14 +22,15 @@ export async function composeRunPrompt(
   { agent, datastoreScope, ...request }: RunPromptRequest,
   { threads }: Pick<ChatRunnerParts, "threads">,
 ): Promise<RunPrompt> {
-  const { scopeParams, vaultId } = request;
+  const { scopeParams, vaultId, hasAttachments } = request;
   const [identity, manifest, project] = await Promise.all([
     resolveProjectIdentityContribution({ scopeParams, vaultId }),
     resolveProjectScopeManifestContribution({ scopeParams, vaultId, datastoreScope }),
     resolveProjectPromptContributions(request, threads),
   ]);
   const framing = [identity, manifest].filter((contribution) => contribution !== null);
-  const promptContributions = [toContribution(agent), ...framing, ...project.contributions];
+  const conditions = noteConditions({ hasAttachments, scopeParams });
+  const promptContributions = [toContribution(agent), ...framing, ...conditions, ...project.contributions];
   return {
     baseSystemPrompt: compose(promptContributions),
     ...{ promptContributions, promptLayer: project.promptLayer },

@@ -40,7 +40,10 @@ export async function gatherRunNeeds(
       },
       parts,
     ),
-    composeRunPrompt({ ...run, agent, scopeParams, datastoreScope, userQuery }, parts),
+    composeRunPrompt(
+      { ...run, agent, scopeParams, datastoreScope, userQuery, hasAttachments: attachmentRefs.length > 0 },
+      parts,
+    ),
     buildBridgedToolsForRun(parts, {
       ...{ agent, model, runVaultId: vaultId, runExecutionId: executionId },
       datastoreScope: narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database),

@@ -1,6 +1,6 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import type { DatabaseAPI } from "../../../../database/database-api.ts";
-import { intersectIdLists, normalizeScopeIdList } from "../../memory/scope/scope-params.ts";
+import { intersectIdLists, normalizeScopeIdList, type ScopeParams } from "../../memory/scope/scope-params.ts";
 import type { RuntimeScopeAuthority } from "./resolve-runtime-scope-authority.ts";
 
 interface ScopedRun extends Pick<RuntimeScopeAuthority, "scopeParams" | "datastoreScope"> {
@@ -17,7 +17,7 @@ export function narrowScopeOfTools(
   database: Pick<DatabaseAPI, "vault">,
 ): DatastoreScope | undefined {
   const datasourceIds = normalizeScopeIdList(scopeParams.datasourceIds);
-  const isFiner = scopeParams.timeRange !== undefined || normalizeScopeIdList(scopeParams.tagIds).length > 0;
+  const isFiner = isFinerThanDatastores(scopeParams);
   if (!isFiner && datasourceIds.length === 0) return datastoreScope;
   const readable = isFiner ? [] : findDatastores(database, vaultId, datasourceIds);
   return {
@@ -25,6 +25,10 @@ export function narrowScopeOfTools(
     ...datastoreScope,
     datastoreIds: datastoreScope ? intersectIdLists(readable, datastoreScope.datastoreIds) : readable,
   };
+}
+
+export function isFinerThanDatastores({ timeRange, tagIds }: ScopeParams): boolean {
+  return timeRange !== undefined || normalizeScopeIdList(tagIds).length > 0;
 }
 
 function findDatastores(

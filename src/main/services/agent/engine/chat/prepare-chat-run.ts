@@ -13,7 +13,7 @@ import { assembleConversation } from "./assemble-conversation.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
 import { type RunContext, readRunContext } from "./read-run-context.ts";
-import { JOINS_SYSTEM_TEXTS } from "./reference-texts.ts";
+import { JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
 import { type RunRoom, shareRoom } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
@@ -36,13 +36,16 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   return { config, state: begin(config, messages, receipt), scope: needs.scope, collection };
 }
 
-/** Attached texts weigh as much as what the user says, and no more. */
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {
   const { contextMessages = [], userContentParts } = attachments ?? {};
   const content = userContentParts
     ? [{ type: "text" as const, text: prompt }, ...userContentParts.map(toFilePart)]
     : prompt;
-  return [...contextMessages, { role: "user", content }];
+  const attached = contextMessages.map(({ role, content: text }) => ({
+    role,
+    content: toAttachedText(text),
+  }));
+  return [...attached, { role: "user", content }];
 }
 
 /** From an address that holds the picture itself: "data:image/png;base64,…". */

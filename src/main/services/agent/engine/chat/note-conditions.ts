@@ -1,0 +1,31 @@
+import type { PromptContribution } from "../../memory/context/prompt/prompt-contribution.ts";
+import type { ScopeParams } from "../../memory/scope/scope-params.ts";
+import { isFinerThanDatastores } from "./narrow-scope-of-tools.ts";
+import { ATTACHMENT_RULE } from "./reference-texts.ts";
+
+export interface QuestionConditions {
+  readonly hasAttachments: boolean;
+  readonly scopeParams?: ScopeParams | undefined;
+}
+
+const CLOSED_VAULT =
+  "In this conversation you may only read what has certain tags or is from a certain time. Your tools can’t tell that from the rest, so they refuse to read the vault. When the user asks for something in it, say that this limit keeps you from looking, and that you can look in a conversation without it. Don’t say that there is nothing.";
+
+/** What a model has to know about a single question, and the user's settings don't say. */
+export function noteConditions({
+  hasAttachments,
+  scopeParams = {},
+}: QuestionConditions): PromptContribution[] {
+  return [
+    ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
+    ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
+  ];
+}
+
+function toContribution(name: string, content: string): PromptContribution {
+  return {
+    ...{ id: `question.${name}`, source: "question-conditions", content },
+    // Behind what frames the whole conversation.
+    ...{ tier: "system", priority: 300, mutableBy: "system" },
+  };
+}
