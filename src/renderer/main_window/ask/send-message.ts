@@ -4,6 +4,7 @@ import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { liveAnswers } from "./live/follow-answers.ts";
+import { noteAttached } from "./transcript/attached-names.ts";
 
 const LONGEST_TITLE = 60;
 
@@ -11,6 +12,7 @@ const LONGEST_TITLE = 60;
 export async function sendMessage(request: StreamChatRequest): Promise<StreamChatResult> {
   const result = await ask<StreamChatResult>(AgentIpcChannel.STREAM_CHAT, request);
   liveAnswers.begin({ ...result, prompt: request.prompt });
+  noteAttached(result.executionId, request.attachmentRefs);
   if (!request.threadId) void nameAfterQuestion(result.threadId, request.prompt);
   return result;
 }

@@ -1,9 +1,11 @@
-import { Check, Copy, Pencil } from "lucide-react";
+import { Check, Copy, Paperclip, Pencil } from "lucide-react";
 import { useState } from "react";
+import { useStore } from "../../bridge/store.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { askAnew } from "../ask-anew.ts";
+import { attachedNames } from "./attached-names.ts";
 import { useCopy } from "./use-copy.ts";
 
 interface QuestionProps {
@@ -11,12 +13,14 @@ interface QuestionProps {
   /** Only what is kept can be changed. */
   readonly messageId: string | undefined;
   readonly text: string;
+  readonly executionId: string | undefined;
 }
 
 /** What the person wrote. */
-export function Question({ threadId, messageId, text }: QuestionProps) {
+export function Question({ threadId, messageId, text, executionId }: QuestionProps) {
   const [isEditing, setEditing] = useState(false);
   const [isCopied, copy] = useCopy();
+  const attached = useStore(attachedNames)[executionId ?? ""] ?? [];
   if (isEditing && messageId) {
     return <QuestionEditor {...{ threadId, messageId, text }} onClose={() => setEditing(false)} />;
   }
@@ -33,6 +37,16 @@ export function Question({ threadId, messageId, text }: QuestionProps) {
         className="max-w-lg min-w-0 rounded-2xl rounded-br-md bg-surface-2 px-4 py-2.5 text-base wrap-anywhere whitespace-pre-wrap select-text"
       >
         {text}
+        {attached.length > 0 && (
+          <ul aria-label="Attached" className="mt-1.5 flex flex-wrap gap-1.5 text-sm text-text-secondary">
+            {attached.map((name) => (
+              <li key={name} className="flex min-w-0 items-center gap-1.5">
+                <Paperclip aria-hidden className="size-3.5 shrink-0" />
+                <span className="truncate">{name}</span>
+              </li>
+            ))}
+          </ul>
+        )}
       </div>
     </div>
   );
@@ -72,6 +86,7 @@ function QuestionEditor({ threadId, messageId, text, onClose }: QuestionEditorPr
         dir="auto"
         aria-label="Your question"
         value={changed}
+        onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
         onChange={(event) => setChanged(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === "Escape") onClose();

@@ -1,4 +1,6 @@
+import { openResource } from "../../routing/open-resource.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
+import { type FoundEntry, listFoundEntries } from "./found-entries.ts";
 import type { ToolCall } from "./group-parts.ts";
 import { useArtifactsOf } from "./use-artifacts.ts";
 
@@ -9,10 +11,15 @@ const LONGEST_VALUE = 20_000;
 export function ToolCallDetails({ call }: { readonly call: ToolCall }) {
   const { args, executionId, toolCallId } = call;
   const outcome = useOutcome(executionId, toolCallId);
+  const entries = listFoundEntries(outcome);
   return (
     <dl className="flex flex-col gap-2 py-1">
       <Value name="Asked" value={args} />
-      {outcome !== undefined && <Value name="Got back" value={outcome} />}
+      {entries ? (
+        <FoundEntries entries={entries} />
+      ) : (
+        outcome !== undefined && <Value name="Got back" value={outcome} />
+      )}
     </dl>
   );
 }
@@ -28,6 +35,31 @@ function useOutcome(executionId: string, toolCallId: string): unknown {
   if (seen?.kind === "tool_result") return seen.error ?? seen.result;
   return kept?.details.error ?? kept?.details.resultPreview;
 }
+
+const FoundEntries = ({ entries }: { readonly entries: readonly FoundEntry[] }) => (
+  <div>
+    <dt className="text-xs font-medium text-text-tertiary">
+      {entries.length > 0 ? "Found" : "Found nothing"}
+    </dt>
+    <dd>
+      <ul className="-ml-2 mt-0.5 max-h-72 overflow-y-auto">
+        {entries.map(({ blockId, title, excerpt }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: what was found never changes
+          <li key={index}>
+            <button
+              type="button"
+              onClick={() => void openResource(`kestrune://block/${blockId}`)}
+              className="flex h-7 w-full items-center gap-2 rounded-md px-2 text-left hover:bg-surface-2"
+            >
+              <span className="max-w-[60%] shrink-0 truncate">{title}</span>
+              <span className="min-w-0 truncate text-text-tertiary">{excerpt}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </dd>
+  </div>
+);
 
 const Value = ({ name, value }: { readonly name: string; readonly value: unknown }) => (
   <div>

@@ -136,7 +136,11 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
               className="absolute inset-x-0 top-0 px-5"
               style={{ transform: `translateY(${start}px)` }}
             >
-              <TurnView threadId={threadId} turn={turns[index]!} />
+              <TurnView
+                threadId={threadId}
+                turn={turns[index]!}
+                nextAskedAt={turns[index + 1]?.askedAt ?? Number.POSITIVE_INFINITY}
+              />
             </div>
           ))}
         </div>

@@ -7,14 +7,17 @@ import { Answer } from "./answer.tsx";
 import { AnswerText } from "./answer-text.tsx";
 import type { Turn } from "./list-turns.ts";
 import { Question } from "./question.tsx";
+import { Summaries } from "./summaries.tsx";
 
 interface TurnViewProps {
   readonly threadId: string;
   readonly turn: Turn;
+  /** Milliseconds since the epoch. */
+  readonly nextAskedAt: number;
 }
 
 /** One question and its answer. */
-export const TurnView = memo(function TurnView({ threadId, turn }: TurnViewProps) {
+export const TurnView = memo(function TurnView({ threadId, turn, nextAskedAt }: TurnViewProps) {
   const { question, executionId, answer, notice } = turn;
   if (notice !== undefined) return <Notice text={notice} />;
   const messageId = question?.messageId;
@@ -27,12 +30,13 @@ export const TurnView = memo(function TurnView({ threadId, turn }: TurnViewProps
   };
   return (
     <article className="group/turn flex flex-col gap-2">
-      {question && <Question threadId={threadId} messageId={messageId} text={question.text} />}
+      {question && <Question {...{ threadId, messageId, executionId }} text={question.text} />}
       <Answer
         executionId={executionId}
         message={answer}
         onAskAgain={messageId ? () => void askAgain() : undefined}
       />
+      <Summaries from={turn.askedAt} until={nextAskedAt} />
     </article>
   );
 });
