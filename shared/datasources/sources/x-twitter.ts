@@ -4,7 +4,7 @@ export const X_TWITTER: ImportableDatasource = {
   id: "x-twitter",
   name: "X",
   icon: "hash",
-  entry: ["post", "posts"],
+  entry: ["entry", "entries"],
   aliases: ["twitter"],
   textFormat: "plain",
   importer: {

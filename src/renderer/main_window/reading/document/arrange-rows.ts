@@ -205,6 +205,7 @@ class Arranger implements Arrangement {
       place.fork !== null ||
       place.isAnotherAnswer ||
       row.moment !== "" ||
+      row.isPost ||
       !isSame(before?.speaker, row.speaker) ||
       isLater(before, row);
     place.hasDate = dayOf(this.#dated ?? this.#rows[0]) !== dayOf(row);

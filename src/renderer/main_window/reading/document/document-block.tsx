@@ -12,6 +12,7 @@ import { BranchStepper } from "./branch-stepper.tsx";
 import { indentationOf } from "./indentation.ts";
 import { LongContent } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
+import { ThreadAround } from "./thread-around.tsx";
 
 interface DocumentBlockProps {
   readonly place: PlacedRow;
@@ -23,11 +24,21 @@ interface DocumentBlockProps {
 
 /** One block of a document, with what has to stand before it. */
 export function DocumentBlock(props: DocumentBlockProps) {
-  const { place, highlight, isMarked, onToggle, onChangeBranch } = props;
-  const { row, asides, turn, isOpen } = place;
+  const { place } = props;
+  const { row } = place;
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;
   if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
+  if (!row.isPost) return <TextBlock {...props} />;
+  return (
+    <ThreadAround row={row}>
+      <TextBlock {...props} />
+    </ThreadAround>
+  );
+}
+
+function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: DocumentBlockProps) {
+  const { row, asides, turn, isOpen } = place;
   const isQuestion = turn?.speaker?.side === "self";
   const isFirst = turn === row;
   const isShown = !row.aside || isOpen;

@@ -49,6 +49,8 @@ export interface DocumentRow {
   readonly isEntry: boolean;
   /** What its source tells of a turn with an assistant. */
   readonly message: Message | null;
+  /** It may be one of a thread. */
+  readonly isPost: boolean;
   /** It begins a mail. */
   readonly mail: Mail | null;
   /** The address of the page that it is the bookmark of. */
@@ -154,6 +156,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
     message: isTurn ? readMessage(original, shape) : null,
+    isPost,
     mail: entity.type === "Email" ? readMail(properties) : null,
     bookmark: entity.type === "Bookmark" ? textOf(properties.url) || null : null,
   };
