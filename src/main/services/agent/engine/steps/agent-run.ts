@@ -5,9 +5,10 @@ import { type BudgetStopReason, checkBudgetLimits } from "../../budgets/check-bu
 import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
 import { createNoOutputGeneratedError } from "../../errors/no-output-failure.ts";
 import type { RunUsage } from "../../events/run-moments.ts";
-import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 import type { StepToolResult } from "../../memory/journal/agent-step.ts";
 import type { AdmittedModelCall } from "../../usage/model-expenses.ts";
+import { addLastWords, PARAGRAPH } from "./add-last-words.ts";
+import { announceRun } from "./announce-run.ts";
 import { buildJournalStep, type EndedStep } from "./build-journal-step.ts";
 import { followApprovals } from "./follow-approvals.ts";
 import { callModel, type ModelAnswer } from "./model-call/call-model.ts";
@@ -50,7 +51,6 @@ interface Step extends PlannedCall {
 
 // Enough for most answers. What a call really needs is known afterwards.
 const EXPECTED_ANSWER_TOKENS = 1000;
-const PARAGRAPH = "\n\n";
 
 /** One run from its first step to its end: the model speaks, its tools answer, until it has said all. */
 export class AgentRun {
@@ -80,7 +80,7 @@ export class AgentRun {
     const { runId, telemetry, budgetConfig } = this.#config;
     const endFollowing = followApprovals(runId, this.#clock, telemetry);
     try {
-      this.#announceStart();
+      announceRun(this.#config, this.#state, this.#startedAt, this.#logger);
       const end = await this.#takeSteps().catch((error: unknown) => this.#fail(error));
       this.#update({ waitedMs: this.#clock.waitedMs });
       const { outcome, error } = end;
@@ -98,20 +98,6 @@ export class AgentRun {
       endFollowing();
       this.#clock.stop();
     }
-  }
-
-  #announceStart(): void {
-    const { model, budgetConfig, telemetry, baseSystemPrompt: systemPrompt } = this.#config;
-    const { resolvedTools, contextAssemblyReceipt, messages } = this.#state;
-    const { maxSteps, maxTotalTokens, softWallClockMs = null, maxWallClockMs } = budgetConfig;
-    const toolNames = Object.keys(resolvedTools).toSorted();
-    const described = { model: model.modelId, toolCount: toolNames.length };
-    const limits = { maxSteps, maxTotalTokens, softWallClockMs, maxWallClockMs };
-    this.#logger.info("Agent run started", { ...described, budgetConfig: limits });
-    const prompt = messageContentToText(messages.findLast(({ role }) => role === "user")?.content);
-    const start = { ...described, toolNames, systemPrompt, prompt, startedAt: this.#startedAt };
-    telemetry?.publishExecutionStarted(start);
-    if (contextAssemblyReceipt) telemetry?.publishContextAssembly({ ...contextAssemblyReceipt });
   }
 
   async #takeSteps(): Promise<RunEnd> {
@@ -283,19 +269,11 @@ export class AgentRun {
     return endWithFailure(error, { providerId, modelId }, this.#state.writeActionCount > 0);
   }
 
-  /** The last message has the last words, also where only tools have answered since. Gives what is added to them. */
-  /** The last message has the last words, also where only tools have answered since. Gives what is added to them. */
+  /** Gives what the run adds to the model's words. */
   #endWithLastWords(end: RunEnd): string | undefined {
     const { tools, telemetry } = this.#config;
-    const { messages } = this.#state;
     const addition = findClosingWords(end, listChanges(this.#steps, tools.catalog));
-    const isSaid = messages.at(-1)?.role === "assistant";
-    if (isSaid && !addition) return undefined;
-    const words = this.#steps.findLast(({ modelResponse }) => modelResponse.text)?.modelResponse.text;
-    const content = [words, addition].filter(Boolean).join(PARAGRAPH);
-    if (!content) return undefined;
-    const before = isSaid ? messages.slice(0, -1) : messages;
-    this.#update({ messages: [...before, { role: "assistant", content }] });
+    this.#update({ messages: addLastWords(this.#state.messages, this.#steps, addition) });
     if (!addition) return undefined;
     const closingWords = PARAGRAPH + addition;
     telemetry?.publishTextDelta(closingWords, "closing-words");
