@@ -7,6 +7,7 @@ import type { ExecutionContextService } from "../../../database/context/executio
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { openOnce } from "../../../libs/open-once.ts";
+import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ApprovalService } from "../approvals/approval-service.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
@@ -24,6 +25,7 @@ export interface AssistantHostParts {
   readonly eventBus: CentralEventBus;
   readonly dbInfra: DatabaseInfrastructure;
   readonly contextService: ExecutionContextService;
+  readonly threads: VaultQueryThreads;
   readonly approvals: ApprovalService;
   /** The one that the registry's agents heed. */
   readonly rateLimit: ToolRateLimitPolicy;

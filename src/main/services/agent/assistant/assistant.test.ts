@@ -4,6 +4,8 @@ import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.t
 import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { VAULT } from "../../projects/testing/start-projects.ts";
 import { ModelServices, type Replying } from "../testing/model-services.ts";
 import { startAgents } from "../testing/start-agents.ts";
 
@@ -88,4 +90,35 @@ it("goes on after a start with the answer that the last end interrupted", async 
     { content: "Are you there?" },
     { role: "assistant", executionId },
   ]);
+});
+
+it("answers a question about the vault from what is asked for, as far as the caller may read it", async () => {
+  const sql = "SELECT block._id, block.content FROM block ORDER BY block._id LIMIT 9";
+  const started = await startAssistant(({ sent }) => ({
+    text: sent.includes("RELEVANT BLOCKS") ? "It says so [S1]." : JSON.stringify({ sql, confidence: 1 }),
+  }));
+  const { actions, addDatastore, agents, contextService, eventBus, user } = started;
+  const found: string[][] = [];
+  eventBus.subscribe(AgentEventType.STREAM_COMPLETE, ({ data }) => {
+    const { citations } = JSON.parse((data as { content: string }).content);
+    found.push(citations.map(({ excerpt }: { excerpt: string }) => excerpt));
+  });
+  const waitForAnswer = async () => (await vi.waitUntil(() => found.length > 0, PATIENCE)) && found.pop();
+  const notes = String(addDatastore("Notes", ["The heron is fed"]));
+  const diary = String(addDatastore("Diary", ["The heron is a secret"]));
+  const question = { workflowId: "smart-sql-query-workflow-v2", input: { userQuery: "What of the heron?" } };
+
+  const inDiary = { ...question, scopeParams: { datastoreIds: [diary] } };
+  await actions.invoke("agent.executeWorkflow", inDiary, user, { surface: "internal" });
+  expect(await waitForAnswer()).toEqual(["The heron is a secret"]);
+
+  const ctx = await contextService.getAgentContext("archivist", "Archivist", "trusted", "user-1", VAULT, {
+    ...{ source: "request", vaultId: VAULT, datastoreIds: [notes], lockSource: "request" },
+  });
+  const assistant = await agents.engine.open();
+  const invocation = { ctx, surface: "internal" } as ActionInvocationContext;
+  await assistant.handleExecuteWorkflow(question, invocation);
+  expect(await waitForAnswer()).toEqual(["The heron is fed"]);
+  await assistant.handleExecuteWorkflow(inDiary, invocation);
+  expect(await waitForAnswer()).toEqual([]);
 });

@@ -10,6 +10,7 @@ import type { AgentEngine } from "../engine/agent-engine.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { findWorkflowModel } from "./find-workflow-model.ts";
+import { narrowWorkflowScope } from "./narrow-workflow-scope.ts";
 
 export interface AssistantParts extends Pick<ChatEntryParts, "contextService"> {
   readonly engine: AgentEngine;
@@ -67,13 +68,14 @@ export class Assistant implements AgentActionHandlers {
   ) => {
     await this.#checkThread(threadId, invocation);
     const vaultId = vaultOf(invocation);
+    const scope = narrowWorkflowScope(scopeParams, invocation, vaultId);
     const modelConfig = await findWorkflowModel(this.#parts.registry);
     const executionId = await this.engine.submitWorkflow(
       { workflowId, input },
       {
         context: {
           ...{ vaultId, threadId, agentId },
-          scopeParams: { ...scopeParams, allowedVaults: [vaultId], modelConfig },
+          scopeParams: { ...scope, scopeParams: scope, allowedVaults: [vaultId], modelConfig },
         },
         contextMetadata: await describeUser(this.#parts),
       },

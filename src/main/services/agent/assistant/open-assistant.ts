@@ -11,6 +11,7 @@ import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { createWorkflows } from "../workflows/create-workflows.ts";
 import { Assistant } from "./assistant.ts";
 import type { AssistantHostParts } from "./assistant-host.ts";
+import { createContextSources } from "./create-context-sources.ts";
 
 interface AssistantParts extends AssistantHostParts {
   /** What the user has before them. */
@@ -31,6 +32,7 @@ export async function openAssistant(parts: AssistantParts, memory: QueryConnecti
     ...{ executionStore: jobStore, hitlManager: manager, agentRegistry: registry },
     toolRateLimitPolicy: rateLimit,
     workspaces,
+    ...createContextSources(parts, memory),
     memoryDb: memory,
     database: createSystemDatabaseAPI(),
     receiptStore: findService(ServiceTokens.ReceiptStore),

@@ -34,9 +34,9 @@ export async function startAgents() {
     onTestFinished(() => agents.shutdown());
     return agents;
   };
-  const { actions, ask, eventBus, vault } = projects;
+  const { actions, addDatastore, ask, eventBus, vault } = projects;
   return {
-    ...{ actions, ask, dbInfra, eventBus, startSubsystem, vault },
+    ...{ actions, addDatastore, ask, contextService, dbInfra, eventBus, startSubsystem, vault },
     agents: await startSubsystem(),
     user: await contextService.getActiveUserContext(),
   };
