@@ -77,7 +77,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       refreshAgent: (id) => this.#refreshAgent(id),
     });
     this.engine = new AssistantHost({
-      ...{ ...parts, eventBus, approvals: this.#approvals },
+      ...{ ...parts, eventBus, threads: this.#threads, approvals: this.#approvals },
       ...{ rateLimit: this.#rateLimit, runScopes: this.#runScopes },
       getRegistry: () => this.getAgentRegistry(),
       openAttachments: this.#openAttachments,
