@@ -19,6 +19,9 @@ import type { ImportWorkerTask } from "../import-worker-task.ts";
 
 const SCRIPT = fileURLToPath(new URL("../../../../../workers/import-worker.ts", import.meta.url));
 
+/** What imports from a service sign in with. */
+export const TEST_TOKEN = "token-of-ann";
+
 // Most of the time goes into loading the importers.
 let threads: Piscina | undefined;
 afterAll(() => threads?.destroy());
@@ -62,6 +65,7 @@ export function importTask(
       tempDir: folder,
       importSourcePath: "",
       externalResourcesPath: "",
+      resolvedCredentials: { "api-key": TEST_TOKEN },
     },
     data: {
       importId,

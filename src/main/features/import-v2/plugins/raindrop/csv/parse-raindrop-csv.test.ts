@@ -1,0 +1,50 @@
+import { expect, it } from "vitest";
+import { parseHighlights } from "./parse-highlights.ts";
+import { parseRaindropCsv } from "./parse-raindrop-csv.ts";
+
+const HEADER = "id,title,note,excerpt,url,folder,tags,created,cover,highlights,favorite";
+
+it("reads the rows of a backup, and tells which it can't use", () => {
+  const lines = [
+    `\uFEFF${HEADER}`,
+    '1,"Soup, hot",,"Two\nlines",https://soup.example,Work / Clients,"a, b",2024-05-01T08:00:00Z,,"[""x""]",true',
+    "2,No address,,, ,,,,,,",
+    "3,,,,https://c.example,Work,b,,,[],false",
+  ];
+  const { rows, warnings, sourceAnalysis } = parseRaindropCsv(lines.join("\r\n"), { fileName: "a.csv" });
+  expect(rows).toMatchObject([
+    {
+      ...{ id: "1", title: "Soup, hot", excerpt: "Two\nlines", folderPath: ["Work", "Clients"] },
+      ...{ tags: ["a", "b"], highlightItems: [{ id: "csv-1", text: "x" }], favorite: true, rowNumber: 2 },
+    },
+    { id: "3", title: "", highlights: "[]", favorite: false, rowNumber: 4 },
+  ]);
+  expect(rows[1]).not.toHaveProperty("highlightItems");
+  expect(warnings).toMatchObject([{ rowNumber: 3, details: { hasId: true, hasUrl: false } }]);
+  expect(sourceAnalysis).toEqual({
+    ...{ sourceMode: "csv", fileName: "a.csv", totalRows: 3, bookmarks: 2, collections: 2 },
+    ...{ rowsWithNotes: 0, rowsWithExcerpts: 1, rowsWithCovers: 0, rowsWithHighlights: 2 },
+    ...{ favoriteRows: 1, uniqueTags: 2, warnings: 1 },
+  });
+});
+
+it("refuses another table", () => {
+  const parse = () => parseRaindropCsv("Title,Author\nEmma,Jane Austen", { fileName: "" });
+  expect(parse).toThrow("Raindrop CSV is missing required headers: id, url");
+});
+
+it.each([
+  ['["one", "two"]', ["csv-1 one", "csv-2 two"]],
+  [
+    '[{"_id": "a", "text": " one "}, {"text": "", "content": "two"}, [], {"content": "three"}]',
+    ["a one", "csv-4 three"],
+  ],
+  ["one\r\n\r\nthree", ["csv-1 one", "csv-3 three"]],
+  ["one\n\ntwo", ["csv-1 one", "csv-2 two"]],
+  ["42", undefined],
+  ["null", undefined],
+  ['["", " "]', undefined],
+  [" ", undefined],
+])("finds the highlights in %j", (cell, expected) => {
+  expect(parseHighlights(cell)?.map(({ id, text }) => `${id} ${text}`)).toEqual(expected);
+});
