@@ -19,6 +19,8 @@ export const AgentIpcChannel = {
   /** Goes on in a new conversation with a model of another provider. */
   FORK_THREAD: "agent:fork-thread",
   GET_HISTORY: "agent:get-history",
+  /** What the tools of an answer gave back, by the ids of their calls. */
+  GET_TOOL_RESULTS: "agent:get-tool-results",
   GET_PROVIDERS: "agent:get-providers",
   /** Looks anew which models the server on this computer has. */
   REFRESH_LOCAL_SERVER: "agent:refresh-local-server",

@@ -105,6 +105,11 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       responseSchema: ThreadHistoryPageSchema,
       description: "Read what was said in a conversation",
     })
+    .withDirectResponseChannel(AgentIpcChannel.GET_TOOL_RESULTS, {
+      requestSchema: z.object({ executionId: z.string().min(1) }),
+      responseSchema: z.record(z.string(), z.unknown()),
+      description: "Read what the tools of an answer gave back",
+    })
     .withDirectResponseChannel(AgentIpcChannel.GET_PROVIDERS, {
       requestSchema: GetProvidersRequestSchema.optional(),
       description: "List who serves language models",

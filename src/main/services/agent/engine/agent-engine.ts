@@ -221,6 +221,10 @@ export class AgentEngine {
     return this.#parts.history.getHistory(request);
   }
 
+  getToolResults(executionId: string): Promise<Readonly<Record<string, unknown>>> {
+    return this.#parts.history.getToolResults(executionId);
+  }
+
   branchThread(request: BranchThreadRequest): Promise<AgentThreadSummary> {
     return this.#parts.endings.branchThread(request);
   }

@@ -25,10 +25,11 @@ const EntrySchema = z
   });
 const LISTS = ["hits", "results", "blocks", "entries", "items"] as const;
 
-/** The entries that a tool has found or read. Undefined where it gave back something else. */
+/** The entries that a tool has found or read, in whichever form. Undefined where it gave back something else. */
 export function listFoundEntries(result: unknown): readonly FoundEntry[] | undefined {
   if (typeof result !== "object" || result === null) return undefined;
   const fields = result as Readonly<Record<string, unknown>>;
+  if (fields.structuredContent) return listFoundEntries(fields.structuredContent);
   const list = LISTS.map((name) => fields[name]).find(Array.isArray);
   const entries = list?.slice(0, LISTED_ENTRIES).map((entry) => EntrySchema.safeParse(entry));
   return entries?.every(({ success }) => success) ? entries.map(({ data }) => data!) : undefined;

@@ -1,8 +1,10 @@
+import { useQuery } from "@tanstack/react-query";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { ask } from "../../bridge/ask.ts";
 import { openResource } from "../../routing/open-resource.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { type FoundEntry, listFoundEntries } from "./found-entries.ts";
 import type { ToolCall } from "./group-parts.ts";
-import { useArtifactsOf } from "./use-artifacts.ts";
 
 /** More is for no reader. */
 const LONGEST_VALUE = 20_000;
@@ -24,16 +26,17 @@ export function ToolCallDetails({ call }: { readonly call: ToolCall }) {
   );
 }
 
-/** The window remembers what it has seen. Of earlier answers a shorter form is kept. */
+/** The window remembers what it has seen, and asks for the rest. */
 function useOutcome(executionId: string, toolCallId: string): unknown {
   const seen = useLiveAnswer(executionId)?.parts.find(
     (part) => part.kind === "tool_result" && part.toolCallId === toolCallId,
   );
-  const kept = useArtifactsOf(executionId).find(
-    ({ kind, details }) => kind === "tool_call" && details.toolCallId === toolCallId,
-  );
-  if (seen?.kind === "tool_result") return seen.error ?? seen.result;
-  return kept?.details.error ?? kept?.details.resultPreview;
+  const { data: results } = useQuery({
+    queryKey: ["tool-results", executionId],
+    queryFn: () => ask<Readonly<Record<string, unknown>>>(AgentIpcChannel.GET_TOOL_RESULTS, { executionId }),
+    enabled: seen === undefined,
+  });
+  return seen?.kind === "tool_result" ? (seen.error ?? seen.result) : results?.[toolCallId];
 }
 
 const FoundEntries = ({ entries }: { readonly entries: readonly FoundEntry[] }) => (

@@ -35,6 +35,9 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
   agents.onIpcEvent(AgentIpcChannel.GET_HISTORY, async (request) =>
     (await open()).history.getHistory(request),
   );
+  agents.onIpcEvent(AgentIpcChannel.GET_TOOL_RESULTS, async ({ executionId }) =>
+    (await openEngine()).getToolResults(executionId),
+  );
   agents.onIpcEvent(AgentIpcChannel.GET_PROVIDERS, async (request) =>
     (await openEngine()).getProviders(request?.includeModels),
   );

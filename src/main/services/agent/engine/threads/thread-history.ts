@@ -31,6 +31,13 @@ export class ThreadHistory {
     }
   }
 
+  /** What the tools of an answer gave back, by the ids of their calls. */
+  async getToolResults(executionId: string): Promise<Readonly<Record<string, unknown>>> {
+    const steps = await this.#stores.stepJournalStore.getSteps(executionId);
+    const results = steps.flatMap(({ toolResults }) => toolResults);
+    return Object.fromEntries(results.map(({ toolCallId, result }) => [toolCallId, result]));
+  }
+
   async #read({ threadId, limit = PAGE_SIZE, before }: GetHistoryRequest): Promise<ThreadHistoryPage> {
     const { threadManager, messageStore } = this.#stores;
     const thread = await threadManager.get(threadId);
