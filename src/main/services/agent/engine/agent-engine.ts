@@ -74,7 +74,10 @@ export class AgentEngine {
     const { jobManager, jobRunner } = this.#parts;
     const { actionRegistry, executionStore } = this.#options;
     await jobManager.initialize();
-    this.#isInitialized = true;
+    // What was put aside looks anew whether it can begin.
+    const putAside = (await executionStore.listOpenChats()).filter(({ status }) => status === "paused");
+    for (const { id } of putAside) await jobManager.resume(id, undefined);
+    // From here on nothing fails: an engine that listens also works.
     const stopFollowingAnswers = this.#bindHITLResponses();
     const jobEvents = new JobEvents({ ...this.#options, ...this.#parts });
     jobManager.on("execute", (execution) => void jobRunner.execute(execution));
@@ -84,10 +87,8 @@ export class AgentEngine {
       stopFollowingAnswers();
       jobEvents.dispose();
     };
-    // What was put aside looks anew whether it can begin.
-    const putAside = (await executionStore.listOpenChats()).filter(({ status }) => status === "paused");
-    for (const { id } of putAside) await jobManager.resume(id, undefined);
     jobManager.start();
+    this.#isInitialized = true;
   }
 
   /** An answer that is being written begins anew at the next start. */

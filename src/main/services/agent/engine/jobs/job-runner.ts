@@ -61,7 +61,8 @@ export class JobRunner {
     const release = threadId ? this.#parts.settlements.markThreadChatActive(threadId) : undefined;
     try {
       const obstacle = await this.#findObstacle(job);
-      if (obstacle) return await postpone(obstacle.removal);
+      // What is cancelled has its run tell so.
+      if (obstacle && !signal.aborted) return await postpone(obstacle.removal);
       const failure = await this.#run(job, signal);
       await (failure ? fail(failure.error) : complete());
     } catch (error) {

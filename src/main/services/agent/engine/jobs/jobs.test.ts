@@ -203,6 +203,16 @@ it("lets others go first while a job can't begin", async () => {
   await ends("locked", "completed");
 });
 
+it("lets nobody wait for a job whose end can't be recorded", async () => {
+  const { manager, settlements } = await start(async () => {
+    vi.spyOn(store, "moveJob").mockRejectedValue(new Error("The disk is full"));
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await manager.submit({ ...CHAT, id: "chat" });
+  await settlements.waitForThreadChatSettlement("thread-1");
+  expect(manager.getActiveCount()).toBe(0);
+});
+
 it("cancels what still waits, and nothing that has ended", async () => {
   const { manager, ends, typesOf } = await start(async () => {});
   manager.stop();
