@@ -102,6 +102,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     subscribeToProjectEvents(
       (eventType, handler) => this.subscribe(eventType, handler),
       () => this.#providers.findHost(),
+      (agentId) => this.#workspaces.hideFilesOfFormerProject(agentId),
     );
     this.#retention.startRetentionCleanupSchedule();
   }
@@ -116,6 +117,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   async resume(): Promise<void> {
     await this.engine.resume();
     await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
+    await this.#workspaces.foldLeftovers();
   }
 
   /** False where there is nothing to cancel any more. */

@@ -72,7 +72,17 @@ const keepOneActiveProjectWorkspace: SchemaMigration = {
   },
 };
 
+const rememberWhatIsInTheVault: SchemaMigration = {
+  version: 3,
+  name: "remember_what_is_in_the_vault",
+  isTransactional: true,
+  up(connection) {
+    connection.run("ALTER TABLE agent_workspaces ADD COLUMN folded_manifest_hash TEXT");
+  },
+};
+
 export const agentWorkspaceMigrations: readonly SchemaMigration[] = [
   createAgentWorkspaces,
   keepOneActiveProjectWorkspace,
+  rememberWhatIsInTheVault,
 ];

@@ -11,9 +11,11 @@ it("has the agents of projects run as these are now", async () => {
       return {} as never;
     },
   };
+  const created: string[] = [];
   subscribeToProjectEvents(
     (type, handler) => handlers.set(type, handler),
     async () => registry,
+    async (agentId) => void created.push(agentId),
   );
   const tell = (event: string, data: object) => handlers.get(`project:${event}`)?.(data);
   const own = { agentId: "project:1a:7", vaultId: "1a", projectId: 7 };
@@ -27,4 +29,5 @@ it("has the agents of projects run as these are now", async () => {
   await tell("unarchived", own);
   await tell("updated", { ...own, updates: { name: "Kitchen garden" } });
   expect([...agents]).toEqual(["project:1a:7"]);
+  expect(created).toEqual(["project:1a:7"]);
 });

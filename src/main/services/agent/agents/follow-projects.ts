@@ -46,6 +46,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
 export function subscribeToProjectEvents(
   subscribe: Subscribe,
   findRegistry: () => Promise<ProjectAgents | undefined>,
+  onCreated: (agentId: string) => Promise<void>,
 ): void {
   subscribe(ProjectEventType.ARCHIVED, async (data) => {
     const archived = ArchivedSchema.safeParse(data);
@@ -59,6 +60,7 @@ export function subscribeToProjectEvents(
       const change = schema.safeParse(data);
       if (!change.success && malformed) logger.warn(malformed);
       const changedId = change.data?.agentId;
+      if (changedId && eventType === ProjectEventType.CREATED) await onCreated(changedId);
       const registry = changedId && (await findRegistry());
       if (!registry) return;
       try {

@@ -1,5 +1,6 @@
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -7,7 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
 import { applicationDatabase } from "../../../database/testing/application-database.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -128,6 +129,28 @@ it("writes, overwrites, moves and deletes files, and lets their paths be used ag
   expect(await service.listManifest(workspaceId)).toMatchObject([{ entryId, revokedAt: null }]);
 });
 
+it("lets an interrupted write be tried again, but overwrites nothing else", async () => {
+  const { rootPath, write, read } = await openProject();
+  writeFileSync(join(rootPath, "a"), "Sow");
+  expect(await write("a", "Sow peas")).toMatchObject({ byteCount: 8 });
+  expect(read("a")).toBe("Sow peas");
+  await expect(write("a", "Sow peas and beans")).rejects.toEqual(refusal("write_failed"));
+  writeFileSync(join(rootPath, "b"), "Water");
+  await expect(write("b", "Sow peas")).rejects.toEqual(refusal("write_failed"));
+});
+
+it("replaces a file in one step, and only the one in the folder", async () => {
+  const { service, workspaceId, rootPath, outside, write, read } = await openProject();
+  await write("a");
+  linkSync(join(rootPath, "a"), join(outside, "a"));
+  const edit = { workspaceId, logicalPath: "a", bytes: Buffer.from("new") };
+  await service.editWorkspaceFile(edit);
+  expect([read("a"), readFileSync(join(outside, "a"), "utf8")]).toEqual(["new", "text"]);
+  expect(readdirSync(dirname(rootPath))).toEqual([workspaceId]);
+  rmSync(join(rootPath, "a"));
+  await expect(service.editWorkspaceFile(edit)).rejects.toEqual(refusal("write_failed"));
+});
+
 it("overwrites nothing when files are moved", async () => {
   const { rootPath, write, move, read } = await openProject();
   for (const path of ["a", "b"]) await write(path, path);
@@ -169,7 +192,7 @@ it("follows no link out of the folder, and makes no folder there", async () => {
 
 it.each([
   ...["", "/a", "a/", "a//b", "./a", "a/../b", "..", "a\\b", "c:", "C:/a", "a\0"],
-  ...["a:stream", "a. ", "folder./a", "nul.txt"],
+  ...["a:stream", "a. ", "folder./a", "nul.txt", "com¹ .txt", "\ud800"],
 ])("refuses %j as a path", async (path) => {
   const { write } = await openProject();
   await expect(write(path)).rejects.toEqual(refusal("invalid_logical_path"));

@@ -255,6 +255,22 @@ export class AgentWorkspaceService {
     for (const { workspaceId } of workspaces) await this.cleanupWorkspace({ workspaceId });
   }
 
+  /** The folders of projects from which something is not in the vault yet. */
+  listUnfoldedWorkspaces(): Promise<AgentWorkspace[]> {
+    return this.#store.listUnfoldedWorkspaces();
+  }
+
+  async noteFolded(workspaceId: string, foldedManifestHash: string): Promise<void> {
+    await this.#store.updateWorkspace({ workspaceId, foldedManifestHash });
+  }
+
+  /** Hides what was written for a project that is lost from the one that has its id now. The files stay on the disk. */
+  async abandonProject(project: Pick<WorkspaceScope, "vaultId" | "projectId">): Promise<void> {
+    for (const { workspaceId } of await this.#store.listActiveProjectWorkspaces(project)) {
+      await this.#store.updateWorkspace({ workspaceId, status: "cleaned_up" });
+    }
+  }
+
   async #findActive(scope: WorkspaceScope, now: number): Promise<AgentWorkspace | null> {
     const workspace = await this.#store.findActiveByScope(scope);
     if (!workspace) return null;
@@ -325,6 +341,7 @@ function describeWorkspace(
     createdAt: now,
     lastUsedAt: now,
     manifestHash: computeManifestHash([]),
+    foldedManifestHash: computeManifestHash([]),
     schemaVersion: AGENT_WORKSPACE_SCHEMA_VERSION,
   };
 }

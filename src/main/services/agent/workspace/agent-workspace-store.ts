@@ -72,6 +72,16 @@ export class AgentWorkspaceStore {
       .map(toWorkspace);
   }
 
+  async listUnfoldedWorkspaces(): Promise<AgentWorkspace[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        `SELECT * FROM agent_workspaces
+         WHERE thread_id = ? AND status = 'active' AND folded_manifest_hash IS NOT manifest_hash`,
+        PROJECT_WORKSPACE_THREAD_ID,
+      )
+      .map(toWorkspace);
+  }
+
   /** Replaces what is stored under the same id. */
   async saveWorkspace(workspace: AgentWorkspace): Promise<void> {
     await this.#write((connection) => put(connection, WORKSPACES, workspaceFormat.toRow(workspace)));

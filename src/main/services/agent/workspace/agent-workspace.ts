@@ -23,6 +23,8 @@ export const AgentWorkspaceSchema = z.object({
   lastUsedAt: z.int(),
   expiresAt: OptionalNumberSchema,
   manifestHash: z.string(),
+  /** The manifest's hash when a project's files were last carried into its vault. */
+  foldedManifestHash: OptionalTextSchema,
   schemaVersion: z.int(),
 });
 

@@ -33,7 +33,13 @@ async function startProject() {
   provideUserData();
   const importActions = new ImportActions(imports);
   await importActions.initialize();
-  const workspaces = new AgentWorkspaces({ dbInfra: infrastructure, eventBus });
+  const parts = { dbInfra: infrastructure, eventBus };
+  let workspaces = new AgentWorkspaces(parts);
+  const restart = async () => {
+    workspaces.dispose();
+    workspaces = new AgentWorkspaces(parts);
+    await workspaces.foldLeftovers();
+  };
   onTestFinished(async () => {
     workspaces.dispose();
     await importActions.shutdown();
@@ -55,11 +61,11 @@ async function startProject() {
       )
       .map(({ content }) => content);
   const loseFolder = async () => (await workspaces.open()).cleanupProject({ vaultId: VAULT, projectId });
-  return { ask, listTexts, loseFolder };
+  return { ask, listTexts, loseFolder, restart };
 }
 
 it("carries what a project's agent writes into the vault, and knows what it was before", async () => {
-  const { ask, listTexts, loseFolder } = await startProject();
+  const { ask, listTexts, loseFolder, restart } = await startProject();
   const path = "notes/plan.md";
   await ask("write", { path, content: "Sow <peas>" });
   await vi.waitFor(
@@ -87,6 +93,10 @@ it("carries what a project's agent writes into the vault, and knows what it was 
   await loseFolder();
   await ask("write", { path: "new.txt", content: "" });
   await vi.waitFor(() => expect(listTexts()).toEqual(["Workspace", "notes", "new.txt"]), PATIENCE);
+
+  await ask("write", { path: ".late", content: "" });
+  await restart();
+  await vi.waitFor(() => expect(listTexts()).toContain(".late"), PATIENCE);
 }, 180_000);
 
 it("deletes the files of conversations that are gone or were forgotten, whenever that was", async () => {
@@ -113,4 +123,16 @@ it("deletes the files of conversations that are gone or were forgotten, whenever
   expect(existsSync(ofProject)).toBe(true);
   await workspaces.deleteFilesOfAgent(`project:${VAULT}:7`);
   expect(existsSync(ofProject)).toBe(false);
+});
+
+it("hides the files of a project that is lost from a new one with the same id", async () => {
+  provideUserData();
+  const workspaces = new AgentWorkspaces({ dbInfra: tempInfrastructure(), eventBus: { publish: () => {} } });
+  const service = await workspaces.open();
+  const ensure = () =>
+    service.ensureProjectWorkspace({ vaultId: VAULT, projectId: "7", scopeLockHash: "scope" });
+  const former = await ensure();
+  await workspaces.hideFilesOfFormerProject(`project:${VAULT}:7`);
+  expect((await ensure()).workspaceId).not.toBe(former.workspaceId);
+  expect(existsSync(former.rootPath)).toBe(true);
 });

@@ -38,6 +38,7 @@ export class AgentWorkspaces {
         moveWorkspaceFile: async (move) => (await this.open()).moveWorkspaceFile(move),
         deleteWorkspaceFile: async (file) => (await this.open()).deleteWorkspaceFile(file),
         getWorkspace: async (workspaceId) => (await this.open()).getWorkspace(workspaceId),
+        noteFolded: async (...folded) => (await this.open()).noteFolded(...folded),
       },
       resolveProjectWorkspace: this.#resolveProjectWorkspace,
       getVaultDb: openUserVault,
@@ -68,11 +69,30 @@ export class AgentWorkspaces {
     });
   }
 
-  /** The last end of the application may have come in between. Who never had files has no database opened for that. */
+  /** The last end of the application may have come in between. */
   deleteLeftovers(openMemory: () => Promise<QueryConnection>): Promise<void> {
     return orWarn("Files of former conversations could not be looked for", async () => {
-      const { locateAgentWorkspaces } = await import("./open-agent-workspaces.ts");
-      if (await pathExists(locateAgentWorkspaces())) await this.deleteForgotten(await openMemory());
+      if (await hasFiles()) await this.deleteForgotten(await openMemory());
+    });
+  }
+
+  /** Carries into the vaults what the last end of the application kept back. Never fails. */
+  foldLeftovers(): Promise<void> {
+    return orWarn("Files of projects could not be looked for", async () => {
+      if (!(await hasFiles())) return;
+      for (const { vaultId, projectId, workspaceId } of await (await this.open()).listUnfoldedWorkspaces()) {
+        if (projectId) this.#fold.coordinator.signal(vaultId, projectId, workspaceId);
+      }
+    });
+  }
+
+  /** A vault that lost its projects gives their ids to new ones. Never fails. */
+  hideFilesOfFormerProject(agentId: string): Promise<void> {
+    return orWarn("Files of a former project could not be looked for", async () => {
+      const project = parseProjectAgentId(agentId);
+      if (!project || !(await hasFiles())) return;
+      const { vaultId, projectId } = project;
+      await (await this.open()).abandonProject({ vaultId, projectId: String(projectId) });
     });
   }
 
@@ -99,6 +119,12 @@ export class AgentWorkspaces {
     const scope = toProjectWorkspaceScope(project, ctx.capabilities.data.datastoreScope);
     return (await this.open()).ensureProjectWorkspace(scope);
   };
+}
+
+/** Who never had any has no database opened to look for them. */
+async function hasFiles(): Promise<boolean> {
+  const { locateAgentWorkspaces } = await import("./open-agent-workspaces.ts");
+  return pathExists(locateAgentWorkspaces());
 }
 
 /** A conversation that was forgotten stays, put away and empty. */

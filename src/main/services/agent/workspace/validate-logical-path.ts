@@ -4,11 +4,13 @@ import { AgentWorkspaceError } from "./agent-workspace-error.ts";
 const DRIVE = /^[a-z]:(?:$|[\\/])/i;
 // Windows takes what follows a colon for a part of the same file, and drops dots and blanks at the end of a name.
 const UNSAFE_NAME = /^$|[\p{Cc}<>:"|?*]|[. ]$/u;
-const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+const DEVICE = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[\d¹²³]) *(?:\.|$)/i;
 
 /** Returns the path of a file below its workspace's folder, unless it could name anything else on any system. */
 export function validateLogicalPath(path: string): string {
   const isSafe =
+    // Half a character would be stored as another one.
+    path.isWellFormed() &&
     !path.includes("\\") &&
     !posix.isAbsolute(path) &&
     !DRIVE.test(path) &&

@@ -1,9 +1,6 @@
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import {
-  fsWriteFileExclusiveNoFollow,
-  fsWriteFileOverwriteNoFollow,
-} from "../../../features/import-v2/shared/physical-files.ts";
+import { fsWriteFileExclusiveNoFollow } from "../../../features/import-v2/shared/physical-files.ts";
 import { KeyedQueue } from "../memory/history/keyed-queue.ts";
 import type { AgentWorkspace, WorkspaceManifestEntry } from "./agent-workspace.ts";
 import { AgentWorkspaceError } from "./agent-workspace-error.ts";
@@ -13,7 +10,9 @@ import {
   assertMaterializedFileInsideWorkspace,
   isThere,
   prepareMaterializedPath,
+  removeInterruptedFile,
   removeWorkspaceFile,
+  replaceWorkspaceFile,
 } from "./workspace-paths.ts";
 
 export interface WorkspaceFileChangesOptions {
@@ -66,26 +65,28 @@ export class WorkspaceFileChanges {
 
   write(file: NewFile): Promise<WorkspaceManifestEntry> {
     const { workspaceId, bytes, mimeType = null, originalName = null, now = Date.now() } = file;
-    return this.#change(workspaceId, ({ rootPath }) =>
-      this.addFile({
+    return this.#change(workspaceId, async ({ rootPath }) => {
+      const logicalPath = validateLogicalPath(file.logicalPath);
+      const isKnown = await this.#options.store.findManifestEntry(workspaceId, logicalPath);
+      if (!isKnown) await removeInterruptedFile(rootPath, logicalPath, bytes);
+      return this.addFile({
         ...{ rootPath, bytes },
         failure: "Failed to write workspace file (path already exists or write denied)",
         entry: {
           entryId: this.#options.idFactory(),
-          ...{ workspaceId, mimeType, originalName, resourceUri: null },
-          logicalPath: validateLogicalPath(file.logicalPath),
+          ...{ workspaceId, logicalPath, mimeType, originalName, resourceUri: null },
           ...{ attachmentId: "", grantId: "", sourceKind: "agent_write", custodyTier: "agent_workspace" },
           ...{ byteCount: bytes.byteLength, materializedAt: now, revokedAt: null },
         },
-      }),
-    );
+      });
+    });
   }
 
   edit({ workspaceId, logicalPath, bytes, now = Date.now() }: FileEdit): Promise<WorkspaceManifestEntry> {
     return this.#change(workspaceId, async ({ rootPath }) => {
       const entry = await this.requireEntry(workspaceId, validateLogicalPath(logicalPath));
       const path = await prepareMaterializedPath(rootPath, logicalPath);
-      const { success } = await fsWriteFileOverwriteNoFollow(path, bytes);
+      const { success } = await replaceWorkspaceFile(rootPath, path, bytes);
       if (!success) {
         const message = "Failed to edit workspace file (missing target or write denied)";
         throw new AgentWorkspaceError("write_failed", message);

@@ -1,11 +1,20 @@
-import { lstat, mkdir, realpath, rm } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, lstat, mkdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { rmdirWithRetry } from "../../../core/platform/delete-with-retry.ts";
+import {
+  fsAtomicWriteRename,
+  fsWriteFileExclusiveNoFollow,
+} from "../../../features/import-v2/shared/physical-files.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { realLocation } from "../../../filesystem/guards/real-location.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import { AgentWorkspaceError } from "./agent-workspace-error.ts";
 import { validateLogicalPath } from "./validate-logical-path.ts";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.agent.workspace");
 
 /** Where a file will lie. Its folder is made, but nothing outside the workspace, wherever links may lead. */
 export async function prepareMaterializedPath(rootPath: string, logicalPath: string): Promise<string> {
@@ -29,6 +38,47 @@ export async function assertMaterializedFileInsideWorkspace(
   return file;
 }
 
+/**
+ * Replaces a file that is there. Whoever reads it meanwhile, also after a crash or on a full disk, finds the old or the new
+ * content whole.
+ */
+export async function replaceWorkspaceFile(
+  rootPath: string,
+  path: string,
+  bytes: Uint8Array,
+): Promise<{ readonly success: boolean }> {
+  const unfinished = unfinishedFileOf(rootPath);
+  await rm(unfinished, { force: true });
+  try {
+    await access(path, constants.W_OK);
+    const written = await fsWriteFileExclusiveNoFollow(unfinished, bytes);
+    if (written.success) await fsAtomicWriteRename(unfinished, path);
+    return written;
+  } catch (error) {
+    logger.warn("A file of an agent could not be replaced", { error: messageOf(error) });
+    return { success: false };
+  } finally {
+    await rm(unfinished, { force: true });
+  }
+}
+
+/**
+ * Where the application ended before a new file had its entry, the file or its beginning lies in the way of the next attempt
+ * to write the same.
+ */
+export async function removeInterruptedFile(
+  rootPath: string,
+  logicalPath: string,
+  bytes: Uint8Array,
+): Promise<void> {
+  const path = join(rootPath, logicalPath);
+  const status = await statusOf(path);
+  if (!status?.isFile() || status.size > bytes.byteLength) return;
+  const file = await assertMaterializedFileInsideWorkspace(rootPath, path);
+  const left = await readFile(file);
+  if (left.equals(bytes.subarray(0, left.byteLength))) await rm(file);
+}
+
 /** One that is gone already, such as after an interrupted deletion, is no failure. */
 export async function removeWorkspaceFile(rootPath: string, logicalPath: string): Promise<void> {
   const path = join(rootPath, validateLogicalPath(logicalPath));
@@ -48,6 +98,7 @@ export async function removeWorkspaceRoot(storageRoot: string, rootPath: string)
   const [storage, root] = await Promise.all([realpath(storageRoot), realpath(rootPath)]);
   if (root === storage) throw escapeOf("path escapes its root");
   assertInside(storage, root);
+  await rm(unfinishedFileOf(root), { force: true });
   await rmdirWithRetry(root);
 }
 
@@ -57,6 +108,9 @@ export function toPathSegment(id: string): string {
   if (id === "") return "%";
   return encodeURIComponent(id).replace(/[.!~*'()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 }
+
+/** Beside the workspace: nobody takes it for a file of the agent's there. */
+const unfinishedFileOf = (rootPath: string) => `${rootPath}.unfinished`;
 
 async function assertMaterializationTargetSafe(path: string): Promise<void> {
   if ((await statusOf(path))?.isSymbolicLink()) throw escapeOf("target escapes its root");

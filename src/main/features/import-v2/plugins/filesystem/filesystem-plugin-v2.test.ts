@@ -144,8 +144,8 @@ it("keeps what was known of a folder that may not be read, and says so when that
 });
 
 it("hands the tree of a project's folder over as a whole, if it isn't too large", async () => {
-  writeFiles(root, { "a.txt": "" });
-  mkdirSync(join(root, "b"));
+  writeFiles(root, { ".a.txt": "" });
+  mkdirSync(join(root, "b.tmp"));
   const { context } = await createPluginContext(root);
   const fold = (pluginConfig: object) =>
     new FilesystemPluginV2().execute(

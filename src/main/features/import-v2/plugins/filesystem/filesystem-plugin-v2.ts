@@ -21,7 +21,7 @@ import { type PreScanResult, preScan } from "./pre-scan/pre-scan.ts";
 import { captureVolumeIdentity } from "./volume/capture-volume-identity.ts";
 import type { VolumeIdentity } from "./volume/volume-identity.ts";
 import { nameOf } from "./walk/name-of.ts";
-import { type WalkWarning, walk } from "./walk/walk.ts";
+import { type WalkOptions, type WalkWarning, walk } from "./walk/walk.ts";
 import type { WalkedEntry } from "./walk/walked-entry.ts";
 
 export interface FilesystemExtractState {
@@ -29,7 +29,7 @@ export interface FilesystemExtractState {
   readonly rootNormalizedPath: string;
   readonly preScan: PreScanResult;
   readonly volume: VolumeIdentity;
-  readonly options: FilesystemPluginOptions;
+  readonly options: FilesystemPluginOptions & Pick<WalkOptions, "isComplete">;
 }
 
 /**
@@ -74,9 +74,14 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       throw new Error("FilesystemPlugin: extract() called before preExtract()");
     }
     const { cancellationToken, pushWarning } = context;
-    const options = resolvePluginOptions(importInput);
-    const { entryCeiling: ceiling, includeHidden, userExcludes, treatPackageBundlesAsFolders } = options;
-    const chosen = { includeHidden, userExcludes, treatPackageBundlesAsFolders };
+    const options = {
+      ...resolvePluginOptions(importInput),
+      // An agent's files all count, whatever their names.
+      ...(this.#isRegionScopedFold && { isComplete: true, treatPackageBundlesAsFolders: true }),
+    };
+    const { entryCeiling: ceiling, includeHidden, isComplete, userExcludes } = options;
+    const { treatPackageBundlesAsFolders } = options;
+    const chosen = { includeHidden, isComplete, userExcludes, treatPackageBundlesAsFolders };
     const [counted, volume] = await Promise.all([
       preScan(rootAbsolutePath, { ceiling, ...chosen, cancellationToken }),
       captureVolumeIdentity(rootAbsolutePath),

@@ -8,6 +8,7 @@ export interface WorkspaceFoldCoordinatorOptions {
   readonly getWorkspace: (workspaceId: string) => Promise<FoldedWorkspace | null>;
   readonly getVaultDb: (vaultId: string) => Promise<Pick<UserVault, "write">>;
   readonly submitReconcile: WorkspaceFoldDeps["submitReconcile"];
+  readonly noteFolded: WorkspaceFoldDeps["noteFolded"];
   readonly debounceMs?: number | undefined;
 }
 
@@ -15,6 +16,7 @@ export function createWorkspaceFoldCoordinator({
   getWorkspace,
   getVaultDb,
   submitReconcile,
+  noteFolded,
   debounceMs,
 }: WorkspaceFoldCoordinatorOptions): WorkspaceFoldCoordinator {
   const gate = getVaultCommitGate();
@@ -22,6 +24,7 @@ export function createWorkspaceFoldCoordinator({
     {
       loadWorkspace: getWorkspace,
       submitReconcile,
+      noteFolded,
       async seatAndResolveRegion({ vaultId, ...project }) {
         const vault = await getVaultDb(vaultId);
         await gate.acquire(vaultId, "auto");

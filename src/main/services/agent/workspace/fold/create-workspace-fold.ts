@@ -14,11 +14,12 @@ import {
 } from "./create-workspace-fold-coordinator.ts";
 import type { WorkspaceFoldCoordinator } from "./workspace-fold-coordinator.ts";
 
-export interface WorkspaceFoldOptions extends Omit<WorkspaceFoldCoordinatorOptions, "getWorkspace"> {
+export interface WorkspaceFoldOptions
+  extends Omit<WorkspaceFoldCoordinatorOptions, "getWorkspace" | "noteFolded"> {
   readonly workspaceService: Pick<
     AgentWorkspaceService,
     | ("writeWorkspaceFile" | "editWorkspaceFile")
-    | ("moveWorkspaceFile" | "deleteWorkspaceFile" | "getWorkspace")
+    | ("moveWorkspaceFile" | "deleteWorkspaceFile" | "getWorkspace" | "noteFolded")
   >;
   readonly resolveProjectWorkspace: ResolveProjectWorkspace;
 }
@@ -35,6 +36,7 @@ export function createWorkspaceFold({
   const coordinator = createWorkspaceFoldCoordinator({
     ...options,
     getWorkspace: (workspaceId) => workspaceService.getWorkspace(workspaceId),
+    noteFolded: (...folded) => workspaceService.noteFolded(...folded),
   });
   const governed: WorkspaceFileActionOptions = {
     workspaceService,

@@ -5,15 +5,17 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 function startFolds() {
-  const submitReconcile = vi.fn(async (_request: object) => {});
+  const submitReconcile = vi.fn(async (_request: object) => true);
+  const noteFolded = vi.fn(async () => {});
   const folds = new WorkspaceFoldCoordinator({
-    loadWorkspace: async (id) => ({ vaultId: "vault", rootPath: `/${id}`, createdAt: 1 }),
+    loadWorkspace: async (id) => ({ vaultId: "vault", rootPath: `/${id}`, createdAt: 1, manifestHash: id }),
     seatAndResolveRegion: async ({ projectId }) => ({ datastoreGuid: "guid", rootId: Number(projectId) }),
     submitReconcile,
+    noteFolded,
   });
   const listFolded = () =>
     submitReconcile.mock.calls.map(([request]) => (request as { source: { path: string } }).source.path);
-  return { folds, listFolded, submitReconcile };
+  return { folds, listFolded, noteFolded, submitReconcile };
 }
 
 it("carries over what several writes have changed once they have paused, project by project", async () => {
@@ -33,8 +35,8 @@ it("carries over what several writes have changed once they have paused, project
 });
 
 it("carries over once more what was written meanwhile, also after a failure", async () => {
-  const { folds, listFolded, submitReconcile } = startFolds();
-  const { promise, reject } = Promise.withResolvers<void>();
+  const { folds, listFolded, noteFolded, submitReconcile } = startFolds();
+  const { promise, reject } = Promise.withResolvers<boolean>();
   submitReconcile.mockReturnValueOnce(promise);
   folds.signal("vault", "7", "one");
   await vi.advanceTimersByTimeAsync(2000);
@@ -46,6 +48,7 @@ it("carries over once more what was written meanwhile, also after a failure", as
   reject(new Error("The disk is full"));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(listFolded()).toEqual(["/one", "/three"]);
+  expect(noteFolded.mock.calls).toEqual([["three", "three"]]);
 });
 
 it("does nothing any more after its end", async () => {

@@ -3,7 +3,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import type { AgentWorkspace } from "../agent-workspace.ts";
 import type { WorkspaceRegionTarget } from "./workspace-region-target.ts";
 
-export type FoldedWorkspace = Pick<AgentWorkspace, "vaultId" | "rootPath" | "createdAt">;
+export type FoldedWorkspace = Pick<AgentWorkspace, "vaultId" | "rootPath" | "createdAt" | "manifestHash">;
 
 /** Has the blocks of a region made equal to what lies in a folder. */
 export interface ReconcileRequest {
@@ -22,7 +22,10 @@ export interface WorkspaceFoldDeps {
     readonly projectId: string;
     readonly createdAt: number;
   }): Promise<WorkspaceRegionTarget | null>;
-  submitReconcile(request: ReconcileRequest): Promise<void>;
+  /** False where nobody could do it. */
+  submitReconcile(request: ReconcileRequest): Promise<boolean>;
+  /** What was not carried over is known by this at the next start. */
+  noteFolded(workspaceId: string, manifestHash: string): Promise<void>;
 }
 
 interface FoldedProject extends Readonly<Record<string, string>> {
@@ -66,7 +69,7 @@ export class WorkspaceFoldCoordinator {
     this.#timers.set(key, timer);
   }
 
-  /** Never fails: the files are there, and the next one that is written has them all carried over. */
+  /** Never fails: the files are there, and the next one that is written, or the next start, has them all carried over. */
   async flush(vaultId: string, projectId: string, explicitWorkspaceId?: string): Promise<void> {
     if (this.#disposed) return;
     const key = foldKey(vaultId, projectId);
@@ -93,7 +96,7 @@ export class WorkspaceFoldCoordinator {
     }
   }
 
-  /** What was not carried over yet waits for the next file that is written. */
+  /** What was not carried over yet waits for the next start. */
   dispose(): void {
     this.#disposed = true;
     for (const timer of this.#timers.values()) clearTimeout(timer);
@@ -108,7 +111,7 @@ export class WorkspaceFoldCoordinator {
       logger.debug("workspace-fold.no_workspace", details);
       return;
     }
-    const { vaultId, rootPath, createdAt } = workspace;
+    const { vaultId, rootPath, createdAt, manifestHash } = workspace;
     // Databases close soon after.
     if (this.#disposed) return;
     const region = await this.#deps.seatAndResolveRegion({ vaultId, projectId, createdAt });
@@ -117,13 +120,14 @@ export class WorkspaceFoldCoordinator {
       return;
     }
     if (this.#disposed) return;
-    await this.#deps.submitReconcile({
+    const isDone = await this.#deps.submitReconcile({
       vaultId,
       datasourceName: "filesystem",
       datastoreId: region.datastoreGuid,
       source: { type: "directory", path: rootPath },
       regionScope: { rootId: region.rootId },
     });
+    if (isDone && !this.#disposed) await this.#deps.noteFolded(workspaceId, manifestHash);
   }
 }
 

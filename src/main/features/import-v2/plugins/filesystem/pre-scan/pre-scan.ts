@@ -9,7 +9,7 @@ import { type CloudSyncDetection, detectCloudSyncProvider } from "./detect-cloud
 export interface PreScanOptions
   extends Pick<
     WalkOptions,
-    "includeHidden" | "userExcludes" | "treatPackageBundlesAsFolders" | "cancellationToken"
+    "includeHidden" | "isComplete" | "userExcludes" | "treatPackageBundlesAsFolders" | "cancellationToken"
   > {
   /** How many entries are counted at most. */
   readonly ceiling?: number | undefined;

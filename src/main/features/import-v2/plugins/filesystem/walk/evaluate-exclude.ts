@@ -13,6 +13,8 @@ export interface ExcludeQuestion {
   readonly absolutePath: string;
   readonly basename: string;
   readonly includeHidden: boolean;
+  /** Whether only the first rule holds. */
+  readonly isComplete?: boolean | undefined;
   readonly userPatterns: readonly string[];
 }
 
@@ -29,10 +31,11 @@ const INCLUDED: ExcludeDecision = { excluded: false };
 
 /** Whether a walk leaves out an entry, with all below it. What one rule leaves out, no later one brings back. */
 export function evaluateExclude(question: ExcludeQuestion): ExcludeDecision {
-  const { relativePath, absolutePath, basename, includeHidden, userPatterns } = question;
+  const { relativePath, absolutePath, basename, includeHidden, isComplete, userPatterns } = question;
   if (isBlacklisted(absolutePath) || isBlacklisted(relativePath)) {
     return { excluded: true, reason: "mandatory-blacklist" };
   }
+  if (isComplete) return INCLUDED;
   const findMatch = (patterns: readonly string[]) =>
     patterns.find((pattern) => matchesPattern(pattern, relativePath, basename));
   const noise = findMatch(BUILTIN_NOISE_PATTERNS);

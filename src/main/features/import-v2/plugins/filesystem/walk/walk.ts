@@ -28,6 +28,8 @@ export interface WalkWarning {
 
 export interface WalkOptions {
   readonly includeHidden?: boolean | undefined;
+  /** Leaves out nothing but what no import ever reads. */
+  readonly isComplete?: boolean | undefined;
   readonly userExcludes?: readonly string[] | undefined;
   readonly treatPackageBundlesAsFolders?: boolean | undefined;
   readonly maxDepth?: number | undefined;
@@ -150,11 +152,11 @@ class Walk {
       this.#warn("mandatory-blacklist", place);
       return false;
     }
-    const { includeHidden = false, userExcludes = [] } = this.#options;
+    const { includeHidden = false, isComplete, userExcludes = [] } = this.#options;
     const decision = evaluateExclude({
       relativePath: place.relativePath,
       absolutePath: withSlashes(place.absolutePath),
-      ...{ basename: name, includeHidden, userPatterns: userExcludes },
+      ...{ basename: name, includeHidden, isComplete, userPatterns: userExcludes },
     });
     if (!decision.excluded) return true;
     const { reason, pattern } = decision;
