@@ -27,7 +27,7 @@ it("An answer that a crash has broken off is written after the next start", asyn
     const history = await read<ThreadHistoryPage>(nextPage, AgentIpcChannel.GET_HISTORY, { threadId });
     return history.messages.map(({ content }) => content);
   };
-  await until(async () => (await readTexts()).length > 1);
+  await until(async () => (await readTexts()).includes("Yes, I am."));
   expect(await readTexts()).toEqual(["Are you there?", "Yes, I am."]);
 });
 

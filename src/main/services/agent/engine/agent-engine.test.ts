@@ -82,19 +82,21 @@ it("begins an answer anew whose connection was lost, and keeps one question and 
 
 it("does nothing twice when the application ends in the middle of it", async () => {
   const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
-  const { agents, ask, listActive, readHistory, say, services, startSubsystem, typesOf } =
-    await startConversations(({ sent }) =>
+  const { agents, ask, listActive, readHistory, say, services, startSubsystem } = await startConversations(
+    ({ sent }) =>
       sent.includes("recordId")
         ? { text: "I will", ending: "never" }
         : { calls: [{ name: "memory_remember", input: fact }] },
-    );
+  );
   const chat = await say("Keep in mind that I feed the heron");
   const question = await vi.waitUntil(async () => {
     const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
     return pending.requests[0];
   }, PATIENCE);
   await ask(AgentIpcChannel.HITL_RESPOND, { requestId: question.id, accepted: true });
-  await vi.waitUntil(() => typesOf(chat.executionId).includes(AgentEventType.STREAM_CHUNK), PATIENCE);
+  await vi.waitFor(async () => {
+    expect(await readHistory(chat)).toMatchObject([{ role: "user" }, { content: "I will" }]);
+  }, PATIENCE);
   await agents.shutdown();
 
   const countQuestions = () => services.requests.filter(({ sent }) => sent.includes("feed the heron")).length;
@@ -104,6 +106,6 @@ it("does nothing twice when the application ends in the middle of it", async () 
   expect(countQuestions()).toBe(questionCount);
   expect(await readHistory(chat)).toMatchObject([
     { role: "user" },
-    { role: "assistant", content: expect.stringMatching(/I had already begun:\n\n- Remember/) },
+    { content: expect.stringMatching(/^I will\n\nI was interrupted.*I had already begun:\n\n- Remember/s) },
   ]);
 });

@@ -1,6 +1,7 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
-import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
+import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 import { readChatJobInput } from "../chat/chat-job-input.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -24,14 +25,25 @@ export async function explainInterruption(
   const { id: executionId } = job;
   const { threadId, agentId } = readChatJobInput(job);
   const begun = listBegunChanges([...new Set(actionNames)]);
-  const content = `I was interrupted while I was answering. ${begun}\n\nI haven’t begun anew, so that nothing is done twice. Ask me to go on, and I’ll look at what is done first.`;
-  await forgetAttempt(stores, { threadId, executionId });
-  await stores.messageStore.append(threadId, [
+  const explanation = `I was interrupted while I was answering. ${begun}\n\nI haven’t begun anew, so that nothing is done twice. Ask me to go on, and I’ll look at what is done first.`;
+  const { messageStore, messagePartsStore } = stores;
+  const beginning = await messageStore.getMessage(threadId, unfinishedAnswerIdOf(executionId));
+  const parts = await messagePartsStore.getOrderedParts(threadId, [executionId]);
+  const content = [beginning && messageContentToText(beginning.content), explanation]
+    .filter(Boolean)
+    .join("\n\n");
+  await messageStore.append(threadId, [
     {
       ...{ id: answerIdOf(executionId), role: "assistant", content, executionId },
       ...{ stepIndex: 0, tokenCount: null, createdAt: new Date().toISOString() },
     },
   ]);
+  await forgetAttempt(stores, { threadId, executionId });
+  const last = parts.at(-1);
+  if (last) {
+    const ending = { kind: "text", partId: "interruption", executionId, seq: last.seq + 1 } as const;
+    await messagePartsStore.writeParts(threadId, [...parts, { ...ending, text: explanation }]);
+  }
   const answer = { executionId, content, finalText: content };
   publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
 }
