@@ -38,7 +38,9 @@ export const askWithin = (scope: Scope): MenuItem =>
   menuItem(() => beginIn((key) => changeDraft(key, { scope })));
 
 export const askAboutEntriesOf = ({ guid, name, itemCount }: ListedCollection): MenuItem => ({
-  ...menuItem(() => beginAbout([{ kind: "collection", id: guid, guid, name, count: itemCount }])),
+  ...menuItem(() =>
+    beginIn((key) => attach(key, [{ kind: "collection", id: guid, guid, name, count: itemCount }])),
+  ),
   disabled: itemCount === 0,
 });
 
@@ -50,7 +52,11 @@ async function askAboutEntries(entries: ChosenEntries, quote: string): Promise<v
       const way = "To ask about all of them, put them into a collection and ask about that.";
       notify("warning", `Only the first ${MOST_ENTRIES} are attached. ${way}`, { duration: 10_000 });
     }
-    beginAbout(blocks.map(toAttachment), quote);
+    beginIn((key) => {
+      letRead(key, blocks);
+      attach(key, blocks.map(toAttachment));
+      if (quote) addQuote(key, quote);
+    });
   } catch (error) {
     notify("error", `It could not be attached. ${explainBriefly(error)}`);
   }
@@ -69,14 +75,19 @@ function toAttachment(block: UiBlock): Attachment {
   return { kind: "entry", id: String(block._id), name: titleOf(block), what };
 }
 
-function beginAbout(attachments: readonly Attachment[], quote = ""): void {
-  beginIn((key) => {
-    attach(key, attachments);
-    if (!quote) return;
-    const { text } = draftOf(key).value;
-    const quoted = quote.replaceAll(/^/gm, "> ");
-    changeDraft(key, { text: `${text && `${text.trimEnd()}\n\n`}${quoted}\n\n` });
-  });
+/** What somebody asks about belongs to what may be read. */
+function letRead(key: string, blocks: readonly UiBlock[]): void {
+  const { scope } = draftOf(key).value;
+  if (scope?.kind === "project") changeDraft(key, { scope: undefined });
+  if (scope?.kind !== "sources") return;
+  const ids = new Set([...scope.ids, ...blocks.map(({ datastoreId }) => datastoreId)]);
+  changeDraft(key, { scope: { kind: "sources", ids: [...ids] } });
+}
+
+function addQuote(key: string, quote: string): void {
+  const { text } = draftOf(key).value;
+  const quoted = quote.replaceAll(/^/gm, "> ");
+  changeDraft(key, { text: `${text && `${text.trimEnd()}\n\n`}${quoted}\n\n` });
 }
 
 /** What was written for the next conversation stays. */

@@ -28,16 +28,20 @@ export async function attachFiles(key: string, files: readonly File[]): Promise<
       }
       const id = crypto.randomUUID();
       const type = await tellType(file);
+      const chars = isTextType(type) ? (await file.text()).length : undefined;
       await keepFile(id, file);
-      attach(key, [{ kind: "file", id, name: file.name || "Pasted", type, size: file.size }]);
+      const attached = { id, name: file.name || "Pasted", type, size: file.size };
+      attach(key, [{ kind: "file", ...attached, ...(chars !== undefined && { chars }) }]);
     } catch (error) {
-      notify("error", `“${file.name}” could not be attached. ${explainBriefly(error)}`);
+      const isGone = error instanceof DOMException && error.name !== "QuotaExceededError";
+      const reason = isGone ? "It is a folder, or can’t be read any more." : explainBriefly(error);
+      notify("error", `“${file.name}” could not be attached. ${reason}`);
     }
   }
 }
 
 function findRefusal({ name, size }: File): string | undefined {
-  if (size === 0) return `“${name}” is a folder or has nothing in it. Attach the files themselves.`;
+  if (size === 0) return `“${name}” is empty.`;
   if (size > MOST_BYTES) {
     return `“${name}” is larger than 25 MB, which no model takes. Import it instead, then ask about it.`;
   }
@@ -52,6 +56,8 @@ async function tellType(file: File): Promise<string> {
   const beginning = new Uint8Array(await file.slice(0, BYTES_TO_JUDGE).arrayBuffer());
   return isText(beginning) ? "text/plain" : file.type || "application/octet-stream";
 }
+
+const isTextType = (type: string): boolean => type.startsWith("text/") || type === "application/json";
 
 function isText(bytes: Uint8Array): boolean {
   if (bytes.includes(0)) return false;

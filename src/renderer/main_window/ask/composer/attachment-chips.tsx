@@ -1,8 +1,10 @@
 import { Album, File, FileText, Image, type LucideIcon, TriangleAlert, X } from "lucide-react";
+import { useEffect, useState } from "react";
 import { countOf, formatBytes } from "../../formats/numbers.ts";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { type Attachment, isPicture } from "./attachment.ts";
+import { readFile } from "./kept-files.ts";
 
 interface AttachmentChipsProps {
   readonly attachments: readonly Attachment[];
@@ -42,7 +44,11 @@ function Chip({ attachment, refusal, onRemove }: ChipProps) {
           : "border-border-default bg-surface-1 dark:bg-surface-2",
       )}
     >
-      <Icon aria-hidden className="size-4 shrink-0 opacity-75" />
+      {attachment.kind === "file" && isPicture(attachment) && !refusal ? (
+        <Thumbnail id={attachment.id} />
+      ) : (
+        <Icon aria-hidden className="size-4 shrink-0 opacity-75" />
+      )}
       <span className="min-w-0">
         <span className="block max-w-56 truncate font-medium">{attachment.name}</span>
         <span className={cx("block text-xs", !refusal && "text-text-tertiary")}>
@@ -52,6 +58,24 @@ function Chip({ attachment, refusal, onRemove }: ChipProps) {
       <IconButton icon={X} label={`Remove ${attachment.name}`} onClick={onRemove} />
     </li>
   );
+}
+
+function Thumbnail({ id }: { readonly id: string }) {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    let shown: string | undefined;
+    let isOver = false;
+    void readFile(id).then((file) => {
+      if (!file || isOver) return;
+      shown = URL.createObjectURL(file);
+      setAddress(shown);
+    });
+    return () => {
+      isOver = true;
+      if (shown) URL.revokeObjectURL(shown);
+    };
+  }, [id]);
+  return <img src={address} alt="" className="-ml-1 size-8 shrink-0 rounded object-cover" />;
 }
 
 function iconOf(attachment: Attachment): LucideIcon {

@@ -11,6 +11,8 @@ interface AttachedFile extends Named {
   /** As the browser tells it; often empty. */
   readonly type: string;
   readonly size: number;
+  /** Of files that hold nothing but text. */
+  readonly chars?: number;
 }
 
 /** An entry of the vault or a part of one, by its row key. */

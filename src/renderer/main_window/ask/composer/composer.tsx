@@ -1,15 +1,12 @@
-import { ArrowUp, Square } from "lucide-react";
 import { useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { useStore } from "../../bridge/store.ts";
 import { cx } from "../../primitives/cx.ts";
-import { IconButton } from "../../primitives/icon-button.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
-import { stopNow } from "../stop-now.ts";
 import { AgentChoice, ModelChoice } from "./answerer-choice.tsx";
 import { attachFiles } from "./attach-files.ts";
 import { AttachmentChips } from "./attachment-chips.tsx";
@@ -22,6 +19,7 @@ import { latestModelKey, providerOf } from "./model-of-conversation.ts";
 import { ModelSetup } from "./model-setup.tsx";
 import { OtherProviderDialog } from "./other-provider-dialog.tsx";
 import { ScopeChoice } from "./scope-choice.tsx";
+import { SendButtons } from "./send-buttons.tsx";
 import { Suggestions } from "./suggestions.tsx";
 import { useAnswerer } from "./use-answerer.ts";
 import { keepWritingIn, useFieldFocus } from "./use-field-focus.ts";
@@ -51,7 +49,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const setup = useRef<HTMLElement>(null);
   const card = useRef<HTMLDivElement>(null);
   const field = useFieldFocus(threadId);
-  const sending = useSending({ thread, vaultId, model });
+  const sending = useSending({ thread, vaultId, model, agentId: agent?.id });
   const takeFiles = (files: readonly File[]) => {
     void attachFiles(key, files);
     field.current?.focus();
@@ -60,7 +58,8 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
 
   const hasNoModel = models?.length === 0;
   const untaken = model ? findUntaken(attachments, model) : new Map<string, string>();
-  const isReady = text.trim() !== "" && model && untaken.size === 0 && (isNew || thread !== undefined);
+  const isReady =
+    text.trim() !== "" && model !== undefined && untaken.size === 0 && (isNew || thread !== undefined);
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
     if (isReady && !sending.isPending) sending.mutate(draft);
@@ -79,13 +78,15 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
     { name: "compact", does: "Sum up the older part, so that there is room for more", run: compact },
   ];
   return (
-    <div className="flex flex-col gap-3">
+    // Notices stand above the field in which somebody writes.
+    <div className={cx("flex flex-col gap-3", !isNew && "[anchor-name:--composer]")}>
       {error && <Problem what="The models could not be listed." error={error} onRetry={refetch} />}
       {hasNoModel && (
         <ModelSetup ref={setup} hasDraft={text.trim() !== ""} onDone={() => field.current?.focus()} />
       )}
       {isNew && models && !hasNoModel && text === "" && attachments.length === 0 && (
         <Suggestions
+          scope={scope}
           onChoose={(suggestion) => {
             changeDraft(key, suggestion);
             field.current?.focus();
@@ -150,28 +151,13 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
               <ModelChoice models={models} model={model} onChange={chooseModel} />
             )}
           </div>
-          {runningExecutionId && (
-            <IconButton
-              icon={Square}
-              kind={text === "" ? "primary" : "quiet"}
-              label="Stop the answer"
-              side="top"
-              className="[&>svg]:size-3 [&>svg]:fill-current"
-              onClick={() => void stopNow(runningExecutionId)}
-            />
-          )}
-          {!(runningExecutionId && text === "") && (
-            <IconButton
-              icon={ArrowUp}
-              kind="primary"
-              label={runningExecutionId ? "Send after this answer" : "Send"}
-              shortcut="Enter"
-              side="top"
-              disabled={!isReady}
-              aria-busy={sending.isPending}
-              onClick={send}
-            />
-          )}
+          <SendButtons
+            runningExecutionId={runningExecutionId}
+            isEmpty={text === ""}
+            isReady={isReady}
+            isSending={sending.isPending}
+            onSend={send}
+          />
         </div>
       </div>
       <div className="flex min-h-4 flex-wrap gap-x-4 px-3 text-xs text-text-tertiary">

@@ -11,12 +11,32 @@ type Model = Pick<CatalogModel, "providerModelId" | "displayName" | "capabilitie
 export function findUntaken(attachments: readonly Attachment[], model: Model): ReadonlyMap<string, string> {
   const capabilities = capabilitiesOf(model);
   const untaken = new Map<string, string>();
+  let room = countRoom(attachments, capabilities);
   const counted = attachments.filter(({ kind }) => kind !== "collection");
   for (const [index, attachment] of counted.entries()) {
-    const reason = explain(attachment, index, model.displayName, capabilities);
+    const chars = (attachment.kind === "file" && attachment.chars) || 0;
+    const reason =
+      explain(attachment, index, model.displayName, capabilities) ??
+      (chars > room ? "Too long to be read at once. Import it, then ask about it" : undefined);
     if (reason) untaken.set(attachment.id, reason);
+    else room -= chars;
   }
   return untaken;
+}
+
+const CHARS_PER_TOKEN = 4;
+/** What entries of the vault take at most, all together. */
+const CHARS_OF_ENTRIES = 48_000;
+/** For what the model is told about each attachment besides its text. */
+const CHARS_AROUND_TEXTS = 4_000;
+
+/** How much text of files there can be: with more, the model would get nothing at all. */
+function countRoom(
+  attachments: readonly Attachment[],
+  { maxAttachmentTokens }: ModelFileCapabilities,
+): number {
+  const ofEntries = attachments.some(({ kind }) => kind === "entry") ? CHARS_OF_ENTRIES : 0;
+  return maxAttachmentTokens * CHARS_PER_TOKEN - ofEntries - CHARS_AROUND_TEXTS;
 }
 
 function explain(

@@ -17,6 +17,8 @@ interface Sending {
   readonly thread: AgentThreadSummary | undefined;
   readonly vaultId: string;
   readonly model: AvailableCatalogModel;
+  /** Counts for a message that begins a conversation. */
+  readonly agentId: string | undefined;
 }
 
 /** Nothing when the user doesn't want the key of the model to be used. */
@@ -33,8 +35,8 @@ export async function sendDraft(sending: Sending): Promise<StreamChatResult | un
   return result;
 }
 
-async function toRequest({ draft, thread, vaultId, model }: Sending): Promise<StreamChatRequest> {
-  const { text, attachments, scope, agentId } = draft;
+async function toRequest({ draft, thread, vaultId, model, agentId }: Sending): Promise<StreamChatRequest> {
+  const { text, attachments, scope } = draft;
   const own = attachments.filter((attachment) => attachment.kind !== "collection");
   const attachmentRefs = await Promise.all(own.map(toAttachmentRef));
   const scopeParams = scope && toScopeParams(scope);

@@ -4,7 +4,7 @@ import type { ProjectResponse } from "../../../../../shared/projects/project-rec
 import { titleOf } from "../../search/hits.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import type { Attachment } from "./attachment.ts";
-import type { Scope } from "./scope.ts";
+import { EVERYTHING, type Scope } from "./scope.ts";
 
 export interface Suggestion {
   readonly text: string;
@@ -25,7 +25,8 @@ interface Contents {
 const LONGEST_TITLE = 48;
 
 /** Each about something else that is there: the latest entry, the largest source, a project. */
-export function suggestQuestions({ latest, sources, projects }: Contents): readonly Suggestion[] {
+export function suggestQuestions(contents: Contents, scope: Scope = EVERYTHING): readonly Suggestion[] {
+  const { latest, sources, projects } = keepWithin(contents, scope);
   const entry = latest.find(
     (each) => isTelling(titleOf(each)) && sources.some(({ _id }) => _id === each.datastoreId),
   );
@@ -36,6 +37,15 @@ export function suggestQuestions({ latest, sources, projects }: Contents): reado
     ...(largest ? [aboutSource(largest)] : []),
     ...(project ? [{ text: `What is still open in ${project.name}?`, scope: inProject(project) }] : []),
   ];
+}
+
+function keepWithin(contents: Contents, scope: Scope): Contents {
+  const { latest, sources, projects } = contents;
+  if (scope.kind === "everything") return contents;
+  if (scope.kind === "project") {
+    return { latest, sources: [], projects: projects.filter(({ _id }) => _id === scope.id) };
+  }
+  return { latest, sources: sources.filter(({ _id }) => scope.ids.includes(_id)), projects: [] };
 }
 
 function aboutEntry(entry: Contents["latest"][number]): Suggestion {

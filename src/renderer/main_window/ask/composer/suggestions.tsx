@@ -3,10 +3,17 @@ import { useActiveProjects } from "../../projects/use-projects.ts";
 import { useReadableDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
+import type { Scope } from "./scope.ts";
 import { type Suggestion, suggestQuestions } from "./suggest-questions.ts";
 
+interface SuggestionsProps {
+  /** Nothing else may be read, where something is chosen. */
+  readonly scope: Scope | undefined;
+  readonly onChoose: (suggestion: Suggestion) => void;
+}
+
 /** A few things that one could ask, made of what is in the vault. Choosing one fills the field. */
-export function Suggestions({ onChoose }: { readonly onChoose: (suggestion: Suggestion) => void }) {
+export function Suggestions({ scope, onChoose }: SuggestionsProps) {
   const { data: latest } = useLatestEntries();
   const { data: all } = useReadableDatastores();
   const { data: projects = [] } = useActiveProjects();
@@ -25,7 +32,7 @@ export function Suggestions({ onChoose }: { readonly onChoose: (suggestion: Sugg
   }
   return (
     <ul aria-label="You could ask" className="flex flex-wrap gap-2">
-      {suggestQuestions({ latest: latest.data, sources, projects }).map((suggestion) => (
+      {suggestQuestions({ latest: latest.data, sources, projects }, scope).map((suggestion) => (
         <li key={suggestion.text} className="max-w-full">
           <button
             type="button"

@@ -11,13 +11,14 @@ interface Sender {
   readonly thread: AgentThreadSummary | undefined;
   readonly vaultId: string;
   readonly model: AvailableCatalogModel | undefined;
+  readonly agentId: string | undefined;
 }
 
 /** Sends a draft, which stays until the main part has it. A conversation that it begins is opened. */
-export function useSending({ thread, vaultId, model }: Sender) {
+export function useSending({ thread, vaultId, model, agentId }: Sender) {
   const isShown = useIsShown();
   return useMutation({
-    mutationFn: (draft: Draft) => sendDraft({ draft, thread, vaultId, model: model! }),
+    mutationFn: (draft: Draft) => sendDraft({ draft, thread, vaultId, agentId, model: model! }),
     onSuccess: (result, draft) => {
       if (!result) return;
       takeSent(draftKey(vaultId, thread?.id), draft);
