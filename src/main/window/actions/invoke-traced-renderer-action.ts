@@ -1,20 +1,10 @@
-import { randomUUID } from "node:crypto";
 import type { ActionSurface } from "../../../../shared/actions/action-capabilities.ts";
 import type { ActionTrace } from "../../../../shared/actions/action-request.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
-import { messageOf } from "../../libs/message-of.ts";
 import type { ActionRegistry } from "../../services/action-registry/action-registry.ts";
 import type { ActionResult } from "../../services/action-registry/action-result.ts";
-import {
-  registerRunPublisher,
-  unregisterRunPublisher,
-} from "../../services/action-registry/run-publishers.ts";
 import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
-import { BLOCK_PREVIEW_TRACE } from "./block-preview-trace.ts";
-import { RendererActionTrace } from "./renderer-action-trace.ts";
-import type { RendererActionTraceConfig } from "./renderer-action-trace-config.ts";
-import { saveRendererActionRunReceipt } from "./save-renderer-action-run-receipt.ts";
 
 export interface TraceServices {
   readonly actionRegistry: Pick<ActionRegistry, "invoke">;
@@ -31,71 +21,20 @@ export interface RendererInvocation {
   readonly abortSignal?: AbortSignal | undefined;
 }
 
-const TRACE_CONFIGS: ReadonlyMap<string, RendererActionTraceConfig> = new Map([
-  ["block.previewAiMetadata", BLOCK_PREVIEW_TRACE],
-]);
+const TRACED_ACTION_IDS = ["block.previewAiMetadata"] as const;
+export type TracedActionId = (typeof TRACED_ACTION_IDS)[number];
 
-/** Runs an action for a page. Some leave the same record as if an agent had called them, in a run of one step. */
+/** Runs an action for a page. Some leave a record of it. */
 export async function invokeTracedRendererAction(
   { actionRegistry, receiptStore, eventBus }: TraceServices,
   invocation: RendererInvocation,
 ): Promise<{ readonly result: ActionResult; readonly trace?: ActionTrace }> {
-  const { actionId, payload, ctx, surface, abortSignal } = invocation;
-  const config = TRACE_CONFIGS.get(actionId);
-  if (!config || !eventBus || !receiptStore) {
-    return { result: await actionRegistry.invoke(actionId, payload, ctx, { surface, abortSignal }) };
+  const { payload, ctx, surface, abortSignal } = invocation;
+  const actionId = TRACED_ACTION_IDS.find((id) => id === invocation.actionId);
+  if (!actionId || !eventBus || !receiptStore) {
+    const options = { surface, abortSignal };
+    return { result: await actionRegistry.invoke(invocation.actionId, payload, ctx, options) };
   }
-  const trace = new RendererActionTrace(eventBus, actionId, config);
-  const { runId } = trace;
-  const startedAt = Date.now();
-  const input = config.sanitizeInput(payload);
-  const result = await withPublisher(trace, async () => {
-    trace.start(input, startedAt);
-    return invokeOrFail(actionRegistry, invocation, runId);
-  });
-  const completedAt = Date.now();
-  const domainError = result.success ? config.domainError(result.data) : undefined;
-  trace.end(result, domainError, Math.max(0, completedAt - startedAt));
-  const isSaved = await saveRendererActionRunReceipt(receiptStore, {
-    ...{ runId, ctx, surface, startedAt, completedAt, input },
-    succeeded: result.success && !domainError,
-    result: result.success ? { ...result, data: config.sanitizeOutput(result.data) } : result,
-  });
-  return { result, ...(isSaved && { trace: { runId, invocationId: result.execution.executionId } }) };
-}
-
-// While the action runs, whatever the registry decides and asks about it belongs to the run.
-async function withPublisher<Result>(
-  { runId, publisher }: RendererActionTrace,
-  work: () => Promise<Result>,
-): Promise<Result> {
-  registerRunPublisher(runId, publisher);
-  try {
-    return await work();
-  } finally {
-    unregisterRunPublisher(runId);
-  }
-}
-
-async function invokeOrFail(
-  actionRegistry: TraceServices["actionRegistry"],
-  { actionId, payload, ctx, surface, abortSignal }: RendererInvocation,
-  runExecutionId: string,
-): Promise<ActionResult> {
-  const startedAt = Date.now();
-  try {
-    return await actionRegistry.invoke(actionId, payload, ctx, { surface, runExecutionId, abortSignal });
-  } catch (thrown) {
-    const message = messageOf(thrown);
-    const timestamp = Date.now();
-    return {
-      success: false,
-      error: { type: "execution", message, cause: new Error(message, { cause: thrown }) },
-      gate: "execution",
-      execution: {
-        ...{ executionId: randomUUID(), actionId, actorId: ctx.actorId, actorType: ctx.type },
-        ...{ durationMs: timestamp - startedAt, timestamp },
-      },
-    };
-  }
+  const { traceRendererAction } = await import("./trace-renderer-action.ts");
+  return traceRendererAction({ actionRegistry, receiptStore, eventBus }, { ...invocation, actionId });
 }

@@ -6,24 +6,17 @@ import {
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { rmdirWithRetry } from "../../core/platform/delete-with-retry.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { deleteData } from "../handlers/system/delete-data.ts";
-import { clearActivityLogData } from "./clear-activity-log-data.ts";
-import { clearAgentsData } from "./clear-agents-data.ts";
-import { clearCacheAndTempData } from "./clear-cache-and-temp-data.ts";
-import { clearSecretsData } from "./clear-secrets-data.ts";
-import { clearSettingsData } from "./clear-settings-data.ts";
-import { clearUserProfileData } from "./clear-user-profile-data.ts";
-import { clearVaultsData, type VaultsClearing } from "./clear-vaults-data.ts";
+import type { VaultsClearing } from "./clear-vaults-data.ts";
 import { refuseLinkedFolder } from "./discarded-data.ts";
 
 const OPERATIONS: Readonly<Record<ClearDataCategory, () => Promise<ClearCategoryResult>>> = {
-  agents: clearAgentsData,
-  vaults: clearVaultsData,
-  userProfile: clearUserProfileData,
-  activityLog: clearActivityLogData,
-  cacheAndTemp: clearCacheAndTempData,
-  secretsAndTokens: clearSecretsData,
-  settingsAndPreferences: clearSettingsData,
+  agents: async () => (await import("./clear-agents-data.ts")).clearAgentsData(),
+  vaults: async () => (await import("./clear-vaults-data.ts")).clearVaultsData(),
+  userProfile: async () => (await import("./clear-user-profile-data.ts")).clearUserProfileData(),
+  activityLog: async () => (await import("./clear-activity-log-data.ts")).clearActivityLogData(),
+  cacheAndTemp: async () => (await import("./clear-cache-and-temp-data.ts")).clearCacheAndTempData(),
+  secretsAndTokens: async () => (await import("./clear-secrets-data.ts")).clearSecretsData(),
+  settingsAndPreferences: async () => (await import("./clear-settings-data.ts")).clearSettingsData(),
 };
 
 /** Clears the user's data by category. What it shuts down for that starts again only with the application. */
@@ -71,6 +64,8 @@ async function clearEverything(): Promise<ClearUserDataResult> {
   let vaults: VaultsClearing | undefined;
   try {
     await refuseLinkedFolder(getCommonUserPath("config"));
+    const { clearVaultsData } = await import("./clear-vaults-data.ts");
+    const { deleteData } = await import("../handlers/system/delete-data.ts");
     vaults = await clearVaultsData();
     if (!vaults.success) {
       const error = "Select All stopped before config wipe because vault cleanup did not complete.";

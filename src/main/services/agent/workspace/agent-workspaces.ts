@@ -12,7 +12,6 @@ import { createWorkspaceHistoryAction } from "./actions/workspace-history-action
 import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { createWorkspaceFold } from "./fold/create-workspace-fold.ts";
 import { submitReconcile } from "./fold/submit-reconcile.ts";
-import { hasProjectDatastore } from "./fold/workspace-region-target.ts";
 import { toProjectWorkspaceScope } from "./project-workspace-scope.ts";
 
 export interface AgentWorkspacesParts {
@@ -114,6 +113,7 @@ export class AgentWorkspaces {
   }
 
   readonly #resolveProjectWorkspace: ResolveProjectWorkspace = async (project, { ctx }) => {
+    const { hasProjectDatastore } = await import("./fold/workspace-region-target.ts");
     const vault = await openUserVault(project.vaultId);
     if (!hasProjectDatastore(vault.connect(), project.projectId)) return null;
     const scope = toProjectWorkspaceScope(project, ctx.capabilities.data.datastoreScope);

@@ -9,7 +9,6 @@ import type {
 } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import { datastoreDirOf } from "../../../datastore/rewind/rewind-task.ts";
-import { hasProjectDatastore, resolveWorkspaceHistoryTarget } from "../fold/workspace-region-target.ts";
 import { findAccessDenial, ProjectIdSchema, resolveProject } from "./authorize-workspace-access.ts";
 
 const InputSchema = z.object({
@@ -95,6 +94,9 @@ async function readHistory(
     logger.error("Failed to resolve vault DB for fs.workspace.history", details);
     return "vault-db-error";
   }
+  const { hasProjectDatastore, resolveWorkspaceHistoryTarget } = await import(
+    "../fold/workspace-region-target.ts"
+  );
   // A run reads its own project. Only a person in the window may read all.
   const isPerson = invocation.ctx.type === "user" && invocation.surface === "in-app";
   const isOpen = binding === "none" && isPerson && hasProjectDatastore(vault.connect(), projectId);

@@ -2,7 +2,6 @@ import type { UserVault } from "../../../../database/vault/open-user-vault.ts";
 import { getVaultCommitGate } from "../../../vault/write-gate/get-vault-commit-gate.ts";
 import type { FoldedWorkspace } from "./workspace-fold-coordinator.ts";
 import { WorkspaceFoldCoordinator, type WorkspaceFoldDeps } from "./workspace-fold-coordinator.ts";
-import { resolveWorkspaceRegionTarget, seatWorkspaceRoot } from "./workspace-region-target.ts";
 
 export interface WorkspaceFoldCoordinatorOptions {
   readonly getWorkspace: (workspaceId: string) => Promise<FoldedWorkspace | null>;
@@ -26,6 +25,9 @@ export function createWorkspaceFoldCoordinator({
       submitReconcile,
       noteFolded,
       async seatAndResolveRegion({ vaultId, ...project }) {
+        const { resolveWorkspaceRegionTarget, seatWorkspaceRoot } = await import(
+          "./workspace-region-target.ts"
+        );
         const vault = await getVaultDb(vaultId);
         await gate.acquire(vaultId, "auto");
         try {
