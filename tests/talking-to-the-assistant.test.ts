@@ -1,0 +1,69 @@
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+/** Longer than a question that has just come ignores clicks. */
+const SETTLED_MS = 700;
+
+const FACT = { category: "preference", content: "Ada takes the early ferry", confidence: 1 };
+
+it("The assistant searches, asks, answers with its sources, and can be stopped, also after a reload", {
+  timeout: 120_000,
+}, async () => {
+  const replies: ModelReply[] = [
+    { reasoning: "First the notes.", calls: [{ name: "vault_search_lexical", input: { query: "ferry" } }] },
+    { calls: [{ name: "memory_remember", input: FACT }] },
+    { text: ["It leaves ", "at **eight** [S1]."] },
+  ];
+  const unended: ModelReply = { text: "The crossing takes", ending: "never" };
+  const services = await ModelServices.start(() => replies.shift() ?? unended);
+  onTestFinished(() => services.close());
+  const ada = new Person(await startApplication({ environment: services.environment }).mainPage());
+  await settleIn(ada);
+  const folder = tempFolder();
+  writeFiles(folder, { "Travel/Timetable.md": "The ferry leaves at eight." });
+  await beginImport(ada, "markdown");
+  await ada.drop(join(folder, "Travel"));
+  await ada.click("button", "Import");
+  await ada.read("Added");
+  const say = async (text: string) => {
+    await ada.read("Stays on this computer");
+    await ada.click("textbox", "Message");
+    await ada.type(text);
+    await ada.press("Enter");
+  };
+
+  await ada.click("link", "Ask");
+  await say("When does my ferry leave?");
+  await ada.read("Ada takes the early ferry");
+  await ada.click("button", "Search for words “ferry”");
+  await ada.find("button", /^The ferry leaves/);
+  await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
+  await ada.click("button", "Allow");
+  await ada.read("It leaves at eight");
+  await ada.click("button", /^Source 1: /);
+  await ada.find("treeitem", /^Timetable/);
+
+  await ada.click("link", "Ask");
+  await ada.click("link", "When does my ferry leave?");
+  await say("How long is it?");
+  await ada.read("The crossing takes");
+  await ada.page.reload();
+  await ada.read("The crossing takes");
+  await ada.click("button", "Stop the answer");
+  await ada.read("Stopped");
+  await expect.poll(() => services.requests.at(-1)!.hungUp.aborted).toBe(true);
+  await ada.page.reload();
+  await ada.read("The crossing takes");
+  await ada.read("Stopped");
+  // What a search found long ago can still be seen.
+  await ada.click("button", "Search for words “ferry”");
+  await ada.find("button", /^The ferry leaves/);
+});
