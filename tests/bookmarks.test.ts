@@ -1,8 +1,11 @@
 import { join } from "node:path";
-import { it } from "vitest";
+import { it, onTestFinished } from "vitest";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { TEST_TOKEN } from "../src/main/features/import-v2/pipeline/testing/import-worker-run.ts";
+import { RaindropService } from "../src/main/features/import-v2/plugins/raindrop/testing/raindrop-service.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginImport } from "./support/begin-import.ts";
+import { openSecureStorage } from "./support/open-secure-storage.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -43,4 +46,45 @@ it("finds the bookmarks of browsers on this computer, and shows them in their fo
   await ada.click("menuitem", "Details");
   await ada.click("button", /^Run Update of .* now$/);
   await ada.read("2 bookmarks");
+});
+
+it("fetches the bookmarks that a service has, and again what is new there", async () => {
+  const service = new RaindropService();
+  await service.start();
+  onTestFinished(() => service.stop());
+  const bookmark = (_id: number, title: string) => ({
+    ...{ _id, title, link: "https://bread.example/", created: "2024-05-01T08:00:00Z" },
+    ...{ note: "With caraway", collection: { $id: 1 } },
+  });
+  service.collections = [{ _id: 1, title: "Recipes" }];
+  service.bookmarks = [bookmark(1, "Rye bread")];
+  const application = startApplication({ environment: service.environment });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await openSecureStorage(ada.page);
+
+  await beginImport(ada, "raindrop");
+  await ada.click("button", "Add token for Raindrop");
+  await ada.fill("Your token for Raindrop", "wrong");
+  await ada.press("Enter");
+  await ada.click("button", "Test the token for Raindrop");
+  await ada.read("Raindrop doesn’t accept this token any more.");
+  await ada.click("button", "Import");
+  await ada.read("Raindrop doesn't accept the token.");
+
+  await beginImport(ada, "raindrop");
+  await ada.click("button", "More about the token for Raindrop");
+  await ada.click("menuitem", "Change");
+  await ada.fill("Your token for Raindrop", TEST_TOKEN);
+  await ada.press("Enter");
+  await ada.click("button", "Import");
+  await ada.click("button", /^Read/);
+  await ada.click("treeitem", /^Recipes/);
+  await ada.click("treeitem", /^Rye bread/);
+  await ada.read("With caraway");
+
+  service.bookmarks = [...service.bookmarks, bookmark(2, "Soup")];
+  await beginImport(ada, "raindrop");
+  await ada.click("button", "Update");
+  await ada.read("Added 2 blocks");
 });

@@ -44,10 +44,12 @@ interface ImportFormProps {
   readonly isOnly: boolean;
   /** The source to bring up to date, when that is settled. */
   readonly updated?: UiDatastore | undefined;
+  /** For what its service also gives without a file. */
+  readonly onFetchInstead?: () => void;
 }
 
 /** Asks for the export, and for the source that it goes into. */
-export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
+export function ImportForm({ importer, isOnly, updated, onFetchInstead }: ImportFormProps) {
   const vault = useVault();
   const ownName = `${importer.id} ${updated?.guid ?? ""}`;
   useLayoutEffect(() => claimDraft(ownName), [ownName]);
@@ -155,7 +157,12 @@ export function ImportForm({ importer, isOnly, updated }: ImportFormProps) {
       title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
       description={updated ? describeUpdate(importer) : importer.guide.brings}
       width="text"
-      actions={!isOnly && !updated && <Button onClick={chooseOtherKind}>Another kind</Button>}
+      actions={
+        <>
+          {onFetchInstead && <Button onClick={onFetchInstead}>Fetch from {importer.name}</Button>}
+          {!isOnly && !updated && <Button onClick={chooseOtherKind}>Another kind</Button>}
+        </>
+      }
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-6">
         <ExportField
@@ -214,9 +221,9 @@ function chooseOtherKind(): void {
   goTo("/imports/new");
 }
 
-function describeUpdate({ guide: { mainFile } }: Importer): string {
-  if (!mainFile) return "With the files as they are now";
-  return mainFile.isInUse ? "With what is in its folder now" : "With a newer export of the same account";
+function describeUpdate({ guide: { mainFile }, isRemote }: Importer): string {
+  if (!mainFile && !isRemote) return "With the files as they are now";
+  return mainFile?.isInUse ? "With what is in its folder now" : "With a newer export of the same account";
 }
 
 /** The first of a form's buttons, which keeps the focus, as if it had been clicked. */

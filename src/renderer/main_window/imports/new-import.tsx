@@ -2,9 +2,11 @@ import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useRoute } from "../routing/route.ts";
+import { TOKEN_SERVICES } from "../settings/tokens/token-services.ts";
 import { ImportForm } from "./import-form.tsx";
 import { ImporterChoice } from "./importer-choice.tsx";
 import { findImporter, IMPORTERS } from "./importers.ts";
+import { ServiceOrFile } from "./service-or-file.tsx";
 
 /** First the kind of export, unless that is clear, then the export itself. */
 export function NewImport() {
@@ -22,12 +24,9 @@ export function NewImport() {
   const wanted = findImporter(updated?.datasourceName ?? kind);
   const importer = wanted ?? (isOnly ? IMPORTERS[0] : undefined);
   if (!importer) return <ImporterChoice key={among} among={among?.split(",")} />;
-  return (
-    <ImportForm
-      key={`${importer.id} ${updated?.guid}`}
-      importer={importer}
-      isOnly={isOnly}
-      updated={wanted && updated}
-    />
-  );
+  const service = importer.isRemote && TOKEN_SERVICES.find(({ id }) => id === importer.id);
+  const key = `${importer.id} ${updated?.guid}`;
+  if (service)
+    return <ServiceOrFile key={key} importer={importer} service={service} updated={wanted && updated} />;
+  return <ImportForm key={key} importer={importer} isOnly={isOnly} updated={wanted && updated} />;
 }

@@ -12,6 +12,7 @@ import { goTo } from "../routing/route.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { noteRun, noteStart, runStore } from "./import-runs.ts";
+import { findImporter } from "./importers.ts";
 import { readAnew } from "./read-anew.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
@@ -20,8 +21,10 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly vaultId: string;
   /** The source to import into. Without it, a new one is made as the rest says. */
   readonly datastore: UiDatastore | undefined;
-  /** None to have the source's texts read anew. */
+  /** None to have the source's texts read anew, or its records fetched. */
   readonly file: Pick<FoundExport, "path" | "name" | "size" | "isDirectory" | "files"> | undefined;
+  /** The records come from the service itself. */
+  readonly isFetched?: boolean;
   readonly settings?: ImportInput["pluginConfig"];
 }
 
@@ -30,6 +33,7 @@ export async function startImport({
   vaultId,
   datastore,
   file,
+  isFetched = false,
   settings,
   ...made
 }: ImportOrder): Promise<void> {
@@ -39,10 +43,10 @@ export async function startImport({
     datastoreName: datastore?.name ?? made.datastoreName,
     datastoreDescription: datastore?.description ?? made.datastoreDescription,
     importType: "manual",
-    source: file ? toSource(file) : { type: "data", data: {} },
+    source: file ? toSource(file) : { type: "data", data: isFetched ? { mode: "remote-api" } : {} },
     ...(settings && { pluginConfig: settings }),
     ...(datastore && { datastoreId: datastore.guid }),
-    ...(!file && { forceReparse: true }),
+    ...(!file && !isFetched && { forceReparse: true }),
   };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
   if (!answer.accepted) {
@@ -87,12 +91,18 @@ async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefin
   const { operation, vaultId, datasourceName, datastoreName, description: datastoreDescription = "" } = run;
   const isReparse = operation === "reparse";
   const file = isReparse ? undefined : await findSource(run, datastore);
-  const comesFromService = datastore && isIncomplete(datastore) && !datastore.sourceUri;
-  if (!file && !isReparse && !comesFromService) return false;
+  const isFetched = !isReparse && comesFromService(run);
+  if (!file && !isReparse && !isFetched) return false;
   if (datastore && isIncomplete(datastore) && !file?.files) await retryInterrupted(datastore, vaultId);
-  else await startImport({ vaultId, datastore, file, datasourceName, datastoreName, datastoreDescription });
+  else {
+    const made = { datasourceName, datastoreName, datastoreDescription };
+    await startImport({ vaultId, datastore, file, isFetched, ...made });
+  }
   return true;
 }
+
+const comesFromService = ({ source, files, datasourceName }: ImportRun): boolean =>
+  !source && !files && findImporter(datasourceName)?.isRemote === true;
 
 async function findSource(
   { files: paths, source }: ImportRun,

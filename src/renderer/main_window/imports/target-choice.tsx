@@ -12,10 +12,16 @@ interface TargetChoiceProps {
   readonly updatable: readonly UiDatastore[];
   /** The GUID of one, or null for a new source. */
   readonly target: string | null | undefined;
+  /** The records come from the service itself. */
+  readonly isFetched?: boolean;
 }
 
 const HINTS_ON_ACCOUNTS = {
   update: "This is a newer export of the same account. What it no longer has is removed.",
+  make: "This is another account’s, or to be kept apart from what is here.",
+};
+const HINTS_ON_SERVICES = {
+  update: "It has records of the same account. What is no longer there is removed.",
   make: "This is another account’s, or to be kept apart from what is here.",
 };
 const HINTS_ON_FILES = {
@@ -24,10 +30,10 @@ const HINTS_ON_FILES = {
 };
 
 /** Whether the import brings a source up to date or makes a new one. To guess would double or remove records. */
-export function TargetChoice({ importer, updatable, target }: TargetChoiceProps) {
+export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
-  const hints = importer.guide.mainFile ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;
+  const hints = isFetched ? HINTS_ON_SERVICES : isOfAccount(importer) ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;
   return (
     <div className="flex flex-col gap-2">
       <h2 id="target" className="font-medium">
@@ -62,6 +68,9 @@ export function TargetChoice({ importer, updatable, target }: TargetChoiceProps)
     </div>
   );
 }
+
+const isOfAccount = ({ guide, isRemote }: Importer): boolean =>
+  guide.mainFile !== undefined || isRemote === true;
 
 const Choice = ({ value, label, hint }: { value: string; label: string; hint: string }) => (
   <RadioGroup.Item

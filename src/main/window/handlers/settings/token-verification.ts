@@ -1,3 +1,5 @@
+import { RAINDROP_USER_URL } from "../../../features/import-v2/plugins/raindrop/api/raindrop-addresses.ts";
+
 export interface TokenVerificationEntry {
   readonly buildUrl: (token: string) => string;
   readonly buildHeaders: (token: string) => Record<string, string>;
@@ -7,10 +9,24 @@ export interface TokenVerificationEntry {
 
 /** How a service can be asked whether it takes a token. */
 export function getTokenVerificationEntry(service: string): TokenVerificationEntry | undefined {
-  const readwiseApi = process.env.KESTRUNE_READWISE_API_URL;
-  if (service.toLowerCase() !== "readwise" || !readwiseApi) return undefined;
+  switch (service.toLowerCase()) {
+    case "readwise":
+      return askReadwise(process.env.KESTRUNE_READWISE_API_URL);
+    case "raindrop":
+      return {
+        buildUrl: () => RAINDROP_USER_URL,
+        buildHeaders: (token) => ({ Authorization: `Bearer ${token}` }),
+        expectedStatus: 200,
+      };
+    default:
+      return undefined;
+  }
+}
+
+function askReadwise(api: string | undefined): TokenVerificationEntry | undefined {
+  if (!api) return undefined;
   return {
-    buildUrl: () => new URL("/api/v2/auth/", readwiseApi).href,
+    buildUrl: () => new URL("/api/v2/auth/", api).href,
     buildHeaders: (token) => ({ Authorization: `Token ${token}` }),
     expectedStatus: 204,
   };

@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
+import { useMutation } from "@tanstack/react-query";
 import { Ellipsis } from "lucide-react";
 import { useState } from "react";
 import {
@@ -13,23 +13,18 @@ import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { QueryFamily } from "../../queries/query-family.ts";
 import { SettingRow } from "../setting-list.tsx";
 import { AddTokenDialog } from "./add-token-dialog.tsx";
 import type { TokenService } from "./token-services.ts";
 import { unlockSecrets } from "./unlock-secrets.ts";
+import { useToken } from "./use-token.ts";
 
 /** One service's token: the window knows when it was stored, not what it is. */
 export function TokenRow({ service }: { service: TokenService }) {
   const { id, name, maker, word, loss } = service;
   const [dialog, setDialog] = useState<"add" | "delete" | null>(null);
   const [finding, setFinding] = useState<string | null>(null);
-  const { data: token, error } = useQuery({
-    queryKey: [QueryFamily.TOKENS, id],
-    // Null when there is none.
-    queryFn: () =>
-      askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service: id }),
-  });
+  const { data: token, error } = useToken(id);
   const checking = useMutation({
     mutationFn: () => check(service),
     onMutate: () => setFinding(`Asking ${maker}`),

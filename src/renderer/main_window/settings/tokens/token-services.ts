@@ -41,6 +41,17 @@ export const TOKEN_SERVICES: readonly TokenService[] = [
     loss: "Kestrune can’t reach Readwise without it. What you have imported stays.",
     check: () => verify("readwise", "Readwise"),
   },
+  {
+    id: "raindrop",
+    name: "Raindrop",
+    maker: "Raindrop",
+    word: "token",
+    tokenPage: "https://app.raindrop.io/settings/integrations",
+    purpose:
+      "It lets Kestrune read your bookmarks there. In Raindrop’s settings, under Integrations, create an app, open it, and create its test token.",
+    loss: "Kestrune can’t reach Raindrop without it. What you have imported stays.",
+    check: () => verify("raindrop", "Raindrop"),
+  },
 ];
 
 async function verify(service: string, name: string): Promise<string> {

@@ -28,11 +28,16 @@ export class RaindropService {
     response.end(JSON.stringify(refusal ? { result: false } : this.#answer(pathname, searchParams)));
   });
 
+  /** For a program that is to reach it. */
+  get environment(): NodeJS.ProcessEnv {
+    const { port } = this.#server.address() as AddressInfo;
+    return { KESTRUNE_RAINDROP_API_URL: `http://127.0.0.1:${port}` };
+  }
+
   /** Importers reach it from then on. Their addresses must not have been loaded before. */
   async start(): Promise<void> {
     await new Promise<void>((resolve) => this.#server.listen(0, "127.0.0.1", resolve));
-    const { port } = this.#server.address() as AddressInfo;
-    process.env.KESTRUNE_RAINDROP_API_URL = `http://127.0.0.1:${port}`;
+    Object.assign(process.env, this.environment);
   }
 
   stop(): void {

@@ -1,0 +1,14 @@
+import { useQuery } from "@tanstack/react-query";
+import {
+  SettingsLegacyIpcChannel,
+  type TokenMetadata,
+} from "../../../../../shared/channels/settings-legacy.ts";
+import { askOlder } from "../../bridge/ask-older.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+
+/** What is known of the stored token for a service. Null when there is none. */
+export const useToken = (service: string) =>
+  useQuery({
+    queryKey: [QueryFamily.TOKENS, service],
+    queryFn: () => askOlder<TokenMetadata | null>(SettingsLegacyIpcChannel.GET_TOKEN_METADATA, { service }),
+  });
