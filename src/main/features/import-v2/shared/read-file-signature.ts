@@ -19,14 +19,15 @@ const isRiff = (format: string) => (head: Buffer) =>
 const SIGNATURES: readonly Signature[] = [
   ["image/png", "png", (head) => head.length >= 8 && startsWith("\x89PNG")(head)],
   ["image/jpeg", "jpg", startsWith("\xff\xd8\xff")],
-  ["image/gif", "gif", startsWith("GIF")],
+  ["image/gif", "gif", startsWith("GIF8")],
   ["image/webp", "webp", isRiff("WEBP")],
   // What follows a bitmap's size is always zero. Without this, a note about a "BMW" would be a picture.
   ["image/bmp", "bmp", (head) => startsWith("BM")(head) && !head.subarray(6, 10).some(Boolean)],
   ["image/tiff", "tif", startsWith("II*\0", "MM\0*")],
   ["audio/wav", "wav", isRiff("WAVE")],
   ["audio/ogg", "ogg", startsWith("OggS")],
-  ["audio/mpeg", "mp3", startsWith("ID3")],
+  // The number of a version follows, and never a letter.
+  ["audio/mpeg", "mp3", (head) => startsWith("ID3")(head) && !(head[3]! >= 0x20)],
   ["application/pdf", "pdf", startsWith("%PDF")],
 ];
 const isZip = startsWith("PK\x03\x04");

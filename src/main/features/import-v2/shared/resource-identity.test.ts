@@ -36,12 +36,12 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
     "application/pdf",
     "document",
   ],
-  [
-    { originalName: "car.txt", headBuffer: Buffer.from("BMW repair, 300 EUR") },
-    "car.txt",
-    "text/plain",
-    "document",
-  ],
+  ...["BMW repair, 300 EUR", "GIFTS for Ada", "ID3 grows a tree"].map(
+    (text): [ResourceIdentityInput, string, string, string] => [
+      { originalName: "note.txt", headBuffer: Buffer.from(text) },
+      ...(["note.txt", "text/plain", "document"] as const),
+    ],
+  ),
   [
     { originalName: "main.rs", declaredMimeType: "text/plain; charset=utf-8" },
     "main.rs",

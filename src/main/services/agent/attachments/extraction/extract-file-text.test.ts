@@ -12,19 +12,24 @@ const read = (fileName: string, content: Buffer | string, mimeType?: string) =>
   extractFileText({ buffer: Buffer.from(content), fileName, mimeType });
 
 it("reads documents of all kinds", async () => {
-  const document = `<w:t>Dear</w:t><w:tab/><w:t xml:space="preserve"> Ada &amp;lt; Bob </w:t><w:t> </w:t>`;
-  expect(await read("a.DOCX", await zipOf({ "word/document.xml": document }))).toBe("Dear\nAda &lt; Bob");
+  const document = `<w:p><w:pPr><w:tabs><w:tab/></w:tabs></w:pPr><w:r><w:t>A</w:t></w:r><w:r>
+    <w:t xml:space="preserve">n external </w:t></w:r><w:t>link</w:t></w:p><w:p/><w:p w:rsidR="1"><w:t>Dear</w:t><w:tab/>
+    <w:t>Ada &amp;lt; Bob</w:t><w:br/><w:t> </w:t><w:t>Bye</w:t></w:p>`;
+  expect(await read("a.DOCX", await zipOf({ "word/document.xml": document }))).toBe(
+    "An external link\nDear\tAda &lt; Bob\nBye",
+  );
 
   const workbook = await zipOf({
     "xl/worksheets/sheet1.xml": `<c t="inlineStr"><is><t>inline</t></is></c><c><v>42</v></c>`,
-    "xl/sharedStrings.xml": "<x:si><x:t>shared</x:t></x:si>",
+    "xl/sharedStrings.xml":
+      "<x:si><x:r><x:t>sha</x:t></x:r><x:t>red</x:t></x:si><x:si><x:t>twice</x:t></x:si>",
     "xl/worksheets/sheet2.xml": "<c><v>1</v></c>",
   });
-  expect(await read("numbers", workbook, SHEET)).toBe("shared\ninline");
+  expect(await read("numbers", workbook, SHEET)).toBe("shared\ntwice\ninline");
 
   const slides = ["slide10", "slide2", "slide1"].map((name) => [
     `ppt/slides/${name}.xml`,
-    `<a:t>${name}</a:t>`,
+    `<a:p><a:t>sl</a:t><a:t>${name.slice(2)}</a:t></a:p>`,
   ]);
   expect(await read("a.pptx", await zipOf(Object.fromEntries(slides)))).toBe("slide10\nslide2\nslide1");
 

@@ -53,7 +53,7 @@ it("tells of each attachment that a model can't take, and goes on with the other
     fileRef("a.txt", "12345"),
     fileRef("b.txt", "123456"),
     fileRef("c.txt", ""),
-    fileRef("d.txt", "GIF"),
+    fileRef("d.txt", "GIF8"),
     { type: "block", blockId: secret },
     { type: "file" },
     { type: "folder", path: "/home/ada" },
