@@ -82,6 +82,7 @@ export const ServiceTokens = {
   SecretRepository: new ServiceToken<SecretRepository>("SecretRepository"),
   // agent and models
   AgentService: new ServiceToken<AgentService>("agent-service"),
+  AgentRestart: new ServiceToken<{ restartAgents(): Promise<void> }>("agent-restart"),
   ExternalAgentRuntimeSubsystem: new ServiceToken("external-agent-runtime-subsystem"),
   ModelCatalogSubsystem: new ServiceToken<ModelCatalogSubsystem>("model-catalog-subsystem"),
   ManagedLlamaServerRuntime: new ServiceToken<ManagedLlamaServerRuntime>("managed-llama-server-runtime"),

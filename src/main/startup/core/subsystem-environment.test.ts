@@ -28,6 +28,7 @@ const { log, failing, fake } = vi.hoisted(() => {
 
 vi.mock("../../services/settings/settings-subsystem.ts", () => ({ SettingsSubsystem: fake("settings") }));
 vi.mock("../../services/users/user-service.ts", () => ({ UserService: fake("users") }));
+vi.mock("../../services/agent/agent-subsystem.ts", () => ({ AgentSubSystem: fake("agents") }));
 vi.mock("../../services/oauth/oauth-service.ts", () => ({ OAuthService: fake("oauth") }));
 vi.mock("../../services/shell/shell-subsystem.ts", () => ({ ShellSubsystem: fake("shell") }));
 vi.mock("../../services/archive/archive-subsystem.ts", () => ({ ArchiveSubsystem: fake("archive") }));
@@ -48,7 +49,7 @@ it("starts each subsystem once, some only with the first page, and stops them in
 
   failing.add("users");
   await setupSubsystemEnvironment();
-  const others = ["start settings", "start oauth", "start shell", "start archive"];
+  const others = ["start settings", "start agents", "start oauth", "start shell", "start archive"];
   expect(log.filter((entry) => entry.startsWith("start"))).toEqual(others);
   expect(container.hasBinding(ServiceTokens.UserService)).toBe(false);
   await setupSubsystemEnvironment();
@@ -58,10 +59,13 @@ it("starts each subsystem once, some only with the first page, and stops them in
   requests.send(BridgeChannel.PAGE_READY);
   await vi.waitFor(() => expect(log.at(-1)).toBe("start projects"), 10_000);
 
+  await container.resolve(ServiceTokens.AgentRestart).restartAgents();
+  expect(log.at(-1)).toBe("start agents");
+
   log.length = 0;
   container.removeBinding(ServiceTokens.DatabaseInfra);
   await getRuntimeShutdownBarrier().run();
   expect(log).toEqual(
-    ["projects", "users", "archive", "shell", "oauth", "settings"].map((name) => `stop ${name}`),
+    ["projects", "users", "archive", "shell", "oauth", "agents", "settings"].map((name) => `stop ${name}`),
   );
 });

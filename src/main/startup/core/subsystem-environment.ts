@@ -123,6 +123,7 @@ let laterStart: Promise<void> | undefined;
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
   barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
+  container.rebind(ServiceTokens.AgentRestart, { restartAgents }, { type: "singleton" });
   const receipts = await initializeReceiptStores(container, logger);
   if (receipts) barrier.stopLast("receipts", () => receipts.close());
   await recordEvents();
@@ -163,6 +164,12 @@ function startLaterSubsystems(): Promise<void> {
 
 async function resumeAssistant(): Promise<void> {
   if (!isStopping()) await findService(ServiceTokens.AgentService)?.resume?.();
+}
+
+/** A subsystem that was shut down can't start again: a new one takes its place. */
+async function restartAgents(): Promise<void> {
+  const line = SUBSYSTEMS.find(({ token }) => token === ServiceTokens.AgentService);
+  if (line && !isStopping()) await start(line);
 }
 
 /** Stops everything that takes in work, before the services that do the work stop. */

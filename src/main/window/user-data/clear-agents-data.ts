@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { ClearCategoryResult } from "../../../../shared/channels/system.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -17,8 +18,16 @@ const AGENT_DATABASE_FILES = {
   "jobs.db": "jobsDb",
 };
 
-/** The agents that the application brings itself stay. */
-export function clearAgentsData(): Promise<ClearCategoryResult> {
+/** The agents that the application brings itself stay, and can be asked again at once. */
+export async function clearAgentsData(): Promise<ClearCategoryResult> {
+  try {
+    return await deleteAgentsData();
+  } finally {
+    await findService(ServiceTokens.AgentRestart)?.restartAgents();
+  }
+}
+
+function deleteAgentsData(): Promise<ClearCategoryResult> {
   return clearWithDetails("agents data", async (details) => {
     await shutDownAgents(details);
     await closeAgentDatabases(details);

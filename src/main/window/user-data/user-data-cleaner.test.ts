@@ -71,6 +71,13 @@ describe("clearing by category", () => {
     expect(await clear(category)).toMatchObject({ success: category !== "userProfile" });
   });
 
+  it("has the assistant begin anew once its data is gone", async () => {
+    const restartAgents = vi.fn(async () => expect(databases()).not.toContain("memory.db"));
+    bind(ServiceTokens.AgentRestart, { restartAgents });
+    await clear("agents");
+    expect(restartAgents).toHaveBeenCalledOnce();
+  });
+
   it("deletes the rows of the category and no other", async () => {
     addRow(actors(), "agents", { id: "own", is_system: 0 });
     addRow(actors(), "agents", { id: "helper", is_system: 1 });

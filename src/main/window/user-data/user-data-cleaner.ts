@@ -6,6 +6,7 @@ import {
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { rmdirWithRetry } from "../../core/platform/delete-with-retry.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { deleteData } from "../handlers/system/delete-data.ts";
 import type { VaultsClearing } from "./clear-vaults-data.ts";
 import { refuseLinkedFolder } from "./discarded-data.ts";
 
@@ -19,7 +20,7 @@ const OPERATIONS: Readonly<Record<ClearDataCategory, () => Promise<ClearCategory
   settingsAndPreferences: async () => (await import("./clear-settings-data.ts")).clearSettingsData(),
 };
 
-/** Clears the user's data by category. What it shuts down for that starts again only with the application. */
+/** Clears the user's data by category. What it shuts down for that, but for the assistant, starts again only with the application. */
 export class UserDataCleaner {
   /** Checks the request itself, and never fails. */
   async clearUserData(request: unknown): Promise<ClearUserDataResult> {
@@ -65,7 +66,6 @@ async function clearEverything(): Promise<ClearUserDataResult> {
   try {
     await refuseLinkedFolder(getCommonUserPath("config"));
     const { clearVaultsData } = await import("./clear-vaults-data.ts");
-    const { deleteData } = await import("../handlers/system/delete-data.ts");
     vaults = await clearVaultsData();
     if (!vaults.success) {
       const error = "Select All stopped before config wipe because vault cleanup did not complete.";

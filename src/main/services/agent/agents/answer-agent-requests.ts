@@ -2,6 +2,7 @@ import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import type { AgentSubSystem } from "../agent-subsystem.ts";
 import type { AgentDirectoryParts } from "./agent-directory.ts";
+import { AgentStorage } from "./agent-storage.ts";
 
 /** Lets the window show and change the agents. */
 export function answerAgentRequests(
@@ -10,7 +11,6 @@ export function answerAgentRequests(
 ): void {
   const openDirectory = async () => {
     const { AgentDirectory } = await import("./agent-directory.ts");
-    const { AgentStorage } = await import("./agent-storage.ts");
     return new AgentDirectory({ ...parts, storage: new AgentStorage(createSystemDatabaseAPI()) });
   };
   agents.onIpcEvent(AgentIpcChannel.LIST_AGENTS, async () => (await openDirectory()).list());

@@ -11,11 +11,12 @@ export const AGENT_PERSISTABLE_EVENTS = [
   "agent.runtime.sidecar.exit",
 ].map((type) => ({ channel: type, domainType: type }));
 
-/** To be called before the first run: what is published earlier is lost. */
+/** To be called before the first run: what is published earlier is lost. Agents that start anew find them registered. */
 export function registerAgentEvents(logger: NamedLogger): void {
   try {
     const registry = findService(ServiceTokens.PersistableEventRegistry);
-    registry?.register(AGENT_PERSISTABLE_EVENTS, "agent-subsystem");
+    const isKnown = AGENT_PERSISTABLE_EVENTS.some(({ channel }) => registry?.isRegistered(channel));
+    if (!isKnown) registry?.register(AGENT_PERSISTABLE_EVENTS, "agent-subsystem");
   } catch (error) {
     logger.warn("[AgentSubSystem] Failed to register persistable events", { error: messageOf(error) });
   }
