@@ -1,8 +1,15 @@
+import { keepOutermostLevel } from "./keep-outermost-level.ts";
+
 const LIMIT = /\sLIMIT\s+\d+(?:\s+OFFSET\s+\d+)?/gi;
 const ORDER = /\sORDER\s+BY\s[^)]*?(?=\s(?:LIMIT|OFFSET)\s|$)/gi;
 const SELECT_LIST = /\bSELECT\s[\s\S]*?\sFROM\s/i;
+/** Here several rows become one, which only the whole statement tells. */
+const MERGING = /\bSELECT\s+DISTINCT\b|\bGROUP\s+BY\b/i;
 
 /** The statement that counts what another one finds. Of an unusual one it makes no valid SQL. */
 export function buildCountQuery(sql: string): string {
-  return sql.replace(LIMIT, "").replace(ORDER, "").replace(SELECT_LIST, "SELECT COUNT(*) AS count FROM ");
+  const all = sql.replace(LIMIT, "").replace(ORDER, "");
+  return MERGING.test(keepOutermostLevel(all))
+    ? `SELECT COUNT(*) AS count FROM (${all.replace(/;\s*$/, "")})`
+    : all.replace(SELECT_LIST, "SELECT COUNT(*) AS count FROM ");
 }

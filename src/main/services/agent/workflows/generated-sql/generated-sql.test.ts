@@ -17,7 +17,10 @@ it.each<[string, string[]]>([
   ["-- newest\n/* notes */ SELECT _id FROM block ORDER BY ctime LIMIT 100;", []],
   ["SELECT _id FROM block LIMIT 5000, 20 -- LIMIT 500", []],
   ["SELECT _id FROM block LIMIT 20 OFFSET 5000", []],
-  ["WITH x AS (SELECT 1) SELECT * FROM x LIMIT 1", ["Only SELECT queries are allowed"]],
+  [
+    `${"-".repeat(80)}\n${"/**/".repeat(40)}WITH x AS (SELECT 1) SELECT * FROM x LIMIT 1`,
+    ["Only SELECT queries are allowed"],
+  ],
   ["SELECT _id FROM fts_block WHERE fts_block MATCH 'delete' LIMIT 1", ["Blocked operation: DELETE"]],
   ["SELECT 'credit' LIMIT 1", ["Dangerous function blocked: edit"]],
   ["SELECT _id FROM (SELECT _id FROM block LIMIT 5)", [NO_LIMIT]],
@@ -85,4 +88,15 @@ it("A query without the conditions of its run is refused", () => {
 it("The rows of a query are counted under the same conditions", () => {
   const sql = "SELECT _id,\n  content FROM block WHERE ctime > 5 ORDER BY ctime DESC, _id LIMIT 10 OFFSET 20";
   expect(buildCountQuery(sql)).toBe("SELECT COUNT(*) AS count FROM block WHERE ctime > 5");
+});
+
+it.each([
+  ["SELECT DISTINCT datastore FROM block ORDER BY datastore LIMIT 1;", 2],
+  ["SELECT datastore, max(ctime) FROM block GROUP BY datastore LIMIT 1", 2],
+])("All that %s could find is counted", (sql, count) => {
+  const vault = tempVault();
+  addRow(vault, "datasource", {});
+  const [one, other] = [addRow(vault, "datastore", {}), addRow(vault, "datastore", {})];
+  for (const datastore of [one, other, other]) addRow(vault, "block", { datastore });
+  expect(vault.get(buildCountQuery(sql))).toEqual({ count });
 });

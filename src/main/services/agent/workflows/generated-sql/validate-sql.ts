@@ -58,7 +58,8 @@ export function validateSql(sql: string, options: Partial<SqlValidationOptions> 
 }
 
 export function isSelectStatement(sql: string): boolean {
-  return /^(?:\s|--.*|\/\*[\s\S]*?\*\/)*select/i.test(sql);
+  // No comment can be read in two ways, or a line of dashes would take for ever.
+  return /^(?:\s|--[^\n]*\n|\/\*(?:[^*]|\*(?!\/))*\*\/)*select/i.test(sql);
 }
 
 /** How many rows the whole statement gives at most. Undefined unless that is written in digits. */

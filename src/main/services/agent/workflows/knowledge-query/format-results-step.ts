@@ -64,20 +64,24 @@ export const formatResultsStep = defineStep({
 });
 
 function toCitation(row: Row, index: number): WorkflowCitation {
-  const content = textOf(row, "content");
   return {
     sourceHandle: `S${index + 1}`,
     blockId: textOf(row, "_id", "block_id"),
     sourceUid: textOf(row, "sourceUid", "source_uid"),
-    title: textOf(row, "title") || titleOf(content),
-    excerpt: content.slice(0, EXCERPT_LENGTH),
+    title: textOf(row, "title") || titleOf(contentOf(row, CONTENT_LENGTH)),
+    excerpt: contentOf(row, EXCERPT_LENGTH),
     datastoreName: textOf(row, "datastore_name", "datastoreName"),
   };
 }
 
 function describeRow(row: Row, { sourceHandle, title, datastoreName }: WorkflowCitation): string {
-  const content = textOf(row, "content").slice(0, CONTENT_LENGTH);
+  const content = contentOf(row, CONTENT_LENGTH);
   return `[${sourceHandle}] ${title}\nContent: ${content}\nSource: ${datastoreName || "Unknown"}`;
+}
+
+/** A cut can go through a character, and providers refuse half ones. */
+function contentOf(row: Row, length: number): string {
+  return textOf(row, "content").slice(0, length).toWellFormed();
 }
 
 /** Of the first of these columns that the row has. */

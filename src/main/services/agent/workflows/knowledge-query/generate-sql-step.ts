@@ -20,12 +20,13 @@ import type { WorkflowModels } from "./workflow-models.ts";
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.workflow.generate-validate-sql");
 
 const MAX_ATTEMPTS = 3;
+const MAX_SQL_LENGTH = 10_000;
 const CONFIDENCE_LOST_PER_ATTEMPT = 0.2;
 const HIGH_CONFIDENCE = 0.75;
 const MEDIUM_CONFIDENCE = 0.45;
 
 const CandidateSchema = z.object({
-  sql: z.string(),
+  sql: z.string().max(MAX_SQL_LENGTH),
   parameters: WhereClausePartSchema.shape.params.default([]),
   explanation: z.string().default(""),
   confidence: z.number().min(0).max(1).catch(0.5),

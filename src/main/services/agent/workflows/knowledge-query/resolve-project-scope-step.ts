@@ -38,7 +38,7 @@ export function resolveProjectScopeStep(findProjects: () => ProjectScopeSource |
     outputSchema: QuestionSchema,
     async execute(question, { vaultId, scopeParams: run }) {
       const { projectId: namedId, ...requested } = question.scopeParams;
-      const projectId = namedId ?? run.scopeParams?.projectId ?? run.projectId;
+      const projectId = run.scopeParams?.projectId ?? run.projectId ?? namedId;
       if (projectId === undefined) return question;
       if (!vaultId) {
         logger.error("No vaultId in context — cannot resolve project scope");
