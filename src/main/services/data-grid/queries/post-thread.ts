@@ -9,6 +9,7 @@ const IS_REPLY = sql.raw(POST_REPLY_CONDITION);
 
 /** The ids of all posts of a source that answer each other, with the one that was asked for. */
 export function listThread(db: QueryConnection, blockId: number): readonly number[] {
+  // The plus takes the column's type from the id: with it, SQLite would read all replies of the source.
   const query = sql<{ _id: number }>`
     WITH RECURSIVE post(id, source, uid, answered) AS (
       SELECT _id, datastore, source_uid, ${ANSWERED} FROM block WHERE _id = ${blockId} AND json_valid(metadata)
@@ -19,7 +20,7 @@ export function listThread(db: QueryConnection, blockId: number): readonly numbe
       UNION
       SELECT _id, datastore, source_uid, ${ANSWERED}
       FROM post CROSS JOIN block INDEXED BY idx_block_post_reply
-        ON datastore = post.source AND ${ANSWERED} = post.uid WHERE ${IS_REPLY}
+        ON datastore = post.source AND ${ANSWERED} = +post.uid WHERE ${IS_REPLY}
       LIMIT ${MOST_POSTS}
     )
     SELECT id AS _id FROM post`;
