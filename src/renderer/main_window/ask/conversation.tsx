@@ -1,6 +1,8 @@
 import { Ellipsis, SearchX } from "lucide-react";
 import { useEffect, useMemo } from "react";
+import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { useStore } from "../bridge/store.ts";
+import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -19,6 +21,9 @@ import { TranscriptView } from "./transcript/transcript-view.tsx";
 export function Conversation({ threadId }: { readonly threadId: string }) {
   const transcript = useMemo(() => openTranscript(threadId), [threadId]);
   const { thread } = useStore(transcript.store);
+  usePushed<PushedEvent<{ readonly threadId?: string }>>(AgentEventType.THREAD_UPDATED, ({ data }) => {
+    if (data.threadId === threadId) void transcript.refresh();
+  });
   const unread = useStore(unreadThreads);
   useEffect(() => {
     if (unread.includes(threadId)) markRead(threadId);

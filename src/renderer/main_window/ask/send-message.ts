@@ -30,5 +30,9 @@ async function nameAfterQuestion(threadId: string, prompt: string): Promise<void
 }
 
 /** Ends an answer that is written or waits for its turn. What was written stays. */
-export const stopAnswer = (executionId: string): Promise<SuccessResult> =>
-  ask<SuccessResult>(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
+export async function stopAnswer(executionId: string): Promise<SuccessResult> {
+  const result = await ask<SuccessResult>(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
+  // Its run may take a while to tell so itself.
+  if (result.success) liveAnswers.end(executionId, "stopped");
+  return result;
+}

@@ -1,12 +1,12 @@
 import { Archive, Ellipsis, Plus } from "lucide-react";
-import { useDeferredValue, useRef, useState } from "react";
+import { type MouseEvent, useDeferredValue, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { useStore } from "../../bridge/store.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu } from "../../primitives/menu.tsx";
+import { Menu, RightClickMenu } from "../../primitives/menu.tsx";
 import { SearchField } from "../../primitives/search-field.tsx";
 import { Select } from "../../primitives/select.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
@@ -117,45 +117,63 @@ function Rows({ threads, threadId }: RowsProps) {
     threads.map(({ id }) => id),
     threadId,
   );
+  const [clickedId, setClickedId] = useState<string>();
+  const clicked = threads.find(({ id }) => id === clickedId);
+  const chooseClicked = (event: MouseEvent) => {
+    const id = (event.target as Element).closest<HTMLElement>("[data-thread]")?.dataset.thread;
+    if (id) setClickedId(id);
+    else event.preventDefault();
+  };
   return (
-    <ul ref={list} aria-label="Conversations" onKeyDown={onKeyDown} className="outline-none" tabIndex={-1}>
-      {threads.map((thread, index) => {
-        const time = nameTime(thread.updated);
-        const before = threads[index - 1];
-        const isHere = thread.id === threadId;
-        return (
-          <li key={thread.id}>
-            {(!before || nameTime(before.updated) !== time) && (
-              <h2 className="px-2 pt-3 pb-1 text-xs font-medium text-text-tertiary">{time}</h2>
-            )}
-            <div
-              className={cx(
-                "group/row relative flex h-8 items-center gap-2 rounded-md pr-1 pl-2 text-text-secondary hover:bg-surface-2 hover:text-text-primary",
-                isHere && "bg-surface-2 font-medium text-text-primary!",
+    <RightClickMenu groups={clicked ? conversationMenu(clicked) : []}>
+      <ul
+        ref={list}
+        aria-label="Conversations"
+        onContextMenu={chooseClicked}
+        onKeyDown={onKeyDown}
+        className="outline-none"
+        tabIndex={-1}
+      >
+        {threads.map((thread, index) => {
+          const time = nameTime(thread.updated);
+          const before = threads[index - 1];
+          const isHere = thread.id === threadId;
+          return (
+            <li key={thread.id} data-thread={thread.id}>
+              {(!before || nameTime(before.updated) !== time) && (
+                <h2 className="px-2 pt-3 pb-1 text-xs font-medium text-text-tertiary">{time}</h2>
               )}
-            >
-              <a
-                {...itemProps(thread.id)}
-                href={hrefTo(`/ask/${thread.id}`)}
-                aria-current={isHere ? "page" : undefined}
-                title={thread.title}
-                className="min-w-0 flex-1 truncate rounded after:absolute after:inset-0"
+              <div
+                className={cx(
+                  "group/row relative flex h-8 items-center gap-2 rounded-md pr-1 pl-2 text-text-secondary hover:bg-surface-2 hover:text-text-primary",
+                  isHere && "bg-surface-2 font-medium text-text-primary!",
+                )}
               >
-                {thread.title}
-              </a>
-              <ConversationState state={stateOf(thread.id)} />
-              <Menu groups={conversationMenu(thread)}>
-                <IconButton
-                  icon={Ellipsis}
-                  label={`More for ${thread.title}`}
-                  className="relative -ml-2 w-0! overflow-hidden opacity-0 group-hover/row:ml-0 group-hover/row:w-6! group-hover/row:opacity-100 focus-visible:ml-0 focus-visible:w-6! focus-visible:opacity-100 data-[state=open]:ml-0 data-[state=open]:w-6! data-[state=open]:opacity-100"
-                />
-              </Menu>
-            </div>
-          </li>
-        );
-      })}
-    </ul>
+                <a
+                  {...itemProps(thread.id)}
+                  href={hrefTo(`/ask/${thread.id}`)}
+                  aria-current={isHere ? "page" : undefined}
+                  title={thread.title}
+                  className="min-w-0 flex-1 truncate rounded after:absolute after:inset-0"
+                >
+                  {thread.title}
+                </a>
+                <span className="relative flex size-6 shrink-0 items-center justify-center">
+                  <ConversationState state={stateOf(thread.id)} />
+                  <Menu groups={conversationMenu(thread)}>
+                    <IconButton
+                      icon={Ellipsis}
+                      label={`More for ${thread.title}`}
+                      className="absolute inset-0 size-6! bg-surface-2 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
+                    />
+                  </Menu>
+                </span>
+              </div>
+            </li>
+          );
+        })}
+      </ul>
+    </RightClickMenu>
   );
 }
 
