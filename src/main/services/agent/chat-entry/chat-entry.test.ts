@@ -49,6 +49,7 @@ async function start(isStorageOpen = true) {
       requireThreadAgentBinding: (id) => bindings.requireThreadAgentBinding(id),
       resolveAgentProjectId: (id, vaultId) => bindings.resolveAgentProjectId(id, vaultId),
       createThread: ({ agentId = "", vaultId }) => threads.create({ agentId, vaultId }),
+      deleteThreads: async ([id]) => threads.deleteWithContent(id!),
       submitChat,
     },
   });
@@ -146,6 +147,8 @@ it("queues nothing, and begins no conversation, for a message that can't be answ
   expect(await say("gone")).toContain("Thread not found");
   const orphan = await conversations.create({ agentId: "deleted", vaultId: VAULT });
   expect(await say(orphan.id)).toContain("Agent referenced by thread no longer exists");
+  const foreign = await conversations.create({ agentId: "archivist", vaultId: "vault-2" });
+  expect(await say(foreign.id)).toContain("not in the active vault");
   submitChat.mockRejectedValueOnce(new Error("The disk is full"));
   expect(await say(undefined)).toBe("The disk is full");
   expect(submitChat).toHaveBeenCalledTimes(1);

@@ -7,6 +7,7 @@ import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { ownModelOf } from "../runs/own-model-of.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
+import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
 import { describeUser } from "./describe-user.ts";
 import { ensureVaultContext } from "./ensure-vault-context.ts";
@@ -15,11 +16,12 @@ import { ScopeBridge, type ScopeBridgeParts } from "./scope-bridge.ts";
 export interface ChatEntryParts extends ActiveUserSource {
   readonly engine: ScopeBridgeParts["bindings"] & {
     createThread(request: NewThreadRequest): Promise<{ readonly id: string }>;
+    deleteThreads(threadIds: readonly string[]): Promise<void>;
     /** Has the message answered in its turn. Gives the id of the answer. */
     submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string>;
   };
   readonly registry: AgentRegistry;
-  readonly threads: Pick<ThreadManager, "get" | "updateMetadata" | "deleteWithContent">;
+  readonly threads: Pick<ThreadManager, "get" | "updateMetadata">;
 }
 
 /** Prepares the messages for the assistant, whoever sends them, and queues them. */
@@ -33,8 +35,10 @@ export class ChatEntry {
   }
 
   async streamChat(given: StreamChatRequest): Promise<StreamChatResult> {
-    const { engine, threads } = this.#parts;
-    const request = await this.#scope.resolveProjectScope(await ensureVaultContext(given));
+    const { engine } = this.#parts;
+    const inVault = await ensureVaultContext(given);
+    await this.#checkVault(inVault);
+    const request = await this.#scope.resolveProjectScope(inVault);
     const scoped = await this.#chooseModel(request);
     if (scoped.threadId) return this.#submit(scoped, scoped.threadId);
     const thread = await engine.createThread({ agentId: scoped.agentId, vaultId: scoped.vaultId ?? "" });
@@ -42,9 +46,15 @@ export class ChatEntry {
       return await this.#submit({ ...scoped, threadId: thread.id }, thread.id);
     } catch (error) {
       // Nothing was said in it.
-      await threads.deleteWithContent(thread.id);
+      await engine.deleteThreads([thread.id]);
       throw error;
     }
+  }
+
+  /** What was said about one vault doesn't go on with the content of another. */
+  async #checkVault({ threadId, vaultId }: StreamChatRequest): Promise<void> {
+    const thread = threadId && (await this.#parts.threads.get(threadId));
+    if (thread) validateThreadVaultAuthority(thread, { activeVaultId: vaultId });
   }
 
   /** A conversation can have a model of its own. Fails where the key for the model that will answer is locked away. */
