@@ -6,10 +6,7 @@ const text = z.string().nullish().catch(null);
 const list = z.array(z.unknown()).nullish().catch(null);
 const count = z.union([z.string(), z.number()]).nullish().catch(null);
 const listOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
-  z
-    .array(z.object(fields).catch({} as never))
-    .nullish()
-    .catch(null);
+  z.array(z.object(fields)).nullish().catch(null);
 
 const media = listOf({ type: text });
 

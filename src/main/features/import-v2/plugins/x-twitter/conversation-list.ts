@@ -33,8 +33,8 @@ export class ConversationList {
   readonly #kept = new Map<string, KeptConversation>();
   readonly #repeatedIds: string[] = [];
   #total = 0;
-  /** Those that can't be imported: nothing tells them from the others. */
-  namelessCount = 0;
+  /** Those without an id, or of another form. */
+  unreadableCount = 0;
 
   constructor(kind: ConversationKind, context: PluginContext) {
     this.kind = kind;
@@ -58,7 +58,7 @@ export class ConversationList {
 
   /** A file that can't be read costs only itself. */
   async open(folder: string): Promise<void> {
-    const { logger, cancellationToken, reportUnread } = this.#context;
+    const { fsApi, logger, cancellationToken, pushWarning, reportUnread } = this.#context;
     const { fileName, collectionUid } = this.kind;
     for (const path of await findParts(folder, fileName, this.#context)) {
       try {
@@ -66,6 +66,8 @@ export class ConversationList {
       } catch (error) {
         cancellationToken.throwIfCancelled();
         logger.warn(`Failed to parse ${fileName}`, { error: messageOf(error) });
+        const message = `The conversations in "${fsApi.basename(path)}" could not be read.`;
+        pushWarning({ code: "UNREADABLE_CONVERSATIONS", message });
         reportUnread({ uid: collectionUid });
       }
     }
@@ -73,21 +75,21 @@ export class ConversationList {
 
   async #addFile(path: string): Promise<void> {
     const found: (readonly [id: string, entryCount: number])[] = [];
-    let namelessCount = 0;
+    let unreadableCount = 0;
     for await (const conversation of this.#readFile(path)) {
       if (conversation) found.push([conversation.conversationId, conversation.messages.length]);
-      else namelessCount += 1;
+      else unreadableCount += 1;
     }
     this.#paths.push(path);
-    this.#noteNameless(namelessCount);
+    this.#noteUnreadable(unreadableCount);
     for (const [id, entryCount] of found) this.#deduplicate(id, entryCount);
   }
 
-  #noteNameless(count: number): void {
+  #noteUnreadable(count: number): void {
     if (count === 0) return;
-    this.namelessCount += count;
+    this.unreadableCount += count;
     const { fileName, collectionUid } = this.kind;
-    this.#context.logger.warn(`${count} conversations of ${fileName} have no id`);
+    this.#context.logger.warn(`${count} conversations of ${fileName} can't be read`);
     this.#context.reportUnread({ uid: collectionUid });
   }
 

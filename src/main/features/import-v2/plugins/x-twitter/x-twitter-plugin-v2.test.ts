@@ -81,6 +81,7 @@ it("reads large files in their parts, and what can't be read costs only itself",
   });
   expect(unread).toEqual([{ uid: "twitter-direct-messages-root" }]);
   expect(warnings).toMatchObject([
+    { message: 'The conversations in "direct-messages-part1.js" could not be read.' },
     { code: "DUPLICATE_CONVERSATIONS", details: { duplicateCount: 1, duplicateConversationIds: ["b"] } },
   ]);
   expect(logs).toContain("Error processing tweet at index 1");

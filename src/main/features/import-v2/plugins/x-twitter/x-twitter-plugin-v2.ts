@@ -88,7 +88,7 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
     this.#state.sourceTotalSizeBytes = (await fsApi.stat(sourcePath)).size;
     this.#state.collectedAnalyses.push(analysis);
     this.#state.collectedResources = media.collectedResources;
-    this.#state.errorsEncountered = directMessages.namelessCount + groupMessages.namelessCount;
+    this.#state.errorsEncountered = directMessages.unreadableCount + groupMessages.unreadableCount;
     return { tweets, directMessages, groupMessages, media, owner: { accountId, username } };
   }
 
