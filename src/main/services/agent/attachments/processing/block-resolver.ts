@@ -6,8 +6,10 @@ import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts";
+import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
 import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
+import type { ScopeTimeRange } from "../../memory/scope/scope-params.ts";
 import type { AttachmentContentItem, AttachmentSpec } from "./attachment-spec.ts";
 import { readBelow } from "./read-below.ts";
 
@@ -34,10 +36,10 @@ export class BlockResolver {
     return this.fetchBlocks([blockId], vaultId).get(blockId) ?? null;
   }
 
-  /** Where a block lies, which decides about who may read it. */
-  findOwner(blockId: string, vaultId: string): ContextOwner | null {
+  /** Where a block lies, which decides about who may read it. One that isn't from this time is not there. */
+  findOwner(blockId: string, vaultId: string, timeRange?: ScopeTimeRange): ContextOwner | null {
     const [row] = this.#fetch([blockId], vaultId);
-    if (!row) return null;
+    if (!row || !isWithinTimeRange(row.block, timeRange)) return null;
     const sql = "SELECT tag_id FROM tag_item_block WHERE block_id = ?";
     const tags = this.getVaultDb(vaultId).all<{ tag_id: number }>(sql, row.block._id);
     return {

@@ -84,7 +84,8 @@ export class TurnAttachments {
       return this.refuse(ref, index, "unsupported_mime", message);
     }
     const blockId = String(ref.blockId);
-    const owner = this.#blocks.findOwner(blockId, vaultId);
+    const { timeRange } = this.#input.effectiveScopeParams ?? {};
+    const owner = this.#blocks.findOwner(blockId, vaultId, timeRange);
     if (!owner) return this.refuse(ref, index, "unsupported_reference", "Block is not available");
     const grant = await this.#grant({
       ...{ sourceKind: "block", custodyTier: "reference_only", allowedOps },
