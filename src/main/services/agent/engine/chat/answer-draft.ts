@@ -52,12 +52,18 @@ export class AnswerDraft {
     const text = written.flatMap((part) => (part.kind === "text" ? part.text : [])).join("\n\n");
     // An earlier attempt may have come further.
     this.#keptLength ??= await this.#measureEarlierDraft();
-    if (text.length <= this.#keptLength) return;
+    if (text.length <= this.#keptLength || (await this.#isCleared())) return;
     await this.#writeText(text);
     if (!this.#hasReplacedEarlier) await forgetAttempt(stores, { threadId, executionId, keepsWords: true });
     this.#hasReplacedEarlier = true;
     await stores.messagePartsStore.writeParts(threadId, written);
     this.#keptLength = text.length;
+  }
+
+  /** With its question, the user has also cleared what is still written of the answer. */
+  async #isCleared(): Promise<boolean> {
+    const { question } = this.#chat;
+    return !question || !(await this.#parts.stores.messageStore.hasAny([question.id]));
   }
 
   async #measureEarlierDraft(): Promise<number> {

@@ -122,24 +122,28 @@ describe("a question", () => {
     const { ask, services, stores, threadId, answers } = await startChats();
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     onTestFinished(() => void vi.useRealTimers());
-    const readKept = async () =>
-      (await stores.messageStore.getMessages(threadId)).map(({ content }) => content).slice(1);
     const stop = new AbortController();
     const runs: Promise<void>[] = [];
     const write = async (text: string) => {
       services.reply = () => ({ text, ending: "never" });
       runs.push(ask("What does it do?", {}, stop.signal));
       await vi.waitFor(() => expect(answers.getParts("job:What does it do?")).toMatchObject([{ text }]));
+    };
+    const save = async () => {
       vi.advanceTimersByTime(1000);
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      return (await stores.messageStore.getMessages(threadId)).map(({ content }) => content);
     };
     await write("The heron fishes");
-    await vi.waitFor(async () => expect(await readKept()).toEqual(["The heron fishes"]));
+    expect(await save()).toEqual(["What does it do?", "The heron fishes"]);
     await write("The heron");
-    await new Promise(setImmediate);
-    expect(await readKept()).toEqual(["The heron fishes"]);
+    expect(await save()).toEqual(["What does it do?", "The heron fishes"]);
     expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([
       { kind: "text", text: "The heron fishes" },
     ]);
+    await write("The heron fishes here");
+    await stores.threadManager.forget(threadId);
+    expect(await save()).toEqual([]);
     stop.abort();
     await Promise.all(runs);
   });
