@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
+import { readBelow } from "../../vault-query/read-below.ts";
 import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
 import type {
@@ -74,7 +75,9 @@ export function readGovernedCollection(
   ];
   return {
     collection: toCollection(row),
-    projectionSources: blocks.map(toSource),
+    projectionSources: blocks.map((block, index) =>
+      toSource(index < MOST_WITH_TEXT ? addTextBelow(vault, block, scope) : block),
+    ),
     owners: blocks.map((block) => toOwner(vaultId, block)),
     ...{ tombstones, omittedItems },
     receipt: {
@@ -86,6 +89,20 @@ export function readGovernedCollection(
       authority,
     },
   };
+}
+
+/** So many entries come with their text, the others with their titles: a model couldn't read more at once. */
+const MOST_WITH_TEXT = 50;
+const MOST_CHARS_BELOW = 4000;
+
+function addTextBelow(
+  vault: QueryConnection,
+  block: CandidateRow,
+  { reader }: CollectionActorScope,
+): CandidateRow {
+  const { blockId, content } = block;
+  const below = readBelow(vault, { _id: blockId!, content }, { reader, mostChars: MOST_CHARS_BELOW });
+  return { ...block, content: [content, below].filter(Boolean).join("\n\n") };
 }
 
 const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;

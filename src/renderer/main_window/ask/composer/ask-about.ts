@@ -69,10 +69,10 @@ async function readBlocks(ids: readonly string[]): Promise<readonly UiBlock[]> {
 }
 
 function toAttachment(block: UiBlock): Attachment {
-  const what = block.isEntry
-    ? kindOf(block.datasourceName).entry[0]
-    : `Part of a ${kindOf(block.datasourceName).entry[0]}`;
-  return { kind: "entry", id: String(block._id), name: titleOf(block), what };
+  const { datasourceId, datastoreId: _id, datasourceName, isEntry } = block;
+  const [entry] = kindOf(datasourceName).entry;
+  const what = isEntry ? entry : `part of a ${entry}`;
+  return { kind: "entry", id: String(block._id), name: titleOf(block), what, source: { _id, datasourceId } };
 }
 
 /** What somebody asks about belongs to what may be read. */
@@ -86,8 +86,7 @@ function letRead(key: string, blocks: readonly UiBlock[]): void {
 
 function addQuote(key: string, quote: string): void {
   const { text } = draftOf(key).value;
-  const quoted = quote.replaceAll(/^/gm, "> ");
-  changeDraft(key, { text: `${text && `${text.trimEnd()}\n\n`}${quoted}\n\n` });
+  changeDraft(key, { text: `${text && `${text.trimEnd()}\n\n`}“${quote}”\n\n` });
 }
 
 /** What was written for the next conversation stays. */

@@ -1,4 +1,5 @@
 import type { AttachmentRef } from "../../../../../shared/agent/attachment-ref.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { readFile } from "./kept-files.ts";
 
 interface Named {
@@ -16,10 +17,12 @@ interface AttachedFile extends Named {
 }
 
 /** An entry of the vault or a part of one, by its row key. */
-interface AttachedEntry extends Named {
+export interface AttachedEntry extends Named {
   readonly kind: "entry";
-  /** "note", "message". */
+  /** "note", "part of a conversation". */
   readonly what: string;
+  /** Where it lies. */
+  readonly source: Pick<UiDatastore, "_id" | "datasourceId">;
 }
 
 /** Is there throughout a conversation, which must not have begun. */

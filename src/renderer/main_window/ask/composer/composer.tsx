@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { useStore } from "../../bridge/store.ts";
@@ -7,8 +7,10 @@ import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
+import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
 import { AgentChoice, ModelChoice } from "./answerer-choice.tsx";
 import { attachFiles } from "./attach-files.ts";
+import type { AttachedEntry } from "./attachment.ts";
 import { AttachmentChips } from "./attachment-chips.tsx";
 import { compactConversation } from "./compact-conversation.ts";
 import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
@@ -44,7 +46,10 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const key = draftKey(vaultId, threadId);
   const draft = useStore(draftOf(key));
   const { text, attachments, scope } = draft;
-  const { models, model, agent, agents, error, refetch } = useAnswerer(thread, draft);
+  const isReading = !isNew && thread === undefined;
+  const { models, model, agent, agents, error, refetch } = useAnswerer(thread, draft, isReading);
+  const closed = useClosedToAssistant();
+  const [isWanted, setWanted] = useState(false);
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
   const setup = useRef<HTMLElement>(null);
   const card = useRef<HTMLDivElement>(null);
@@ -57,13 +62,20 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const isOver = useFileDrop(card, takeFiles);
 
   const hasNoModel = models?.length === 0;
-  const untaken = model ? findUntaken(attachments, model) : new Map<string, string>();
-  const isReady =
-    text.trim() !== "" && model !== undefined && untaken.size === 0 && (isNew || thread !== undefined);
+  const isClosed = (source: AttachedEntry["source"]) =>
+    closed !== undefined && !mayAssistantRead(source, closed);
+  const untaken = model ? findUntaken(attachments, model, isClosed) : new Map<string, string>();
+  const isReady = text.trim() !== "" && model !== undefined && untaken.size === 0;
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
+    // Until it is known who answers here, nothing is sent.
+    setWanted(isReading);
     if (isReady && !sending.isPending) sending.mutate(draft);
   };
+  const sendWanted = useEffectEvent(() => isWanted && send());
+  useEffect(() => {
+    if (!isReading) sendWanted();
+  }, [isReading]);
   const chooseModel = (chosen: AvailableCatalogModel) => {
     // What was said was never meant for another provider.
     if (thread && (!model || providerOf(model) !== providerOf(chosen))) return setOtherModel(chosen);
@@ -163,7 +175,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
       <div className="flex min-h-4 flex-wrap gap-x-4 px-3 text-xs text-text-tertiary">
         {model && <WhereItGoes model={model} />}
         {!models && !error && <p className="animate-late">Looking for your models</p>}
-        {models && !hasNoModel && !model && (
+        {models && !hasNoModel && !model && !isReading && (
           <p>The model of this conversation can’t be reached now. Choose another one.</p>
         )}
         {untaken.size > 0 && (

@@ -7,7 +7,13 @@ const TEXT_MODEL = {
   ...{ providerModelId: "qwen3-8b", displayName: "Qwen" },
   capabilities: { contextWindow: 8000, maxOutput: 1000, offers: [], imageInput: false, documentInput: true },
 };
-const NOTE: Attachment = { kind: "entry", id: "7", name: "Plan", what: "note" };
+const NOTE: Attachment = {
+  kind: "entry",
+  id: "7",
+  name: "Plan",
+  what: "note",
+  source: { _id: 1, datasourceId: 1 },
+};
 const file = (id: string, type: string, more = {}): Attachment => ({
   ...{ kind: "file", id, name: id, type, size: 10 },
   ...more,

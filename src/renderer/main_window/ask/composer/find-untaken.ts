@@ -3,19 +3,25 @@ import type { ModelFileCapabilities } from "../../../../../shared/models/model-i
 import { TEXT_ONLY } from "../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { formatBytes } from "../../formats/numbers.ts";
-import { type Attachment, isPicture } from "./attachment.ts";
+import { type AttachedEntry, type Attachment, isPicture } from "./attachment.ts";
 
 type Model = Pick<CatalogModel, "providerModelId" | "displayName" | "capabilities">;
 
 /** Why the model can't have an attachment: by its id. */
-export function findUntaken(attachments: readonly Attachment[], model: Model): ReadonlyMap<string, string> {
+export function findUntaken(
+  attachments: readonly Attachment[],
+  model: Model,
+  isClosed: (source: AttachedEntry["source"]) => boolean = () => false,
+): ReadonlyMap<string, string> {
   const capabilities = capabilitiesOf(model);
   const untaken = new Map<string, string>();
   let room = countRoom(attachments, capabilities);
   const counted = attachments.filter(({ kind }) => kind !== "collection");
   for (const [index, attachment] of counted.entries()) {
     const chars = (attachment.kind === "file" && attachment.chars) || 0;
+    const isHidden = attachment.kind === "entry" && isClosed(attachment.source);
     const reason =
+      (isHidden ? "Its source is closed to the assistant" : undefined) ??
       explain(attachment, index, model.displayName, capabilities) ??
       (chars > room ? "Too long to be read at once. Import it, then ask about it" : undefined);
     if (reason) untaken.set(attachment.id, reason);

@@ -22,7 +22,12 @@ export function ScopeChoice({ thread, chosen, onChange }: ScopeChoiceProps) {
   const { data: projects = [] } = useActiveProjects();
   const most = scopeOf(thread);
   const scope = chosen ?? most;
-  const name = nameScope(scope, { sources, projects: allProjects });
+  const closed = useClosedToAssistant();
+  const isClosed =
+    closed !== undefined &&
+    scope.kind === "sources" &&
+    !sources.some((source) => scope.ids.includes(source._id) && mayAssistantRead(source, closed));
+  const name = `${nameScope(scope, { sources, projects: allProjects })}${isClosed ? ", closed to the assistant" : ""}`;
   // Nothing is left to be taken away.
   const isFixed = most.kind === "project" || (most.kind === "sources" && most.ids.length < 2);
   if (isFixed) {

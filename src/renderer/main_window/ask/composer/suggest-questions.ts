@@ -16,7 +16,7 @@ interface Contents {
   /** The entries that were written last. */
   readonly latest: readonly Pick<
     UiBlock,
-    "_id" | "content" | "metadata" | "datastoreId" | "datasourceName"
+    "_id" | "content" | "metadata" | "datastoreId" | "datasourceId" | "datasourceName"
   >[];
   readonly sources: readonly Pick<UiDatastore, "_id" | "name" | "datasourceName" | "blockCount">[];
   readonly projects: readonly Pick<ProjectResponse, "_id" | "name">[];
@@ -51,9 +51,10 @@ function keepWithin(contents: Contents, scope: Scope): Contents {
 function aboutEntry(entry: Contents["latest"][number]): Suggestion {
   const name = titleOf(entry);
   const [what] = kindOf(entry.datasourceName).entry;
+  const source = { _id: entry.datastoreId, datasourceId: entry.datasourceId };
   return {
     text: `Sum up “${name}”`,
-    attachments: [{ kind: "entry", id: String(entry._id), name, what }],
+    attachments: [{ kind: "entry", id: String(entry._id), name, what, source }],
   };
 }
 

@@ -7,8 +7,8 @@ import { listUsableModels } from "../../settings/assistant/model-choice.tsx";
 import type { Draft } from "./draft.ts";
 import { chooseModel, latestModelKey } from "./model-of-conversation.ts";
 
-/** Who answers the next message, and who else could. */
-export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft) {
+/** Who answers the next message, and who else could. While the conversation is being read, nobody knows. */
+export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft, isReading: boolean) {
   const { id: vaultId } = useVault();
   const { data: catalog, error, refetch } = useModelCatalog();
   const { data: agents = [] } = useAgents();
@@ -23,7 +23,7 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
   const models = catalog && listUsableModels(catalog.models);
   return {
     ...{ models, agent, error, refetch },
-    model: models && chooseModel(models, { modelKey, thread, agent }),
+    model: isReading ? undefined : models && chooseModel(models, { modelKey, thread, agent }),
     /** Those of projects come with these. */
     agents: thread || ofProject ? [] : agents.filter(({ kind }) => kind === "default" || kind === "own"),
   };

@@ -14,7 +14,12 @@ export function useFieldFocus(threadId: string | undefined): RefObject<HTMLTextA
   useEffect(() => {
     if (threadId !== begun) begun = undefined;
     if (threadId !== begun) return;
-    const focus = () => field.current?.focus({ preventScroll: true });
+    const focus = () => {
+      const { current } = field;
+      if (!current || current === document.activeElement) return;
+      current.focus({ preventScroll: true });
+      current.setSelectionRange(current.value.length, current.value.length);
+    };
     focus();
     // A dialog may have led here.
     onceFocusReturned(focus);

@@ -12,10 +12,11 @@ let thread: Piscina<FileToExtract, string> | undefined;
 /** A document that takes the thread too long, or all of its memory, counts as one that can't be read. */
 export async function extractInThread(file: FileToExtract): Promise<string> {
   thread ??= startThread();
+  const signal = AbortSignal.timeout(LONGEST_EXTRACTION_MS);
   try {
-    return await thread.run(file, { signal: AbortSignal.timeout(LONGEST_EXTRACTION_MS) });
+    return await thread.run(file, { signal });
   } catch (error) {
-    return `[Failed to extract text from ${file.fileName}: ${error}]`;
+    return `[Failed to extract text from ${file.fileName}: ${signal.reason ?? error}]`;
   }
 }
 

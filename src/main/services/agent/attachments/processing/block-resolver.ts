@@ -6,12 +6,12 @@ import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts";
+import { readBelow } from "../../../vault-query/read-below.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
 import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
 import type { ScopeTimeRange } from "../../memory/scope/scope-params.ts";
 import type { AttachmentContentItem, AttachmentSpec } from "./attachment-spec.ts";
-import { readBelow } from "./read-below.ts";
 
 export type ResolvedBlock = Pick<BlockWithDatastore["block"], "_id" | "content" | "ctime" | "metadata">;
 
@@ -79,8 +79,9 @@ export class BlockResolver {
   }
 
   /** All blocks that are attached together share the room. */
-  #readBelow({ _id, content }: ResolvedBlock, vaultId: string, sharers: number): string {
-    return readBelow(this.getVaultDb(vaultId), _id, content ?? "", Math.floor(MOST_CHARS_BELOW / sharers));
+  #readBelow(block: ResolvedBlock, vaultId: string, sharers: number): string {
+    const mostChars = Math.floor(MOST_CHARS_BELOW / sharers);
+    return readBelow(this.getVaultDb(vaultId), block, { reader: { isForAi: true }, mostChars });
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {

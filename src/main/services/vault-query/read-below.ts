@@ -1,19 +1,23 @@
-import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
-import { selectDocumentIds } from "../../../data-grid/queries/document-walk.ts";
-import { findBlocksWithin, findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { loadTreeRows } from "../data-grid/queries/document-rows.ts";
+import { selectDocumentIds } from "../data-grid/queries/document-walk.ts";
+import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
 
 const MOST_BLOCKS = 400;
 const MAX_DEPTH = 100;
 
 /**
  * The text below a block, as it is read from top to bottom: the block of a note or a conversation is only its title. What
- * the user keeps away from the AI isn't there.
+ * the reader may not know of isn't there.
  */
-export function readBelow(db: QueryConnection, rootId: number, title: string, mostChars: number): string {
+export function readBelow(
+  db: QueryConnection,
+  { _id: rootId, content: title }: { readonly _id: number; readonly content: string | null },
+  { reader, mostChars }: { readonly reader: ReadingScope; readonly mostChars: number },
+): string {
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
   const ids = selectDocumentIds(db, walk, { limit: MOST_BLOCKS, offset: 0 });
-  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, { isForAi: true }), ids);
+  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), ids);
   const rows = loadTreeRows(db, ids, rootId, mostChars);
   let text = "";
   let before = title;
