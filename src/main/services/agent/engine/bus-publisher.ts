@@ -1,10 +1,10 @@
 import type { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
-import { AGENT_RENDERER_EVENT_CHANNELS } from "../../../../../shared/channels/agent.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
+import { agentEventMetadata } from "../events/agent-event-metadata.ts";
 import { type AgentVersionInfo, computeAgentVersionInfo } from "../events/agent-version-info.ts";
 import { digestOf } from "../memory/digest.ts";
 import type { EnginePublisher } from "./engine-publisher.ts";
@@ -30,13 +30,12 @@ export class BusPublisher implements EnginePublisher {
 
   publish(type: AgentEventType, data: unknown, agentId?: string): void {
     const refs = { runMode: this.#parts.runMode, ...this.resolveVersionInfo(agentId) };
-    const rendererChannel = AGENT_RENDERER_EVENT_CHANNELS[type];
     this.#parts.eventBus.publish(
       createBusEvent({
         type,
         category: "SYSTEM",
         severity: "info",
-        metadata: { source: "agent", ...(rendererChannel && { rendererChannel, requiresRouting: true }) },
+        metadata: agentEventMetadata(type),
         data: isRecord(data) ? { ...data, refs } : { value: data, refs },
       }),
     );

@@ -6,6 +6,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { EnrichedToolResult, RunPublisher } from "../../action-registry/run-publishers.ts";
 import { redactToolCallContent } from "../../event-store/redact-tool-call-content.ts";
 import type { CostWarning } from "../budgets/compute-cost-warnings.ts";
+import { agentEventMetadata } from "./agent-event-metadata.ts";
 import type { RunRefs } from "./agent-version-info.ts";
 import { cutToBytes } from "./cut-to-bytes.ts";
 import { omitRawBytes } from "./omit-raw-bytes.ts";
@@ -303,7 +304,7 @@ export class KestruneBusIntegration implements RunPublisher {
     });
   }
 
-  #publishChunk(type: string, chunk: string, findPart: () => StreamPart): void {
+  #publishChunk(type: AgentEventType, chunk: string, findPart: () => StreamPart): void {
     if (!this.#isWatched) return;
     const part = findPart();
     const offset = this.#textLengths.get(part.partId) ?? 0;
@@ -311,8 +312,9 @@ export class KestruneBusIntegration implements RunPublisher {
     this.#publishLive(type, { delta: chunk, content: chunk, ...part, offset }, "debug");
   }
 
-  #publishLive(type: string, fields: Fields, severity?: string): void {
-    if (this.#isWatched) this.publish(type, fields, { severity });
+  #publishLive(type: AgentEventType, fields: Fields, severity = "info"): void {
+    if (!this.#isWatched) return;
+    this.#send({ type, category: "SYSTEM", severity, metadata: agentEventMetadata(type) }, fields);
   }
 
   #send(event: Omit<Parameters<typeof createBusEvent>[0], "data">, fields: Fields): void {

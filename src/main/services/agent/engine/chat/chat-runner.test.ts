@@ -190,6 +190,7 @@ describe("a question", () => {
       "agent.execution.cancelled",
       "agent:execution-cancelled",
     ]);
+    expect(events.at(-1)?.metadata).toMatchObject({ rendererChannel: "agent:execution-cancelled" });
   });
 
   it("fails in plain words where its agent or its attachments are not available", async () => {
