@@ -123,5 +123,7 @@ export const UserInitiatedRequestSchema = z.object({
 });
 export type UserInitiatedRequest = z.infer<typeof UserInitiatedRequestSchema>;
 
-export const SuccessResultSchema = z.object({ success: z.boolean(), error: z.string().optional() });
-export type SuccessResult = z.infer<typeof SuccessResultSchema>;
+export interface SuccessResult {
+  success: boolean;
+  error?: string | undefined;
+}

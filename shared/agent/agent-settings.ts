@@ -4,31 +4,27 @@ const Text = z.string().trim().min(1);
 const ToolIds = z.array(Text);
 
 /** What an agent reached from outside may do, by action id. Any other action is treated by how much harm it can do. */
-export const ActionPoliciesSchema = z.record(Text, z.enum(["allow", "confirm", "block"]));
+const ActionPoliciesSchema = z.record(Text, z.enum(["allow", "confirm", "block"]));
 
 /** An agent as its user sees and changes it. Null stands for what the default agent has. */
-export const AgentSettingsSchema = z.object({
-  id: z.string(),
+export interface AgentSettings {
+  id: string;
   /** Those of projects and connections come and go with these. */
-  kind: z.enum(["default", "project", "connection", "own"]),
-  name: z.string(),
-  description: z.string().nullable(),
-  icon: z.string().nullable(),
-  model: z.string().nullable(),
-  instructions: z.string().nullable(),
-  toolIds: z.array(z.string()),
-  searchableToolIds: z.array(z.string()),
-  trustLevel: z.enum(["trusted", "sandboxed", "restricted"]),
-  actionPolicies: ActionPoliciesSchema.nullable(),
+  kind: "default" | "project" | "connection" | "own";
+  name: string;
+  description: string | null;
+  icon: string | null;
+  model: string | null;
+  instructions: string | null;
+  toolIds: string[];
+  searchableToolIds: string[];
+  trustLevel: "trusted" | "sandboxed" | "restricted";
+  actionPolicies: z.infer<typeof ActionPoliciesSchema> | null;
   /** What it may do without asking again, by action id. */
-  standingApprovals: z.record(
-    z.string(),
-    z.object({ sideEffectClass: z.enum(["write", "destructive"]), grantedAt: z.number() }),
-  ),
-  vaultId: z.string().nullable(),
-  projectId: z.string().nullable(),
-});
-export type AgentSettings = z.infer<typeof AgentSettingsSchema>;
+  standingApprovals: Record<string, { sideEffectClass: "write" | "destructive"; grantedAt: number }>;
+  vaultId: string | null;
+  projectId: string | null;
+}
 
 export const NewAgentSchema = z.object({
   name: Text,

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { MessageIRSchema } from "./message-ir.ts";
-import { TurnPartSchema } from "./turn-parts.ts";
+import type { MessageIR } from "./message-ir.ts";
+import type { TurnPart } from "./turn-parts.ts";
 
 /** A conversation as the window lists it. Times are milliseconds since the epoch. */
 export const AgentThreadSummarySchema = z.object({
@@ -20,68 +20,65 @@ export const AgentThreadSummarySchema = z.object({
 });
 export type AgentThreadSummary = z.infer<typeof AgentThreadSummarySchema>;
 
-export const ThreadListPageSchema = z.object({
-  threads: z.array(AgentThreadSummarySchema),
-  total: z.number(),
-  hasMore: z.boolean(),
-  offset: z.number(),
-  limit: z.number(),
-});
-export type ThreadListPage = z.infer<typeof ThreadListPageSchema>;
+export interface ThreadListPage {
+  threads: AgentThreadSummary[];
+  total: number;
+  hasMore: boolean;
+  offset: number;
+  limit: number;
+}
 
 /** A block that an answer cites. */
-export const CitedBlockSchema = z.object({ blockId: z.string(), title: z.string().optional() });
-export type CitedBlock = z.infer<typeof CitedBlockSchema>;
+export interface CitedBlock {
+  blockId: string;
+  title?: string | undefined;
+}
 
-export const HistoryMessageSchema = z.object({
-  id: z.string(),
-  threadId: z.string(),
-  role: z.enum(["user", "assistant", "system"]),
-  type: z.literal("text"),
-  content: z.unknown(),
-  timestamp: z.number(),
+export interface HistoryMessage {
+  id: string;
+  threadId: string;
+  role: "user" | "assistant" | "system";
+  type: "text";
+  content: unknown;
+  timestamp: number;
   /** Of an answer: its run, whose parts follow. */
-  executionId: z.string().optional(),
-  ir: MessageIRSchema.optional(),
-  parts: z.array(TurnPartSchema).optional(),
+  executionId?: string | undefined;
+  ir?: MessageIR | undefined;
+  parts?: TurnPart[] | undefined;
   /** What the answer cites, by the handles in its text, such as "S1". */
-  sources: z.record(z.string(), CitedBlockSchema).optional(),
-});
-export type HistoryMessage = z.infer<typeof HistoryMessageSchema>;
+  sources?: Record<string, CitedBlock> | undefined;
+}
 
-export const ThreadHistoryPageSchema = z.object({
+export interface ThreadHistoryPage {
   /** The newest ones, oldest first. */
-  messages: z.array(HistoryMessageSchema),
-  total: z.number(),
-  hasMore: z.boolean(),
-  thread: AgentThreadSummarySchema.optional(),
-});
-export type ThreadHistoryPage = z.infer<typeof ThreadHistoryPageSchema>;
+  messages: HistoryMessage[];
+  total: number;
+  hasMore: boolean;
+  thread?: AgentThreadSummary | undefined;
+}
 
 /** A conversation that goes on with another model. */
-export const ForkThreadResultSchema = z.object({
-  newThreadId: z.string(),
-  newThread: AgentThreadSummarySchema,
+export interface ForkThreadResult {
+  newThreadId: string;
+  newThread: AgentThreadSummary;
   /** What the new conversation begins with; empty where all of it was taken over. */
-  summary: z.string(),
-  verbatimMessageCount: z.number(),
-  summarizedMessageCount: z.number(),
-  summarizationCostUsd: z.number(),
-});
-export type ForkThreadResult = z.infer<typeof ForkThreadResultSchema>;
+  summary: string;
+  verbatimMessageCount: number;
+  summarizedMessageCount: number;
+  summarizationCostUsd: number;
+}
 
 /** An answer that is wanted, written or interrupted. */
-export const ActiveChatSchema = z.object({
-  executionId: z.string(),
-  threadId: z.string(),
-  status: z.enum(["pending", "running", "paused"]),
+export interface ActiveChat {
+  executionId: string;
+  threadId: string;
+  status: "pending" | "running" | "paused";
   /** What the user wrote. */
-  prompt: z.string(),
+  prompt: string;
   /** Milliseconds since the epoch. */
-  createdAt: z.number(),
+  createdAt: number;
   /** The answer so far. What is told of it from now on adds to these. */
-  parts: z.array(TurnPartSchema),
+  parts: TurnPart[];
   /** The conversation whose answer is written before this one. */
-  waitsFor: z.object({ threadId: z.string(), title: z.string() }).optional(),
-});
-export type ActiveChat = z.infer<typeof ActiveChatSchema>;
+  waitsFor?: { threadId: string; title: string } | undefined;
+}
