@@ -6,7 +6,7 @@ const LONGEST_WORD = 24;
 
 /** The first line of a block that says anything, without the signs of headings, quotes and lists before it. */
 export function titleOf(content: string): string {
-  const line = /^[\s#>*+-]*(?<line>[^\s#>*+-].*)$/m.exec(content)?.groups?.line ?? "";
+  const line = /^[\s#>*+-]*(?<line>[^\s#>*+-].*)/.exec(content)?.groups?.line ?? "";
   return excerptOf(line, TITLE_LENGTH);
 }
 
