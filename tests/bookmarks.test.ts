@@ -54,7 +54,8 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   onTestFinished(() => service.stop());
   const bookmark = (_id: number, title: string) => ({
     ...{ _id, title, link: "https://bread.example/", created: "2024-05-01T08:00:00Z" },
-    ...{ note: "With caraway", collection: { $id: 1 } },
+    ...{ note: "With caraway", excerpt: "All about rye", collection: { $id: 1 } },
+    highlights: [{ _id: `h${_id}`, text: "Bake it for an hour", note: "Or longer" }],
   });
   service.collections = [{ _id: 1, title: "Recipes" }];
   service.bookmarks = [bookmark(1, "Rye bread")];
@@ -70,9 +71,9 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await ada.click("button", "Test the token for Raindrop");
   await ada.read("Raindrop doesn’t accept this token any more.");
   await ada.click("button", "Import");
-  await ada.read("Raindrop doesn't accept the token.");
+  await ada.read("Raindrop doesn’t accept the token.");
 
-  await beginImport(ada, "raindrop");
+  await ada.click("button", "Check the token");
   await ada.click("button", "More about the token for Raindrop");
   await ada.click("menuitem", "Change");
   await ada.fill("Your token for Raindrop", TEST_TOKEN);
@@ -81,10 +82,11 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await ada.click("button", /^Read/);
   await ada.click("treeitem", /^Recipes/);
   await ada.click("treeitem", /^Rye bread/);
+  await ada.find("link", "https://bread.example/");
   await ada.read("With caraway");
 
   service.bookmarks = [...service.bookmarks, bookmark(2, "Soup")];
   await beginImport(ada, "raindrop");
   await ada.click("button", "Update");
-  await ada.read("Added 2 blocks");
+  await ada.read("Added 5 blocks");
 });

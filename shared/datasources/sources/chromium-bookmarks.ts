@@ -9,6 +9,7 @@ export const CHROMIUM_BOOKMARKS: ImportableDatasource = {
   keptSettings: ["browserId", "browserLabel", "channel", "userDataPath", "profileLabel"],
   textFormat: "plain",
   importer: {
+    name: "Chromium Bookmarks",
     supportedTypes: [],
     supportsDirectory: true,
     guide: {

@@ -216,7 +216,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   );
 }
 
-function chooseOtherKind(): void {
+export function chooseOtherKind(): void {
   releaseDraft();
   goTo("/imports/new");
 }

@@ -27,6 +27,8 @@ export interface ImportRun {
   readonly source?: string;
   /** The paths of several files that it reads together. */
   readonly files?: readonly string[];
+  /** It asks the service itself for the records. */
+  readonly isFetched?: boolean;
   /** What the user wrote about a new source. */
   readonly description?: string;
   readonly startedAt: number;

@@ -20,7 +20,8 @@ export function Mishap({ run, isOpen }: MishapProps) {
   const repetition = useMutation({ mutationFn: () => repeatImport(run) });
   const choice = useMutation({ mutationFn: () => chooseOtherFile(run) });
   const { label, reason, remains, needsOtherFile } = explainMishap(run);
-  const isRepeatable = run.source || run.operation !== "import" || run.state === "interrupted";
+  const isRepeatable =
+    run.source || run.isFetched || run.operation !== "import" || run.state === "interrupted";
   const repeat = isRepeatable && (
     <Button key="repeat" size="small" busy={repetition.isPending} onClick={() => repetition.mutate()}>
       {REPEAT_LABELS[label]}
@@ -28,7 +29,7 @@ export function Mishap({ run, isOpen }: MishapProps) {
   );
   const choose = run.operation !== "reparse" && (run.state !== "cancelled" || !isRepeatable) && (
     <Button key="choose" size="small" busy={choice.isPending} onClick={() => choice.mutate()}>
-      {isRepeatable ? "Choose another file" : "Choose the file again"}
+      {run.isFetched ? "Check the token" : isRepeatable ? "Choose another file" : "Choose the file again"}
     </Button>
   );
   return (

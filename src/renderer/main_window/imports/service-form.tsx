@@ -13,9 +13,9 @@ import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { TokenRow } from "../settings/tokens/token-row.tsx";
 import type { TokenService } from "../settings/tokens/token-services.ts";
-import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { useToken } from "../settings/tokens/use-token.ts";
 import { claimDraft, draftFor, draftStore, EMPTY_DRAFT } from "./import-draft.ts";
+import { chooseOtherKind } from "./import-form.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
@@ -52,17 +52,13 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
 
   const isShown = useIsShown();
   const start = useMutation({
-    mutationFn: async () => {
-      if (!(await unlockSecrets())) return false;
-      await startImport({
+    mutationFn: () =>
+      startImport({
         ...{ vaultId: vault.id, datastore: target, file: undefined, isFetched: true },
         ...{ datasourceName: importer.id, datastoreName: name.trim() },
         datastoreDescription: draft.description.trim(),
-      });
-      return true;
-    },
-    onSuccess: (hasStarted) => {
-      if (!hasStarted) return;
+      }),
+    onSuccess: () => {
       if (draft.repeats) noteRun(draft.repeats, { isRepeated: true });
       draftStore.set(EMPTY_DRAFT);
       if (isShown.current) goTo("/imports", {}, { replace: true });
@@ -82,11 +78,22 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
       title={updated ? `Update “${updated.name}”` : `Import from ${importer.name}`}
       description={updated ? `With what is at ${service.maker} now` : importer.guide.brings}
       width="text"
-      actions={<Button onClick={onChooseFile}>Use an exported file</Button>}
+      actions={
+        <>
+          <Button onClick={onChooseFile}>Use an exported file</Button>
+          {!updated && <Button onClick={chooseOtherKind}>Another kind</Button>}
+        </>
+      }
     >
       <div className="flex flex-col gap-6">
         <div className="rounded-xl bg-surface-1 p-5 dark:bg-surface-2">
           <TokenRow service={service} />
+          {token === null && (
+            <p className="mt-3 max-w-prose text-text-secondary">
+              To fetch your records, Kestrune needs a {service.word} from {service.maker}. It is kept on this
+              computer.
+            </p>
+          )}
         </div>
         {token && (
           <form onSubmit={submit} className="flex flex-col gap-6">

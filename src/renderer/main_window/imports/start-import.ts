@@ -9,10 +9,10 @@ import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { findFirst } from "../queries/find-first.ts";
 import { goTo } from "../routing/route.ts";
+import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { noteRun, noteStart, runStore } from "./import-runs.ts";
-import { findImporter } from "./importers.ts";
 import { readAnew } from "./read-anew.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
@@ -37,6 +37,7 @@ export async function startImport({
   settings,
   ...made
 }: ImportOrder): Promise<void> {
+  if (isFetched) await requireSecrets();
   const input: ImportInput = {
     vaultId,
     datasourceName: datastore?.datasourceName || made.datasourceName,
@@ -57,6 +58,7 @@ export async function startImport({
     (run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid,
   );
   noteStart(answer.importId, input, {
+    ...(isFetched && { isFetched }),
     ...(datastore &&
       isIncomplete(datastore) &&
       !isBeingFilled && { isContinuation: true, operation: "import" }),
@@ -88,21 +90,24 @@ export async function repeatImport(run: ImportRun): Promise<void> {
 
 /** Not done when what the import read isn't there any more. */
 async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefined): Promise<boolean> {
-  const { operation, vaultId, datasourceName, datastoreName, description: datastoreDescription = "" } = run;
+  const { operation, vaultId, datasourceName, datastoreName, isFetched = false } = run;
   const isReparse = operation === "reparse";
-  const file = isReparse ? undefined : await findSource(run, datastore);
-  const isFetched = !isReparse && comesFromService(run);
-  if (!file && !isReparse && !isFetched) return false;
-  if (datastore && isIncomplete(datastore) && !file?.files) await retryInterrupted(datastore, vaultId);
-  else {
-    const made = { datasourceName, datastoreName, datastoreDescription };
+  const file = isReparse || isFetched ? undefined : await findSource(run, datastore);
+  const comesFromService = isFetched || (datastore && isIncomplete(datastore) && !datastore.sourceUri);
+  if (!file && !isReparse && !comesFromService) return false;
+  if (datastore && isIncomplete(datastore) && !file?.files) {
+    if (isFetched) await requireSecrets();
+    await retryInterrupted(datastore, vaultId);
+  } else {
+    const made = { datasourceName, datastoreName, datastoreDescription: run.description ?? "" };
     await startImport({ vaultId, datastore, file, isFetched, ...made });
   }
   return true;
 }
 
-const comesFromService = ({ source, files, datasourceName }: ImportRun): boolean =>
-  !source && !files && findImporter(datasourceName)?.isRemote === true;
+async function requireSecrets(): Promise<void> {
+  if (!(await unlockSecrets())) throw new Error("The token for it may not be read.");
+}
 
 async function findSource(
   { files: paths, source }: ImportRun,

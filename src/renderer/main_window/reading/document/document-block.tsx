@@ -27,8 +27,8 @@ export function DocumentBlock(props: DocumentBlockProps) {
   const { place } = props;
   const { row } = place;
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;
-  if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
+  if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;
   return (
     <ThreadAround row={row}>

@@ -218,7 +218,10 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
   // Nothing annotates it: its text would be shown.
   if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});
-  if (blockType === "blockquote") return wrap(content, "blockquote", {});
+  // What somebody marked on a page are the words of that.
+  if (blockType === "blockquote" || listOf(metadata.shape)[2] === "highlight") {
+    return wrap(content, "blockquote", {});
+  }
   if (isWholeFile(recordOf(metadata.processed_data))) {
     return { ...content, blocks: content.blocks.map((block) => ({ ...recordOf(block), type: "fence" })) };
   }

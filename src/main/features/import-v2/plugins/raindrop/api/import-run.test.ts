@@ -100,7 +100,7 @@ it("deletes nothing when bookmarks moved away from the pages that were still to 
 });
 
 it.each([
-  ["doesn't know the token", () => ({ status: 401 }), /doesn't accept the token/],
+  ["doesn't know the token", () => ({ status: 401 }), /doesn’t accept the token/],
   ["fails at the token", () => ({ status: 500 }), /HTTP 500/],
   [
     "refuses later pages",

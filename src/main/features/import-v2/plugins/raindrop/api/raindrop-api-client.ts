@@ -210,11 +210,7 @@ async function collectItems<Item>(pages: AsyncIterable<readonly Item[]>): Promis
 }
 
 const invalidTokenError = (cause?: unknown): AuthenticationError =>
-  new AuthenticationError(
-    "Raindrop doesn't accept the token. Please add a new one in the settings.",
-    "invalid",
-    cause,
-  );
+  new AuthenticationError("Raindrop doesn’t accept the token. Please add a new one.", "invalid", cause);
 
 function dedupeCollections(collections: readonly RaindropCollection[]): readonly RaindropCollection[] {
   // A child's own entry knows its parent.

@@ -70,7 +70,7 @@ export function validateRaindropApiResponse<Schema extends z.ZodType>(
   if (!error) return data;
   const { path, message } = error.issues[0]!;
   const place = path.length > 0 ? ` at ${path.join(".")}` : "";
-  throw new Error(`Raindrop gave an answer that can't be read (${label}${place}: ${message})`, {
+  throw new Error(`Raindrop gave an answer that can’t be read (${label}${place}: ${message})`, {
     cause: error,
   });
 }
