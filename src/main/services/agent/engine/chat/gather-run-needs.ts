@@ -30,7 +30,8 @@ export async function gatherRunNeeds(
     prepareRunModel(parts.registry, agent, input),
     resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: input.scopeParams }, parts.threads),
   ]);
-  const { scopeParams, datastoreScope, scopeAuthority } = scope;
+  const { scopeParams, scopeAuthority } = scope;
+  const datastoreScope = narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database);
   const [attachments, prompt, toolbox] = await Promise.all([
     prepareLiveAttachmentContextForRun(
       {
@@ -45,8 +46,7 @@ export async function gatherRunNeeds(
       parts,
     ),
     buildBridgedToolsForRun(parts, {
-      ...{ agent, model, runVaultId: vaultId, runExecutionId: executionId },
-      datastoreScope: narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database),
+      ...{ agent, model, datastoreScope, runVaultId: vaultId, runExecutionId: executionId },
     }),
   ]);
   return { model, scope, attachments, prompt, ...toolbox };

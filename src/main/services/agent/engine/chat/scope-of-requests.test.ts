@@ -1,9 +1,13 @@
 import { expect, it, onTestFinished, vi } from "vitest";
-import { userContext } from "../../../../database/testing/test-contexts.ts";
+import { DIContainer } from "../../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { DatabaseAPI } from "../../../../database/database-api.ts";
+import { appContext, userContext } from "../../../../database/testing/test-contexts.ts";
 import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
 import { VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { CollectionService } from "../../../collections/collection-service.ts";
 import { VaultReaders } from "../../../data-grid/reader/vault-readers.ts";
+import { startProjects } from "../../../projects/testing/start-projects.ts";
 import { provideDatabases } from "../../attachments/testing/provide-databases.ts";
 import { lockThreadScope } from "../../memory/scope/lock-thread-scope.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
@@ -73,3 +77,22 @@ it.each<[string, (ids: Reading) => ScopeParams, inCollection: boolean, byTools: 
     expect(first?.sent.includes("this limit keeps you from looking")).toBe(!byTools);
   },
 );
+
+it("no request names a source of the project that its conversation leaves out", async () => {
+  const { subsystem, addProject, addDatastore, service, vault } = await startProjects();
+  const container = DIContainer.getInstance();
+  container.rebind(ServiceTokens.ProjectSubsystem, subsystem, { type: "singleton" });
+  const projectId = await addProject("Birds");
+  const notes = addDatastore("Notes of herons");
+  for (const targetId of [notes, addDatastore("Diary of herons")]) {
+    const rule = { projectId, ruleType: "datastore", action: "include", targetId: String(targetId) } as const;
+    await service.addScopeRule(VAULT, rule);
+  }
+  const database = new DatabaseAPI(appContext(), container.resolve(ServiceTokens.DatabaseInfra));
+  const { ask, services } = await startChats({ database });
+  const sql = "SELECT datasource FROM datastore WHERE _id = ?";
+  const datasourceIds = [vault.get<{ datasource: number }>(sql, notes)!.datasource];
+  await ask("Where are they?", { scopeParams: { projectId, datasourceIds } });
+  expect(services.requests[0]?.sent).toContain("Notes of herons");
+  expect(services.requests[0]?.sent).not.toContain("Diary of herons");
+});
