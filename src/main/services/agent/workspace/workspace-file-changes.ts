@@ -67,8 +67,9 @@ export class WorkspaceFileChanges {
     const { workspaceId, bytes, mimeType = null, originalName = null, now = Date.now() } = file;
     return this.#change(workspaceId, async ({ rootPath }) => {
       const logicalPath = validateLogicalPath(file.logicalPath);
-      const isKnown = await this.#options.store.findManifestEntry(workspaceId, logicalPath);
-      if (!isKnown) await removeInterruptedFile(rootPath, logicalPath, bytes);
+      if (!(await this.#isKnown(workspaceId, logicalPath))) {
+        await removeInterruptedFile(rootPath, logicalPath, bytes);
+      }
       return this.addFile({
         ...{ rootPath, bytes },
         failure: "Failed to write workspace file (path already exists or write denied)",
@@ -144,6 +145,13 @@ export class WorkspaceFileChanges {
     const entry = await this.#options.store.findManifestEntry(workspaceId, logicalPath);
     if (entry) return entry;
     throw new AgentWorkspaceError("manifest_entry_missing", "Workspace file is not in the active manifest");
+  }
+
+  /** Some file systems hold names for equal that differ in case, or in how an accent is encoded. */
+  async #isKnown(workspaceId: string, logicalPath: string): Promise<boolean> {
+    const toKey = (path: string) => path.normalize("NFC").toLowerCase();
+    const entries = await this.#options.store.listManifestEntries(workspaceId);
+    return entries.some((entry) => !entry.revokedAt && toKey(entry.logicalPath) === toKey(logicalPath));
   }
 
   #change(
