@@ -7,9 +7,6 @@ export const BLOCK_TOKEN = /\{\{block:(\d+)\}\}/g;
 export const handlesIn = (citation: string): readonly string[] => citation.match(HANDLE) ?? [];
 
 /** The handles in the order in which a reader meets them: the first one is source 1. */
-export function listCitedHandles(texts: readonly string[]): readonly string[] {
-  const handles = texts.flatMap((text) =>
-    [...text.matchAll(CITATIONS)].flatMap(([, citation = ""]) => handlesIn(citation)),
-  );
-  return [...new Set(handles)];
-}
+export const listCitedHandles = (text: string): readonly string[] => [
+  ...new Set([...text.matchAll(CITATIONS)].flatMap(([, citation = ""]) => handlesIn(citation))),
+];

@@ -23,12 +23,12 @@ export class GrowingMarkdown {
 
   /** Sections that are finished stay the same objects. */
   read(text: string, isGrowing: boolean): readonly Section[] {
-    if (hasTooMuchMarkup(text)) return [[text]];
     if (!text.startsWith(this.#finishedText) || (!isGrowing && DEFINITION.test(text))) {
       this.#finished = [];
       this.#finishedText = "";
     }
     const rest = text.slice(this.#finishedText.length);
+    if (hasTooMuchMarkup(rest)) return [...this.#finished, [rest]];
     const { children } = parse(isGrowing ? closeOpenMarks(rest) : rest);
     const definitions = findDefinitions(children);
     const sections = children.map((node) => toContent([node], definitions));

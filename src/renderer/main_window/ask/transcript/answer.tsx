@@ -10,6 +10,7 @@ import { QuestionCard } from "../../questions/question-card.tsx";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
+import { listCitedHandles } from "../markdown/citations.ts";
 import { isMereNews, useAcknowledged } from "./acknowledge.ts";
 import { AnswerText } from "./answer-text.tsx";
 import { Failure } from "./failure.tsx";
@@ -50,7 +51,8 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const texts = [...pieces.flatMap((piece) => (piece.kind === "text" ? piece.text : [])), wholeText];
   const text = texts.join("\n\n").trim();
   const sources = message?.sources;
-  const cited = useMemo(() => listCitedEntries(text, sources), [text, sources]);
+  const handles = listCitedHandles(text).join(" ");
+  const cited = useMemo(() => listCitedEntries(handles.split(" "), sources), [handles, sources]);
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
   useAcknowledged(failure ? asked.filter(isMereNews) : NO_QUESTIONS);
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");

@@ -133,7 +133,7 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
               key={key}
               ref={virtualizer.measureElement}
               data-index={index}
-              className="absolute inset-x-0 top-0 px-5"
+              className="absolute inset-x-0 top-0 px-5 [contain:layout_style]"
               style={{ transform: `translateY(${start}px)` }}
             >
               <TurnView
