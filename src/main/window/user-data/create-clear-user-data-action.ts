@@ -85,8 +85,8 @@ async function clearAndRecord(request: ClearUserDataRequest): Promise<ClearUserD
   const container = DIContainer.getInstance();
   const result = await container.resolve(ServiceTokens.UserDataCleaner).clearUserData(request);
   const { agents } = result.results;
-  // The record of actions is gone with the agents' data, and this deletion is the first entry of the next one.
-  if (agents?.success && !agents.details?.selectAll) {
+  // The record of actions is gone with the agents' data, even if other parts stayed, and this deletion begins the next.
+  if (agents && !agents.details?.selectAll) {
     const { migrationManager } = container.resolve(ServiceTokens.DatabaseInfra);
     await migrationManager.migrate("agent-receipts.db", "agent-receipts");
   }
