@@ -1,8 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import type { ImportPlugin } from "../pipeline/import-plugin.ts";
-import { getV2PluginRegistry } from "../pipeline/v2-plugin-registry.ts";
 import { resolveCredentialsForPlugin } from "./resolve-credentials.ts";
 import { bind, importRequest } from "./testing/start-imports.ts";
 
@@ -13,23 +11,18 @@ let secrets: Record<string, string>;
 beforeEach(() => {
   secrets = {};
   bind(ServiceTokens.SecretStore, { retrieveSecret: (scope: string) => secrets[scope] ?? null });
-  getV2PluginRegistry().register({
-    id: "readwise",
-    datasourceNames: ["readwise"],
-    create: () => ({ id: "readwise", isRemote: true, credentialScope: "reader" }) as ImportPlugin,
-  });
   return () => DIContainer.getInstance().reset();
 });
 
 it("gives a web service's importer its secrets, and others none", async () => {
-  secrets = { "api-token:reader": "key", "oauth-token:reader": " ", "bearer-token:mail": "other" };
+  secrets = { "api-token:readwise": "key", "oauth-token:readwise": " ", "bearer-token:mail": "other" };
   expect(await resolveCredentialsForPlugin(REMOTE)).toEqual({ "api-key": "key" });
   expect(await resolveCredentialsForPlugin(importRequest())).toBeUndefined();
   expect(await resolveCredentialsForPlugin({ ...REMOTE, forceReparse: true })).toEqual({});
 });
 
 it("tells the user what is missing", async () => {
-  secrets = { "api-token:reader": "  " };
+  secrets = { "api-token:readwise": "  " };
   await expect(resolveCredentialsForPlugin(REMOTE)).rejects.toThrow(
     "No credentials configured for plugin 'readwise'. Please add your API credentials in Settings.",
   );

@@ -4,6 +4,7 @@ import { unprotectPass } from "../../../../../shared/markdown/protected-text.ts"
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
 import { buildAppleNotesDomainAst } from "./domain-trees/build-apple-notes-domain-ast.ts";
+import { buildReaderTextTree } from "./domain-trees/build-reader-text-tree.ts";
 import { buildTelegramDomainAst } from "./domain-trees/build-telegram-domain-ast.ts";
 import { buildTweetDomainAst } from "./domain-trees/build-tweet-domain-ast.ts";
 import { buildIMessageDomainAst } from "./domain-trees/imessage-trees.ts";
@@ -80,6 +81,7 @@ function buildTitleTree(text: string, metadata: PlainRecord | undefined): Parsed
 /** Sources that tell the formatting of a text beside it, or in a markup of their own. */
 const OWN_CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
   ["word", { ...CONFIGS.plain, buildTree: buildWordDomainAst }],
+  ["readwise", { ...CONFIGS.plain, buildTree: buildReaderTextTree }],
   ["x-twitter", { ...CONFIGS.plain, buildTree: buildTweetDomainAst }],
   ["telegram", { ...CONFIGS.plain, buildTree: buildTelegramDomainAst }],
   ["imessage", { ...CONFIGS.plain, buildTree: buildIMessageDomainAst }],

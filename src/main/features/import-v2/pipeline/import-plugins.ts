@@ -14,6 +14,7 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
     new (
       await import("../plugins/claude-code-local/claude-code-local-plugin-v2.ts")
     ).ClaudeCodeLocalPluginV2(),
+  readwise: async () => new (await import("../plugins/readwise/readwise-plugin-v2.ts")).ReadwisePluginV2(),
   raindrop: async () => new (await import("../plugins/raindrop/raindrop-plugin-v2.ts")).RaindropPluginV2(),
   word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
   pdf: async () => new (await import("../plugins/pdf/pdf-plugin-v2.ts")).PdfPluginV2(),

@@ -5,6 +5,7 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PluginContext } from "../framework/plugin-context.ts";
 import type { HttpClient } from "./http-client.ts";
 import type { ImportPlugin } from "./import-plugin.ts";
+import type { KnownBlocks } from "./known-blocks.ts";
 import { StaticCredentialProvider } from "./static-credential-provider.ts";
 
 /** What a plugin works with that reads a web service instead of files. */
@@ -15,6 +16,8 @@ export interface RemotePluginContext extends PluginContext {
   readonly retryHandler: RetryHandler;
   /** Fires when the import is cancelled, and when the plugin has taken too long. */
   readonly abortSignal: AbortSignal;
+  /** Only for an update. */
+  readonly knownBlocks?: KnownBlocks;
 }
 
 const DEFAULT_TIMEOUT_MS = 300_000;
@@ -25,6 +28,7 @@ export function buildRemotePluginContext(
   plugin: ImportPlugin,
   { executionContext, cancellationToken, logger }: PipelineContext,
   httpClient: HttpClient,
+  knownBlocks?: KnownBlocks,
 ): { readonly context: RemotePluginContext; readonly cleanUp: () => void } {
   const { resolvedCredentials } = executionContext;
   if (!resolvedCredentials) {
@@ -46,6 +50,7 @@ export function buildRemotePluginContext(
     rateLimiter: new RateLimiterService(),
     retryHandler: new RetryHandler({ maxRetries }),
     abortSignal: AbortSignal.any([cancellation.signal, AbortSignal.timeout(timeoutMs)]),
+    ...(knownBlocks && { knownBlocks }),
   };
   const credentialCount = Object.keys(resolvedCredentials).length;
   logger.debug("Built RemotePluginContext for remote plugin", {

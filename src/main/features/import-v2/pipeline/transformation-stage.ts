@@ -14,6 +14,7 @@ import { type BlockSequence, maybeFoldWorkspaceRegion } from "./fold-workspace-r
 import { HttpClient } from "./http-client.ts";
 import type { ImportPlugin } from "./import-plugin.ts";
 import type { ImportPluginRegistry } from "./import-plugin-registry.ts";
+import { findKnownBlocks } from "./known-blocks.ts";
 import { reloadDatastoreBlocks, reparseDatasourceName } from "./reload-datastore-blocks.ts";
 import { buildRemotePluginContext } from "./remote-plugin-context.ts";
 
@@ -126,7 +127,8 @@ export class TransformationStage implements ContextPipelineStage {
         },
       };
     }
-    const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient());
+    const knownBlocks = findKnownBlocks(context.refs, this.#vault);
+    const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient(), knownBlocks);
     return { pluginContext: remote.context, cleanUp: remote.cleanUp };
   }
 

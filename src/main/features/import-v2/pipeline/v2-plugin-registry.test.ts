@@ -35,7 +35,7 @@ it("lists the importers that exist, with what their descriptors say", () => {
     ...{ capabilities: expect.any(Array), schemaCompatibility: expect.any(Array) },
     ...{ metadataDomainType: "conversation", metadataSchemaVersion: "1.0.0" },
   });
-  expect(others.map(({ id }) => id)).not.toContain("readwise");
+  expect(others.map(({ id }) => id)).toEqual(["readwise", "mbox"]);
 });
 
 it("refuses an importer whose data source has no name", () => {
