@@ -71,7 +71,7 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await ada.click("button", "Test the token for Raindrop");
   await ada.read("Raindrop doesn’t accept this token any more.");
   await ada.click("button", "Import");
-  await ada.read("Raindrop doesn’t accept the token.");
+  await ada.read("The service doesn’t accept the token.");
 
   await ada.click("button", "Check the token");
   await ada.click("button", "More about the token for Raindrop");

@@ -66,6 +66,7 @@ const FILE_PROBLEMS: readonly string[] = [
   ...["MASS_DELETION_BLOCKED", "SCHEMA_INCOMPATIBLE_UPDATE_BLOCKED"],
 ];
 
+const TOO_SLOW = "The service took too long to answer. Try again later.";
 const TOO_LARGE = "The export needs more memory than this computer has to spare.";
 
 /** For failures whose own words are not meant for users. */
@@ -75,6 +76,12 @@ const REASONS: Readonly<Record<string, string>> = {
     "The export lacks more than half of what the source holds. It may be damaged, or belong to another account. If it is right, import it as a new source.",
   MEMORY_EXHAUSTED: TOO_LARGE,
   ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
+  AUTH_ERROR: "The service doesn’t accept the token. Add a new one.",
+  HTTP_ERROR: "The service refused to answer. Try again later.",
+  NETWORK_ERROR: "The service could not be reached. Check your internet connection.",
+  TIMEOUT: TOO_SLOW,
+  // Its requests end so when the time for the whole import is up. What the user cancels hasn't failed.
+  CANCELLED: TOO_SLOW,
 };
 
 export function explainMishap(run: ImportRun): Mishap {

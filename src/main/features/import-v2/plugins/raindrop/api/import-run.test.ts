@@ -76,7 +76,7 @@ it("waits when it has asked too often, and asks only for that page again", async
   let refusals = 1;
   service.intercept = (path) =>
     path === "/raindrops/0" && service.requests.at(-1)!.endsWith("?1") && refusals-- > 0
-      ? { status: 429, headers: { "Retry-After": "1" } }
+      ? { status: 429, headers: { "X-RateLimit-Reset": String(Math.ceil(Date.now() / 1000) + 1) } }
       : undefined;
   const { changes } = await fetchAccount(await createTestVault());
   expect(changes[0]).toBe(PAGE_SIZE + 13);

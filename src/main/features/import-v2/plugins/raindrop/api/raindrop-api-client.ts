@@ -47,7 +47,7 @@ export interface RaindropPageInfo {
 export interface RaindropStreamOptions {
   readonly collectionId?: number;
   readonly perpage?: number;
-  readonly sort?: "created" | "-created" | "title" | "-title" | "domain" | "-domain" | "sort";
+  readonly sort?: "created" | "-created" | "title" | "-title" | "domain" | "-domain" | "-sort";
   readonly search?: string;
   /** With what is in the collections below. */
   readonly nested?: boolean;
