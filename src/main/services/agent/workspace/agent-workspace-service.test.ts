@@ -89,6 +89,16 @@ it("leaves no folder where none is allowed", async () => {
   );
 });
 
+it("brings no folder back that is deleted while files are added", async () => {
+  const { service, rootPath, workspaceId, write } = await openProject();
+  const adding = ["a/b", "c/d", "e/f"].map((path) => write(path));
+  const cleaning = service.cleanupWorkspace({ workspaceId });
+  const late = service.materializeAttachment({ ...ATTACHMENT, workspaceId });
+  await Promise.all([...adding, cleaning]);
+  await expect(late).rejects.toEqual(refusal("workspace_inactive"));
+  expect(existsSync(rootPath)).toBe(false);
+});
+
 it("lets agents read attachments, but not change them, until their grant ends", async () => {
   const { service } = await openService();
   const { workspaceId, rootPath } = await service.ensureWorkspace(THREAD);

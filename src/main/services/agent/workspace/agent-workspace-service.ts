@@ -150,18 +150,19 @@ export class AgentWorkspaceService {
   async materializeAttachment(attachment: AttachmentToMaterialize): Promise<WorkspaceManifestEntry> {
     const { workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes } = attachment;
     const { mimeType = null, originalName = null, resourceUri = null, now = Date.now() } = attachment;
-    const { rootPath } = await this.#requireActiveWorkspace(workspaceId);
     const entryId = attachment.entryId ?? this.#idFactory();
-    return this.#changes.addFile({
-      ...{ rootPath, bytes, failure: "Failed to materialize attachment into workspace" },
-      entry: {
-        ...{ entryId, workspaceId, attachmentId, grantId, sourceKind, custodyTier },
-        ...{ resourceUri, mimeType, originalName },
-        logicalPath: nameMaterializedFile({ entryId, mimeType, originalName, resourceUri }),
-        byteCount: attachment.byteCount ?? bytes.byteLength,
-        materializedAt: now,
-        revokedAt: null,
-      },
+    const entry = {
+      ...{ entryId, workspaceId, attachmentId, grantId, sourceKind, custodyTier },
+      ...{ resourceUri, mimeType, originalName },
+      logicalPath: nameMaterializedFile({ entryId, mimeType, originalName, resourceUri }),
+      byteCount: attachment.byteCount ?? bytes.byteLength,
+      materializedAt: now,
+      revokedAt: null,
+    };
+    return this.#changes.inTurn(workspaceId, async () => {
+      const { rootPath } = await this.#requireActiveWorkspace(workspaceId);
+      const failure = "Failed to materialize attachment into workspace";
+      return this.#changes.addFile({ rootPath, entry, bytes, failure });
     });
   }
 
@@ -181,30 +182,34 @@ export class AgentWorkspaceService {
   }
 
   /** Takes away all files that a grant had allowed. */
-  async revokeGrant({
+  revokeGrant({
     workspaceId,
     grantId,
     now = Date.now(),
   }: InWorkspace & { readonly grantId: string }): Promise<WorkspaceManifestEntry[]> {
-    const { rootPath } = await this.#requireActiveWorkspace(workspaceId);
-    const revoked: WorkspaceManifestEntry[] = [];
-    for (const entry of await this.#store.listManifestEntriesByGrant(workspaceId, grantId)) {
-      await removeWorkspaceFile(rootPath, entry.logicalPath);
-      const gone = { ...entry, revokedAt: now };
-      await this.#store.updateManifestEntry(gone);
-      revoked.push(gone);
-    }
-    await this.#refreshWorkspaceManifestHash(workspaceId, now);
-    return revoked;
+    return this.#changes.inTurn(workspaceId, async () => {
+      const { rootPath } = await this.#requireActiveWorkspace(workspaceId);
+      const revoked: WorkspaceManifestEntry[] = [];
+      for (const entry of await this.#store.listManifestEntriesByGrant(workspaceId, grantId)) {
+        await removeWorkspaceFile(rootPath, entry.logicalPath);
+        const gone = { ...entry, revokedAt: now };
+        await this.#store.updateManifestEntry(gone);
+        revoked.push(gone);
+      }
+      await this.#refreshWorkspaceManifestHash(workspaceId, now);
+      return revoked;
+    });
   }
 
   /** Deletes the folder with all that is in it. */
-  async cleanupWorkspace({ workspaceId, now = Date.now() }: InWorkspace): Promise<AgentWorkspace> {
-    const workspace = await this.#requireWorkspace(workspaceId);
-    await removeWorkspaceRoot(this.#storageRoot, workspace.rootPath);
-    const changes = { status: "cleaned_up", lastUsedAt: now } as const;
-    await this.#store.updateWorkspace({ workspaceId, ...changes });
-    return { ...workspace, ...changes };
+  cleanupWorkspace({ workspaceId, now = Date.now() }: InWorkspace): Promise<AgentWorkspace> {
+    return this.#changes.inTurn(workspaceId, async () => {
+      const workspace = await this.#requireWorkspace(workspaceId);
+      await removeWorkspaceRoot(this.#storageRoot, workspace.rootPath);
+      const changes = { status: "cleaned_up", lastUsedAt: now } as const;
+      await this.#store.updateWorkspace({ workspaceId, ...changes });
+      return { ...workspace, ...changes };
+    });
   }
 
   writeWorkspaceFile(file: NewFile): Promise<WorkspaceManifestEntry> {

@@ -63,6 +63,11 @@ export class WorkspaceFileChanges {
     this.#options = options;
   }
 
+  /** Whoever adds or deletes files waits for the others: a folder that is deleted meanwhile would come back. */
+  inTurn<Result>(workspaceId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.#queue.run(workspaceId, work);
+  }
+
   write(file: NewFile): Promise<WorkspaceManifestEntry> {
     const { workspaceId, bytes, mimeType = null, originalName = null, now = Date.now() } = file;
     return this.#change(workspaceId, async ({ rootPath }) => {
@@ -158,7 +163,7 @@ export class WorkspaceFileChanges {
     workspaceId: string,
     change: (workspace: AgentWorkspace) => Promise<WorkspaceManifestEntry>,
   ): Promise<WorkspaceManifestEntry> {
-    return this.#queue.run(workspaceId, async () => {
+    return this.inTurn(workspaceId, async () => {
       const workspace = await this.#options.requireActiveWorkspace(workspaceId);
       if (workspace.mode === "write_enabled") return change(workspace);
       const message = "Agent workspace is not write-enabled";
