@@ -1,7 +1,7 @@
 import type { WorkerPoolPayload } from "../../core/workers/worker-payload.ts";
 import type { WorkerPoolSubsystem } from "../../core/workers/worker-pool-subsystem.ts";
+import { rejectOnAbort } from "../../libs/reject-on-abort.ts";
 import type { ModelDisposal } from "./chat-models/chat-models.ts";
-import { rejectOnAbort } from "./server/reject-on-abort.ts";
 
 export type ModelThreads = Pick<WorkerPoolSubsystem, "runTask">;
 

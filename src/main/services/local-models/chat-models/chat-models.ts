@@ -4,9 +4,9 @@ import type { Llama, LlamaContext, LlamaContextOptions, LlamaModel } from "node-
 import type { LogAttributes, NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import { findModelFileFault } from "../gguf/find-model-file-fault.ts";
 import { closeLlamaEngine, type LocalGpuLayers, openLlamaEngine } from "../llama-engine.ts";
-import { rejectOnAbort } from "../server/reject-on-abort.ts";
 import { refuseOversizedModel } from "./refuse-oversized-model.ts";
 
 const LOAD_TIMEOUT_MS = 120_000;

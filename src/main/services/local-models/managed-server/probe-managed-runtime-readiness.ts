@@ -1,7 +1,7 @@
 import { messageOf } from "../../../libs/message-of.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
+import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import { wait } from "../../../libs/wait.ts";
-import { rejectOnAbort } from "../server/reject-on-abort.ts";
 import type { ManagedRuntimeAuth } from "./create-managed-runtime-security-policy.ts";
 import { readHealth, type ServerHealth } from "./read-health.ts";
 

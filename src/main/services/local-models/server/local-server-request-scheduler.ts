@@ -1,3 +1,4 @@
+import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import { ActiveLocalServerRequest } from "./active-local-server-request.ts";
 import type {
   LocalServerFailureReason,
@@ -10,7 +11,6 @@ import type {
 } from "./local-server-request.ts";
 import { LocalServerRequestSchedulerError } from "./local-server-request-scheduler-error.ts";
 import type { LocalServerSchedulerPolicy } from "./local-server-scheduler-policy.ts";
-import { rejectOnAbort } from "./reject-on-abort.ts";
 
 export interface LocalServerSchedulerSnapshot {
   readonly activeRequestId?: string;

@@ -1,3 +1,4 @@
+import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import { deriveModel } from "../derive-model.ts";
 import type {
   ModelCallOptions,
@@ -7,7 +8,6 @@ import type {
 } from "../language-model.ts";
 import type { LocalServerRequestLease, LocalServerRequestPriority } from "./local-server-request.ts";
 import type { LocalServerRequestScheduler } from "./local-server-request-scheduler.ts";
-import { rejectOnAbort } from "./reject-on-abort.ts";
 
 export interface SchedulerLeaseOptions {
   readonly scheduler: LocalServerRequestScheduler;

@@ -193,6 +193,18 @@ describe("a question", () => {
     expect(events.at(-1)?.metadata).toMatchObject({ rendererChannel: "agent:execution-cancelled" });
   });
 
+  it("holds up no other once it is withdrawn, whatever it waits for", async () => {
+    const stop = new AbortController();
+    const { ask, services } = await startChats({
+      openAttachmentServices: () => {
+        stop.abort();
+        return new Promise(() => {});
+      },
+    });
+    await ask("What is this?", { attachmentRefs: [{ type: "block", blockId: 1 }] }, stop.signal);
+    expect(services.requests).toEqual([]);
+  });
+
   it("fails in plain words where its agent or its attachments are not available", async () => {
     const { ask } = await startChats();
     const attachmentRefs = [{ type: "block", blockId: 1 } as const];

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../../libs/message-of.ts";
+import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
 import { registerRunPublisher, unregisterRunPublisher } from "../../../action-registry/run-publishers.ts";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
@@ -41,8 +42,8 @@ export class ChatRunner {
     registerRunPublisher(executionId, telemetry);
     try {
       const chat = { executionId, input, question, telemetry, signal, agent: await finding };
-      const run = await prepareChatRun(this.#parts, chat);
-      signal.throwIfAborted();
+      // Others wait for their turn, whatever this one waits for.
+      const run = await rejectOnAbort(signal, () => prepareChatRun(this.#parts, chat));
       const draft = new AnswerDraft(this.#parts, chat);
       const result = await this.#run(run).finally(() => draft.end());
       const { agentId, threadId, vaultId, prompt } = input;

@@ -3,6 +3,7 @@ import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
 import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
 import { decorateAgentError } from "../../errors/decorate-agent-error.ts";
 import { readFailure } from "../../errors/failure.ts";
@@ -60,7 +61,7 @@ export class JobRunner {
     // A cancelled job has ended before its run.
     const release = threadId ? this.#parts.settlements.markThreadChatActive(threadId) : undefined;
     try {
-      const obstacle = await this.#findObstacle(job);
+      const obstacle = await this.#findObstacle(job, signal);
       // What is cancelled has its run tell so.
       if (obstacle && !signal.aborted) return await postpone(obstacle.removal);
       const failure = await this.#run(job, signal);
@@ -73,9 +74,13 @@ export class JobRunner {
     }
   }
 
-  async #findObstacle(job: AgentJob): Promise<{ readonly removal: Promise<void> } | undefined> {
+  async #findObstacle(
+    job: AgentJob,
+    signal: AbortSignal,
+  ): Promise<{ readonly removal: Promise<void> } | undefined> {
+    const find = async () => this.#parts.findObstacle?.(job);
     // Whatever fails here fails the run as well, which tells why.
-    return this.#parts.findObstacle?.(job).catch(() => undefined);
+    return rejectOnAbort(signal, find).catch(() => undefined);
   }
 
   async #run(job: AgentJob, signal: AbortSignal): Promise<{ readonly error: unknown } | undefined> {
