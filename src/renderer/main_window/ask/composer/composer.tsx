@@ -54,7 +54,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const setup = useRef<HTMLElement>(null);
   const card = useRef<HTMLDivElement>(null);
   const field = useFieldFocus(threadId);
-  const sending = useSending({ thread, vaultId, model, agentId: agent?.id });
+  const sending = useSending(draft, { thread, vaultId, model, agentId: agent?.id });
   const takeFiles = (files: readonly File[]) => {
     void attachFiles(key, files);
     field.current?.focus();
@@ -70,7 +70,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
     // Until it is known who answers here, nothing is sent.
     setWanted(isReading);
-    if (isReady && !sending.isPending) sending.mutate(draft);
+    if (isReady && !sending.isPending) sending.mutate();
   };
   const sendWanted = useEffectEvent(() => isWanted && send());
   useEffect(() => {

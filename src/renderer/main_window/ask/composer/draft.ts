@@ -55,9 +55,10 @@ export function detach(key: string, attachment: Attachment): void {
   if (attachment.kind === "file") void dropFile(attachment.id);
 }
 
-/** What was sent leaves; what was typed and attached meanwhile stays. */
-export function takeSent(key: string, sent: Draft): void {
-  draftOf(key).set(({ text, attachments }) => ({
+/** What was sent leaves; what was typed and attached meanwhile stays, and in a conversation its model. */
+export function takeSent(key: string, sent: Draft, hasBegun: boolean): void {
+  draftOf(key).set(({ text, attachments, modelKey }) => ({
+    ...(hasBegun && modelKey && { modelKey }),
     text: text.startsWith(sent.text) ? text.slice(sent.text.length).trimStart() : text,
     attachments: attachments.filter((attachment) => !sent.attachments.includes(attachment)),
   }));

@@ -1,7 +1,7 @@
-import { useMutation } from "@tanstack/react-query";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { useIsShown } from "../../primitives/use-is-shown.ts";
+import { useSubmission } from "../../primitives/use-submission.ts";
 import { goTo } from "../../routing/route.ts";
 import { type Draft, draftKey, takeSent } from "./draft.ts";
 import { sendDraft } from "./send-draft.ts";
@@ -14,17 +14,15 @@ interface Sender {
   readonly agentId: string | undefined;
 }
 
-/** Sends a draft, which stays until the main part has it. A conversation that it begins is opened. */
-export function useSending({ thread, vaultId, model, agentId }: Sender) {
+/** Sends the draft, which stays until the main part has it. A conversation that it begins is opened. */
+export function useSending(draft: Draft, { thread, vaultId, model, agentId }: Sender) {
   const isShown = useIsShown();
-  return useMutation({
-    mutationFn: (draft: Draft) => sendDraft({ draft, thread, vaultId, agentId, model: model! }),
-    onSuccess: (result, draft) => {
-      if (!result) return;
-      takeSent(draftKey(vaultId, thread?.id), draft);
-      if (thread || !isShown.current) return;
-      keepWritingIn(result.threadId);
-      goTo(`/ask/${result.threadId}`);
-    },
-  });
+  return useSubmission(async () => {
+    const result = await sendDraft({ draft, thread, vaultId, agentId, model: model! });
+    if (!result) return;
+    takeSent(draftKey(vaultId, thread?.id), draft, thread !== undefined);
+    if (thread || !isShown.current) return;
+    keepWritingIn(result.threadId);
+    goTo(`/ask/${result.threadId}`);
+  }, draft);
 }
