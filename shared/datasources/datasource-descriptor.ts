@@ -52,6 +52,13 @@ interface AnyDatasource {
   readonly keptSettings?: readonly string[];
 }
 
+export interface ServiceDataset {
+  readonly id: string;
+  readonly name: string;
+  /** What fetching it brings. */
+  readonly brings: string;
+}
+
 /** What can be imported of a source, and how. */
 export interface ImporterDescriptor {
   /** Its name in lists and logs, where that is not the source's. */
@@ -64,6 +71,8 @@ export interface ImporterDescriptor {
   readonly supportsMultipleFiles?: boolean;
   /** Reads a service on the internet, with the credentials that the user has stored for it. */
   readonly isRemote?: boolean;
+  /** What the service can be asked for, as the setting `dataset`. Each makes a source of its own. */
+  readonly datasets?: readonly ServiceDataset[];
   readonly guide: ImportGuide;
   readonly manifest: PluginManifest;
 }

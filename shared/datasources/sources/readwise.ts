@@ -12,6 +12,18 @@ export const READWISE: ImportableDatasource = {
     supportedTypes: ["csv"],
     supportsDirectory: false,
     isRemote: true,
+    datasets: [
+      {
+        id: "highlights",
+        name: "Highlights",
+        brings: "What you have marked in books, articles and podcasts, with your notes.",
+      },
+      {
+        id: "reader",
+        name: "Articles",
+        brings: "What you have saved in Reader, to be read here, with what you have marked in it.",
+      },
+    ],
     guide: {
       brings: "What you have highlighted in books and articles, with your notes, or the articles themselves",
       steps: [

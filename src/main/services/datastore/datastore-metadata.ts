@@ -13,4 +13,5 @@ export const SHOWN_METADATA = {
   lastSyncChangedCount: CountSchema,
   lastSyncSkippedCount: CountSchema,
   lastSyncFailedCount: CountSchema,
+  readwiseDataset: z.enum(["highlights", "reader"]),
 } as const;

@@ -8,7 +8,9 @@ export interface ImportDraft {
   readonly name?: string;
   readonly description: string;
   /** The GUID of the datastore to update, or null for a new one. None while the user hasn't decided. */
-  readonly target?: string | null;
+  readonly target?: string | null | undefined;
+  /** What of a service is to be fetched. None for the first that it offers. */
+  readonly dataset?: string;
   /** The form that it was made for. None while that is still to be chosen. */
   readonly form?: string;
   /** The import that came to nothing and is made good by this one. */

@@ -35,6 +35,7 @@ import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
 import { cleanPath, isOwnFolder, isWholePath, nameOfSource } from "./recognise-export.ts";
+import { findUpdatable } from "./service-datasets.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useSettled } from "./use-settled.ts";
@@ -45,7 +46,7 @@ interface ImportFormProps {
   /** The source to bring up to date, when that is settled. */
   readonly updated?: UiDatastore | undefined;
   /** For what its service also gives without a file. */
-  readonly onFetchInstead?: () => void;
+  readonly onFetchInstead?: (() => void) | undefined;
 }
 
 /** Asks for the export, and for the source that it goes into. */
@@ -64,9 +65,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const homes = useAppHomes().filter(({ kind }) => kind === importer.id);
   const home = homes.find(({ path }) => path === found?.path);
   const datastores = useDatastores().data ?? [];
-  const updatable = datastores.filter(
-    ({ datasourceName, status }) => datasourceName === importer.id && status !== "deleting",
-  );
+  const updatable = findUpdatable(importer, datastores);
   const ofSamePath = updatable.find(({ sourceUri }) => sourceUri !== null && sourceUri === found?.path);
   // A folder that is in use has one source, which follows it.
   const follower = importer.guide.mainFile?.isInUse || found?.folderContents ? ofSamePath : undefined;

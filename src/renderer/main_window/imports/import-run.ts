@@ -29,6 +29,8 @@ export interface ImportRun {
   readonly files?: readonly string[];
   /** It asks the service itself for the records. */
   readonly isFetched?: boolean;
+  /** What of the service it asks for. */
+  readonly dataset?: string;
   /** What the user wrote about a new source. */
   readonly description?: string;
   readonly startedAt: number;

@@ -2,6 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { Download } from "lucide-react";
 import { type FormEvent, useLayoutEffect } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { ServiceDataset } from "../../../../shared/datasources/datasource-descriptor.ts";
 import { useStore } from "../bridge/store.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
@@ -14,11 +15,13 @@ import { goTo } from "../routing/route.ts";
 import { TokenRow } from "../settings/tokens/token-row.tsx";
 import type { TokenService } from "../settings/tokens/token-services.ts";
 import { useToken } from "../settings/tokens/use-token.ts";
+import { DatasetChoice } from "./dataset-choice.tsx";
 import { claimDraft, draftFor, draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { chooseOtherKind } from "./import-form.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
+import { datasetOf, findUpdatable } from "./service-datasets.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
 
@@ -27,7 +30,7 @@ interface ServiceFormProps {
   readonly service: TokenService;
   /** The source to bring up to date, when that is settled. */
   readonly updated: UiDatastore | undefined;
-  readonly onChooseFile: () => void;
+  readonly onChooseFile: (() => void) | undefined;
 }
 
 /** Has records fetched from the service that holds them, once the user has given a token for it. */
@@ -39,15 +42,15 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
   const { data: token } = useToken(service.id);
 
   const datastores = useDatastores().data ?? [];
-  const updatable = datastores.filter(
-    ({ datasourceName, status }) => datasourceName === importer.id && status !== "deleting",
-  );
+  const wanted = (updated && datasetOf(updated)) ?? draft.dataset;
+  const dataset = importer.datasets?.find(({ id }) => id === wanted) ?? importer.datasets?.[0];
+  const updatable = findUpdatable(importer, datastores, dataset);
   // What came from no file came from the same account.
   const fetched = updatable.filter(({ sourceUri }) => !sourceUri);
   const likely = updatable.length === 0 ? null : fetched.length === 1 ? fetched[0]!.guid : undefined;
   const targetGuid = updated?.guid ?? (draft.target === undefined ? likely : draft.target);
   const target = updatable.find(({ guid }) => guid === targetGuid);
-  const name = draft.name ?? suggestName(importer.name, datastores);
+  const name = draft.name ?? suggestName(nameOfSource(importer, dataset), datastores);
   const nameError = useNameError(name);
 
   const isShown = useIsShown();
@@ -57,6 +60,7 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
         ...{ vaultId: vault.id, datastore: target, file: undefined, isFetched: true },
         ...{ datasourceName: importer.id, datastoreName: name.trim() },
         datastoreDescription: draft.description.trim(),
+        ...(dataset && { settings: { dataset: dataset.id } }),
       }),
     onSuccess: () => {
       if (draft.repeats) noteRun(draft.repeats, { isRepeated: true });
@@ -80,7 +84,7 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
       width="text"
       actions={
         <>
-          <Button onClick={onChooseFile}>Use an exported file</Button>
+          {onChooseFile && <Button onClick={onChooseFile}>Use an exported file</Button>}
           {!updated && <Button onClick={chooseOtherKind}>Another kind</Button>}
         </>
       }
@@ -97,6 +101,9 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
         </div>
         {token && (
           <form onSubmit={submit} className="flex flex-col gap-6">
+            {!updated && importer.datasets && dataset && (
+              <DatasetChoice datasets={importer.datasets} chosen={dataset} />
+            )}
             {!updated && updatable.length > 0 && (
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} isFetched />
             )}
@@ -121,3 +128,6 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
     </Screen>
   );
 }
+
+const nameOfSource = ({ name }: Importer, dataset: ServiceDataset | undefined): string =>
+  dataset ? `${name} ${dataset.name.toLowerCase()}` : name;

@@ -16,15 +16,24 @@ interface ServiceOrFileProps {
 /** For services whose records can be fetched, or come from a file that they have exported. */
 export function ServiceOrFile({ importer, service, updated }: ServiceOrFileProps) {
   const [wantsFile, setWantsFile] = useState(Boolean(updated?.sourceUri));
+  // Each way may have its own names for the records, and would replace them all.
+  const isSettled = updated !== undefined && importer.datasets !== undefined;
   // One may be dropped at any moment.
   const hasFile = useStore(draftStore).paths.length > 0;
-  if (hasFile && !wantsFile) setWantsFile(true);
+  if (hasFile && !wantsFile && !isSettled) setWantsFile(true);
   if (!wantsFile) {
-    return <ServiceForm {...{ importer, service, updated }} onChooseFile={() => setWantsFile(true)} />;
+    const chooseFile = isSettled ? undefined : () => setWantsFile(true);
+    return <ServiceForm {...{ importer, service, updated }} onChooseFile={chooseFile} />;
   }
   const fetchInstead = () => {
     changeDraft({ paths: [] });
     setWantsFile(false);
   };
-  return <ImportForm importer={importer} isOnly={false} updated={updated} onFetchInstead={fetchInstead} />;
+  return (
+    <ImportForm
+      {...{ importer, updated }}
+      isOnly={false}
+      onFetchInstead={isSettled ? undefined : fetchInstead}
+    />
+  );
 }

@@ -25,7 +25,7 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly file: Pick<FoundExport, "path" | "name" | "size" | "isDirectory" | "files"> | undefined;
   /** The records come from the service itself. */
   readonly isFetched?: boolean;
-  readonly settings?: ImportInput["pluginConfig"];
+  readonly settings?: ImportInput["pluginConfig"] | undefined;
 }
 
 /** Done when the import is on its way. Fails with the reason when it is refused. */
@@ -59,6 +59,7 @@ export async function startImport({
   );
   noteStart(answer.importId, input, {
     ...(isFetched && { isFetched }),
+    ...(typeof settings?.dataset === "string" && { dataset: settings.dataset }),
     ...(datastore &&
       isIncomplete(datastore) &&
       !isBeingFilled && { isContinuation: true, operation: "import" }),
@@ -90,7 +91,7 @@ export async function repeatImport(run: ImportRun): Promise<void> {
 
 /** Not done when what the import read isn't there any more. */
 async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefined): Promise<boolean> {
-  const { operation, vaultId, datasourceName, datastoreName, isFetched = false } = run;
+  const { operation, vaultId, datasourceName, datastoreName, isFetched = false, dataset } = run;
   const isReparse = operation === "reparse";
   const file = isReparse || isFetched ? undefined : await findSource(run, datastore);
   const comesFromService = isFetched || (datastore && isIncomplete(datastore) && !datastore.sourceUri);
@@ -100,7 +101,8 @@ async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefin
     await retryInterrupted(datastore, vaultId);
   } else {
     const made = { datasourceName, datastoreName, datastoreDescription: run.description ?? "" };
-    await startImport({ vaultId, datastore, file, isFetched, ...made });
+    const settings = dataset === undefined ? undefined : { dataset };
+    await startImport({ vaultId, datastore, file, isFetched, settings, ...made });
   }
   return true;
 }
@@ -134,6 +136,7 @@ function prepareAgain(run: ImportRun, datastore: UiDatastore | undefined): void 
     ...EMPTY_DRAFT,
     description: run.description ?? "",
     ...(run.datastoreName && { name: run.datastoreName }),
+    ...(run.dataset && { dataset: run.dataset }),
     target: null,
     repeats: run.importId,
   });

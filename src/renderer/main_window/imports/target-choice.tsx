@@ -3,6 +3,7 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Select } from "../primitives/select.tsx";
+import { ChoiceCard } from "./choice-card.tsx";
 import { changeDraft } from "./import-draft.ts";
 import type { Importer } from "./importers.ts";
 
@@ -45,12 +46,12 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
         onValueChange={(value) => changeDraft({ target: value === "new" ? null : latest.guid })}
         className="grid gap-2 sm:grid-cols-2"
       >
-        <Choice
+        <ChoiceCard
           value="update"
           label={isSingle ? `Update “${latest.name}”` : "Update a source"}
           hint={hints.update}
         />
-        <Choice value="new" label="Make a new source" hint={hints.make} />
+        <ChoiceCard value="new" label="Make a new source" hint={hints.make} />
       </RadioGroup.Root>
       {typeof target === "string" && !isSingle && (
         <Select
@@ -71,22 +72,3 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
 
 const isOfAccount = ({ guide, isRemote }: Importer): boolean =>
   guide.mainFile !== undefined || isRemote === true;
-
-const Choice = ({ value, label, hint }: { value: string; label: string; hint: string }) => (
-  <RadioGroup.Item
-    value={value}
-    aria-label={label}
-    aria-describedby={`target-${value}`}
-    className="flex items-start gap-2.5 rounded-lg border border-border-default p-3 text-left transition-colors hover:border-border-strong data-[state=checked]:border-accent-primary data-[state=checked]:bg-accent-primary/6"
-  >
-    <span className="mt-0.5 flex size-4 shrink-0 items-center justify-center rounded-full border border-border-strong bg-surface-0 in-data-[state=checked]:border-accent-primary">
-      <RadioGroup.Indicator className="size-2 rounded-full bg-accent-primary" />
-    </span>
-    <span className="min-w-0">
-      <span className="block font-medium break-words">{label}</span>
-      <span id={`target-${value}`} className="block text-text-secondary">
-        {hint}
-      </span>
-    </span>
-  </RadioGroup.Item>
-);

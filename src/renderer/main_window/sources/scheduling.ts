@@ -2,12 +2,14 @@ import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ImportedRoamGraphsResponse } from "../../../../shared/imports/found-sources.ts";
 import type {
+  ReadwiseDataset,
   ScheduleCreation,
   ScheduleRequestInputs,
 } from "../../../../shared/imports/schedule-requests.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { findImporter } from "../imports/importers.ts";
 import { nameOfPath } from "../imports/recognise-export.ts";
+import { datasetOf } from "../imports/service-datasets.ts";
 
 type Common = Pick<
   ScheduleRequestInputs["handleCreateIMessageSchedule"],
@@ -16,6 +18,8 @@ type Common = Pick<
 type Request = readonly [channel: string, request: ScheduleRequestInputs[keyof ScheduleRequestInputs]];
 
 interface Schedulable {
+  /** Left out when all of its kind can be followed. */
+  readonly canFollow?: (datastore: UiDatastore) => boolean;
   /** Whether it can be found again only by the folder that it came from. */
   readonly needsFolder: boolean;
   readonly toRequest: (common: Common, datastore: UiDatastore) => Request | Promise<Request>;
@@ -63,6 +67,18 @@ const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
       },
     ],
   },
+  readwise: {
+    needsFolder: false,
+    canFollow: (datastore) => datasetOf(datastore) !== undefined,
+    toRequest: ({ datastoreConfig, ...common }, datastore) => [
+      V2TestIpcChannel.READWISE_CREATE_SCHEDULE,
+      {
+        ...common,
+        datasets: [datasetOf(datastore) as ReadwiseDataset],
+        datastoreConfig: { ...datastoreConfig, namePrefix: datastoreConfig.name },
+      },
+    ],
+  },
   "chromium-bookmarks": {
     needsFolder: true,
     toRequest: (common, { sourceUri }) => [
@@ -78,9 +94,11 @@ const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
 export const isSchedulingPossible = Object.keys(SCHEDULABLE).some((kind) => findImporter(kind));
 
 /** Whether a source can be brought up to date by itself at set times. */
-export function canBeScheduled({ datasourceName, sourceUri, status }: UiDatastore): boolean {
+export function canBeScheduled(datastore: UiDatastore): boolean {
+  const { datasourceName, sourceUri, status } = datastore;
   const schedulable = SCHEDULABLE[datasourceName];
   if (!schedulable || status !== "active" || !findImporter(datasourceName)) return false;
+  if (schedulable.canFollow?.(datastore) === false) return false;
   return Boolean(sourceUri) || !schedulable.needsFolder;
 }
 

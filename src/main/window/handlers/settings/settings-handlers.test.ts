@@ -14,6 +14,9 @@ import { SettingsHandlers } from "./settings-handlers.ts";
 
 const TOKEN = "secret-token-of-anna";
 
+const readwise = vi.hoisted(() => ({ V2_AUTH_URL: "" }));
+vi.mock("../../../features/import-v2/plugins/readwise/api/readwise-addresses.ts", () => readwise);
+
 let desktop: HandlersDesktop;
 
 beforeEach(() => {
@@ -88,7 +91,7 @@ describe("tokens of outside services", () => {
       response.writeHead(isRight ? status : 500).end();
     });
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-    vi.stubEnv("KESTRUNE_READWISE_API_URL", `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    readwise.V2_AUTH_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api/v2/auth/`;
     start();
     const verify = () => askAsUser(Channel.VERIFY_REMOTE_TOKEN, service);
     expect(await verify()).toEqual({ status: "success", data: { valid: false, error: "No token found" } });

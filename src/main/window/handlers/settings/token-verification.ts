@@ -1,4 +1,5 @@
 import { RAINDROP_USER_URL } from "../../../features/import-v2/plugins/raindrop/api/raindrop-addresses.ts";
+import { V2_AUTH_URL } from "../../../features/import-v2/plugins/readwise/api/readwise-addresses.ts";
 
 export interface TokenVerificationEntry {
   readonly buildUrl: (token: string) => string;
@@ -11,7 +12,11 @@ export interface TokenVerificationEntry {
 export function getTokenVerificationEntry(service: string): TokenVerificationEntry | undefined {
   switch (service.toLowerCase()) {
     case "readwise":
-      return askReadwise(process.env.KESTRUNE_READWISE_API_URL);
+      return {
+        buildUrl: () => V2_AUTH_URL,
+        buildHeaders: (token) => ({ Authorization: `Token ${token}` }),
+        expectedStatus: 204,
+      };
     case "raindrop":
       return {
         buildUrl: () => RAINDROP_USER_URL,
@@ -21,15 +26,6 @@ export function getTokenVerificationEntry(service: string): TokenVerificationEnt
     default:
       return undefined;
   }
-}
-
-function askReadwise(api: string | undefined): TokenVerificationEntry | undefined {
-  if (!api) return undefined;
-  return {
-    buildUrl: () => new URL("/api/v2/auth/", api).href,
-    buildHeaders: (token) => ({ Authorization: `Token ${token}` }),
-    expectedStatus: 204,
-  };
 }
 
 export interface TokenVerdict {
