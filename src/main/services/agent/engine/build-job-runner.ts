@@ -2,6 +2,7 @@ import type { ModelExpenses } from "../usage/model-expenses.ts";
 import type { WorkflowRegistry } from "../workflows/workflow-registry.ts";
 import type { AgentEngineOptions } from "./agent-engine-options.ts";
 import type { BusPublisher } from "./bus-publisher.ts";
+import { readChatJobInput } from "./chat/chat-job-input.ts";
 import { ChatRunner } from "./chat/chat-runner.ts";
 import { findLockedKey } from "./chat/find-locked-key.ts";
 import type { EngineStores } from "./engine-stores.ts";
@@ -39,6 +40,8 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
   const workflowRunner = new WorkflowRunner(basis);
   const jobRunner = new JobRunner({
     ...{ ...basis, store, turnKeeper },
+    keepQuestion: async (job) =>
+      void (await turnKeeper.persistQuestion({ executionId: job.id, ...readChatJobInput(job) })),
     explainInterruption: (job, actionNames) => explainInterruption(basis, job, actionNames),
     findObstacle: (job) => findLockedKey(registry, whenSecretsOpen, job),
     executors: {

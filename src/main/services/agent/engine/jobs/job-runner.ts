@@ -23,6 +23,8 @@ export interface JobRunnerParts {
   readonly executors: Readonly<Partial<Record<string, JobExecutor>>>;
   /** What a job has to wait for. Nothing where it can begin. */
   readonly findObstacle?: (job: AgentJob) => Promise<{ readonly removal: Promise<void> } | undefined>;
+  /** Writes what a chat is to answer into its conversation, where no run does. */
+  readonly keepQuestion: (job: AgentJob) => Promise<void>;
   /** Answers in the place of a chat that isn't begun anew, with what it had begun to change. */
   readonly explainInterruption: (job: AgentJob, actionNames: readonly string[]) => Promise<void>;
   readonly store: Pick<SQLiteJobStore, "noteChange">;
@@ -102,6 +104,7 @@ export class JobRunner {
     // Then only the end of the job is missing.
     if (await this.#parts.turnKeeper.hasAnswer(job.id)) return true;
     if (!hasChangedSomething) {
+      if (job.type === "chat") await this.#parts.keepQuestion(job);
       throw new InterruptedRunError("Kestrune has ended several times during this, so it isn’t tried again.");
     }
     if (job.type !== "chat") {

@@ -44,7 +44,7 @@ async function start(
   const manager = new JobManager(store, new ErrorNotificationManager({ eventBus }));
   const runner = new JobRunner({
     ...{ store, settlements, publisher, executors: { chat: execute, workflow: execute } },
-    explainInterruption: vi.fn(async () => {}),
+    ...{ keepQuestion: async () => {}, explainInterruption: async () => {} },
     turnKeeper: { hasAnswer: async (executionId) => answered.includes(executionId) },
     ...details,
   });
@@ -243,8 +243,10 @@ describe("a job that the end of the application has interrupted", () => {
   ])("%s", async (_case, times, isChanging, answered, status, runs) => {
     await interrupt(times, isChanging);
     const execute = vi.fn(async () => {});
-    const { ends } = await start(execute, answered);
+    const keepQuestion = vi.fn(async () => {});
+    const { ends } = await start(execute, answered, { keepQuestion });
     await ends("chat", status);
+    expect(keepQuestion).toHaveBeenCalledTimes(status === "failed" ? 1 : 0);
     expect(execute).toHaveBeenCalledTimes(runs);
   });
 });
