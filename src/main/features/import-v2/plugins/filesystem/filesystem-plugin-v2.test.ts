@@ -144,7 +144,7 @@ it("keeps what was known of a folder that may not be read, and says so when that
 });
 
 it("hands the tree of a project's folder over as a whole, if it isn't too large", async () => {
-  writeFiles(root, { ".a.txt": "" });
+  writeFiles(root, { ".a.txt": "", ".DS_Store": "" });
   mkdirSync(join(root, "b.tmp"));
   const { context } = await createPluginContext(root);
   const fold = (pluginConfig: object) =>

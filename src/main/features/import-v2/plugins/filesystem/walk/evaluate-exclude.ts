@@ -13,17 +13,22 @@ export interface ExcludeQuestion {
   readonly absolutePath: string;
   readonly basename: string;
   readonly includeHidden: boolean;
-  /** Whether only the first rule holds. */
+  /** Whether all counts that a person or program has written, whatever its name. */
   readonly isComplete?: boolean | undefined;
   readonly userPatterns: readonly string[];
 }
 
-/** What programs and systems keep among people's files, and make anew when it is missing. */
-export const BUILTIN_NOISE_PATTERNS: readonly string[] = [
-  ...["node_modules", "__pycache__", ".git", ".svn", ".hg", ".venv", ".gradle", ".cache"],
+/** What systems put into every folder that somebody looks at. */
+const SYSTEM_NOISE_PATTERNS: readonly string[] = [
   ...[".DS_Store", "._.DS_Store", ".localized", "Icon\r", "Thumbs.db", "ehthumbs.db", "desktop.ini"],
   ...[".Spotlight-V100", ".Trashes", ".fseventsd", ".TemporaryItems", ".DocumentRevisions-V100"],
   ...["$RECYCLE.BIN", "System Volume Information", "lost+found", "@eaDir"],
+];
+
+/** What programs and systems keep among people's files, and make anew when it is missing. */
+export const BUILTIN_NOISE_PATTERNS: readonly string[] = [
+  ...["node_modules", "__pycache__", ".git", ".svn", ".hg", ".venv", ".gradle", ".cache"],
+  ...SYSTEM_NOISE_PATTERNS,
   ...["*.tmp", "*.crdownload", "*.swp"],
 ];
 
@@ -35,11 +40,11 @@ export function evaluateExclude(question: ExcludeQuestion): ExcludeDecision {
   if (isBlacklisted(absolutePath) || isBlacklisted(relativePath)) {
     return { excluded: true, reason: "mandatory-blacklist" };
   }
-  if (isComplete) return INCLUDED;
   const findMatch = (patterns: readonly string[]) =>
     patterns.find((pattern) => matchesPattern(pattern, relativePath, basename));
-  const noise = findMatch(BUILTIN_NOISE_PATTERNS);
+  const noise = findMatch(isComplete ? SYSTEM_NOISE_PATTERNS : BUILTIN_NOISE_PATTERNS);
   if (noise !== undefined) return { excluded: true, reason: "noise", pattern: noise };
+  if (isComplete) return INCLUDED;
   if (!includeHidden && basename.startsWith(".")) return { excluded: true, reason: "dotfile" };
   const rule = findMatch(userPatterns);
   return rule === undefined ? INCLUDED : { excluded: true, reason: "user-rule", pattern: rule };

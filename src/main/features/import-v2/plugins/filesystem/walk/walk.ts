@@ -28,7 +28,7 @@ export interface WalkWarning {
 
 export interface WalkOptions {
   readonly includeHidden?: boolean | undefined;
-  /** Leaves out nothing but what no import ever reads. */
+  /** Leaves out only what systems put into folders, and what no import ever reads. */
   readonly isComplete?: boolean | undefined;
   readonly userExcludes?: readonly string[] | undefined;
   readonly treatPackageBundlesAsFolders?: boolean | undefined;
