@@ -60,7 +60,7 @@ export function collectionPath(
   return path;
 }
 
-const groupHighlightsByRaindrop = (highlights: readonly RaindropApiHighlight[]) =>
+export const groupHighlightsByRaindrop = (highlights: readonly RaindropApiHighlight[]) =>
   Map.groupBy(highlights, ({ raindropRef }) => raindropRef);
 
 /** Each once, in the words of the bookmark's own list. */

@@ -24,7 +24,7 @@ const HighlightSchema = z.object({
 const RaindropSchema = z.object({
   _id: z.number(),
   title: text,
-  link: z.string(),
+  link: z.string().catch(""),
   note: text,
   excerpt: text,
   collection: reference,
@@ -50,7 +50,7 @@ export const RaindropUserResponseSchema = z.object({
 export const RaindropCollectionsResponseSchema = z.object({ items: z.array(CollectionSchema) });
 
 const pageOf = <Item extends z.ZodType>(item: Item) =>
-  z.object({ items: z.array(item).optional(), count: z.number().optional() });
+  z.object({ items: z.array(item).optional(), count: z.number().optional().catch(undefined) });
 
 export const RaindropMultiRaindropsResponseSchema = pageOf(RaindropSchema);
 export const RaindropHighlightsResponseSchema = pageOf(HighlightSchema);

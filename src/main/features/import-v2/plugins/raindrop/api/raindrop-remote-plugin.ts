@@ -5,13 +5,13 @@ import type { RemotePluginContext } from "../../../pipeline/remote-plugin-contex
 import { buildRaindropBlocks } from "../blocks/build-raindrop-blocks.ts";
 import { RaindropBlockWriter } from "../blocks/raindrop-block-writer.ts";
 import { RaindropContainerDateAccumulator } from "../blocks/raindrop-container-date-accumulator.ts";
-import { normalizeRaindropApiItems } from "./normalize-raindrop-api-items.ts";
+import { groupHighlightsByRaindrop, normalizeRaindropApiItems } from "./normalize-raindrop-api-items.ts";
 import { RaindropApiClient, type RaindropPageInfo } from "./raindrop-api-client.ts";
-import type { RaindropApiHighlight, RaindropCollection } from "./raindrop-api-records.ts";
+import type { RaindropCollection } from "./raindrop-api-records.ts";
 
 interface AccountFrame {
   readonly collections: readonly RaindropCollection[];
-  readonly highlights: readonly RaindropApiHighlight[];
+  readonly highlights: ReturnType<typeof groupHighlightsByRaindrop>;
 }
 
 const TOKEN_KEY = "api-key";
@@ -46,14 +46,17 @@ export class RaindropRemotePlugin extends AbstractRemotePlugin<AccountFrame, Acc
     };
     const highlights = await client.fetchHighlights(this.#token, { onPage });
     this.requireWholeDownload(context, hasPagesLeft);
-    return { collections, highlights };
+    return { collections, highlights: groupHighlightsByRaindrop(highlights) };
   }
 
   async load(frame: AccountFrame): Promise<AccountFrame> {
     return frame;
   }
 
-  async transform(frame: AccountFrame, context: PluginContext): Promise<PluginBlockOutput[]> {
+  async transform(
+    { collections, highlights: allHighlights }: AccountFrame,
+    context: PluginContext,
+  ): Promise<PluginBlockOutput[]> {
     const remote = this.asRemoteContext(context);
     const accumulator = new RaindropContainerDateAccumulator("api", ROOT_UID);
     const knownIds = new Set<number>();
@@ -64,7 +67,8 @@ export class RaindropRemotePlugin extends AbstractRemotePlugin<AccountFrame, Acc
       const startingBookmarkSequence = knownIds.size;
       const others = raindrops.filter(({ _id }) => !knownIds.has(_id));
       for (const { _id } of others) knownIds.add(_id);
-      const bookmarks = normalizeRaindropApiItems(others, frame);
+      const highlights = others.flatMap(({ _id }) => allHighlights.get(_id) ?? []);
+      const bookmarks = normalizeRaindropApiItems(others, { collections, highlights });
       const place = { sourceMode: "api", accumulator, startingBookmarkSequence } as const;
       await this.#writer.write(buildRaindropBlocks(bookmarks, place), context);
       await this.#writer.flush(context);
