@@ -33,7 +33,7 @@ export function normalizeHighlightEntry(value: unknown, index: number): Raindrop
   if (!text) return undefined;
   const { tags } = value;
   return {
-    id: textOf(value, "_id") || textOf(value, "id") || idOf(index),
+    id: String([value._id, value.id].find(isName) ?? idOf(index)),
     text,
     note: textOf(value, "note"),
     color: textOf(value, "color"),
@@ -41,6 +41,8 @@ export function normalizeHighlightEntry(value: unknown, index: number): Raindrop
     tags: Array.isArray(tags) ? tags.filter((tag) => typeof tag === "string") : undefined,
   };
 }
+
+const isName = (id: unknown): boolean => typeof id === "number" || (typeof id === "string" && id !== "");
 
 /** Such highlights are known by their place alone. */
 const idOf = (index: number): string => `csv-${index + 1}`;

@@ -36,8 +36,8 @@ it("refuses another table", () => {
 it.each([
   ['["one", "two"]', ["csv-1 one", "csv-2 two"]],
   [
-    '[{"_id": "a", "text": " one "}, {"text": "", "content": "two"}, [], {"content": "three"}]',
-    ["a one", "csv-4 three"],
+    '[{"_id": "a", "text": " one "}, {"text": "", "content": "two"}, [], {"content": "three", "id": 7}]',
+    ["a one", "7 three"],
   ],
   ["one\r\n\r\nthree", ["csv-1 one", "csv-3 three"]],
   ["one\n\ntwo", ["csv-1 one", "csv-2 two"]],
