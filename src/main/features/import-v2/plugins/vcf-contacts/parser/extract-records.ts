@@ -1,0 +1,36 @@
+import { malformedLine } from "./malformed-line.ts";
+import type { VcfDiagnostic, VcfLogicalLine, VcfRecordFrame } from "./vcf-records.ts";
+
+/** Cuts a file into its cards. What lies between them is left out. */
+export function extractRecords(lines: readonly VcfLogicalLine[]): {
+  records: VcfRecordFrame[];
+  diagnostics: VcfDiagnostic[];
+} {
+  const records: VcfRecordFrame[] = [];
+  const diagnostics: VcfDiagnostic[] = [];
+  let open: VcfLogicalLine[] | undefined;
+  const close = () => {
+    if (open) records.push({ recordIndex: records.length, contentLines: open });
+    open = undefined;
+  };
+  for (const line of lines) {
+    const text = line.value.trim();
+    const frame = text.length <= "BEGIN:VCARD".length ? text.toUpperCase() : "";
+    if (frame === "BEGIN:VCARD") {
+      if (open) {
+        diagnostics.push(malformedLine("BEGIN:VCARD encountered before previous record closed", line));
+      }
+      close();
+      open = [];
+    } else if (frame === "END:VCARD") {
+      if (!open) diagnostics.push(malformedLine("END:VCARD encountered outside of a record", line));
+      close();
+    } else if (open) open.push(line);
+    else if (text) {
+      diagnostics.push(malformedLine("Ignoring non-empty content outside BEGIN/END VCARD frame", line));
+    }
+  }
+  if (open) diagnostics.push(malformedLine("Record ended before END:VCARD; salvaging partial record"));
+  close();
+  return { records, diagnostics };
+}

@@ -1,0 +1,33 @@
+import { extractRecords } from "./extract-records.ts";
+import { parseRecord } from "./parse-record.ts";
+import { unfoldLines } from "./unfold-lines.ts";
+import type { VcfParseResult, VcfWarning } from "./vcf-records.ts";
+
+/** Some files have gone through programs that doubled each carriage return. */
+const LINE_ENDING = /\r*\n|\r/g;
+
+/** Reads the contacts of a vCard file. Whatever is wrong with it costs only itself. */
+export function parseVcfContent(text: string): VcfParseResult {
+  const unfolded = unfoldLines(text.replace(LINE_ENDING, "\n"));
+  const framed = extractRecords(unfolded.lines);
+  const warnings: VcfWarning[] = [];
+  const contacts = framed.records.map((record) => parseRecord(record, warnings));
+  const diagnostics = [
+    ...unfolded.diagnostics,
+    ...framed.diagnostics,
+    ...contacts.flatMap((contact) => contact.diagnostics),
+  ];
+  return { contacts, diagnostics, warnings, newlineStyle: detectNewlineStyle(text) };
+}
+
+function detectNewlineStyle(text: string): string {
+  const found = new Set(text.match(LINE_ENDING)?.map(nameLineEnding));
+  if (found.size > 1) return "mixed";
+  const [only = "unknown"] = found;
+  return only;
+}
+
+function nameLineEnding(ending: string): string {
+  if (ending === "\n") return "lf";
+  return ending === "\r" ? "cr" : "crlf";
+}
