@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -15,6 +16,7 @@ import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { computeManifestHash } from "./agent-workspace.ts";
 import { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "./agent-workspace-store.ts";
+import { inCheckedFolder } from "./workspace-paths.ts";
 
 async function openService() {
   const { connection } = await applicationDatabase("agent-workspace");
@@ -199,6 +201,21 @@ it("follows no link out of the folder, and makes no folder there", async () => {
   expect(readFileSync(join(outside, "secret"), "utf8")).toBe("secret");
   expect(read("a")).toBe("text");
 });
+
+it.runIf(process.platform === "linux")(
+  "changes files in the folder that was checked, even if a link takes its place",
+  async () => {
+    const { rootPath, outside, read, write } = await openProject();
+    await write("folder/a");
+    await inCheckedFolder(rootPath, join(rootPath, "folder/b"), async (path) => {
+      renameSync(join(rootPath, "folder"), join(rootPath, "moved"));
+      symlinkSync(outside, join(rootPath, "folder"));
+      writeFileSync(path, "b");
+    });
+    expect(readdirSync(outside)).toEqual([]);
+    expect(read("moved/b")).toBe("b");
+  },
+);
 
 it.each([
   ...["", "/a", "a/", "a//b", "./a", "a/../b", "..", "a\\b", "c:", "C:/a", "a\0"],

@@ -1,4 +1,3 @@
-import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { fsWriteFileExclusiveNoFollow } from "../../../features/import-v2/shared/physical-files.ts";
 import { KeyedQueue } from "../memory/history/keyed-queue.ts";
@@ -8,7 +7,9 @@ import type { AgentWorkspaceStore } from "./agent-workspace-store.ts";
 import { validateLogicalPath } from "./validate-logical-path.ts";
 import {
   assertMaterializedFileInsideWorkspace,
+  inCheckedFolder,
   isThere,
+  moveWorkspaceFile,
   prepareMaterializedPath,
   removeInterruptedFile,
   removeWorkspaceFile,
@@ -119,10 +120,10 @@ export class WorkspaceFileChanges {
         const message = "Failed to move workspace file (destination already exists)";
         throw new AgentWorkspaceError("write_failed", message);
       }
-      await rename(from, to);
+      await moveWorkspaceFile(rootPath, from, to);
       await assertMaterializedFileInsideWorkspace(rootPath, to);
       const moved = { ...entry, logicalPath: toLogicalPath, materializedAt: now };
-      return this.#update(moved, now, () => rename(to, from));
+      return this.#update(moved, now, () => moveWorkspaceFile(rootPath, to, from));
     });
   }
 
@@ -136,12 +137,14 @@ export class WorkspaceFileChanges {
 
   async addFile({ rootPath, entry, bytes, failure }: FileToAdd): Promise<WorkspaceManifestEntry> {
     const path = await prepareMaterializedPath(rootPath, entry.logicalPath);
-    const { success } = await fsWriteFileExclusiveNoFollow(path, bytes);
+    const { success } = await inCheckedFolder(rootPath, path, (held) =>
+      fsWriteFileExclusiveNoFollow(held, bytes),
+    );
     if (!success) throw new AgentWorkspaceError("write_failed", failure);
     await assertMaterializedFileInsideWorkspace(rootPath, path);
     const { store, refreshWorkspaceManifestHash } = this.#options;
     // Without its entry, the file would only be in the way.
-    await orUndo(store.saveManifestEntry(entry), () => rm(path));
+    await orUndo(store.saveManifestEntry(entry), () => removeWorkspaceFile(rootPath, entry.logicalPath));
     await refreshWorkspaceManifestHash(entry.workspaceId, entry.materializedAt);
     return entry;
   }

@@ -1,6 +1,6 @@
 import { constants } from "node:fs";
-import { access, lstat, mkdir, readFile, realpath, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { access, lstat, mkdir, open, readFile, realpath, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { rmdirWithRetry } from "../../../core/platform/delete-with-retry.ts";
 import {
@@ -28,6 +28,28 @@ export async function prepareMaterializedPath(rootPath: string, logicalPath: str
   return path;
 }
 
+/**
+ * Changes a file in the very folder that was checked, even if a link takes that folder's place meanwhile. Only Linux can name
+ * the files of a folder that is held open. Elsewhere, that moment stays.
+ */
+export async function inCheckedFolder<Result>(
+  rootPath: string,
+  path: string,
+  change: (path: string) => Promise<Result>,
+): Promise<Result> {
+  if (process.platform !== "linux") return change(path);
+  await using folder = await open(dirname(path), constants.O_RDONLY | constants.O_DIRECTORY);
+  const held = `/proc/self/fd/${folder.fd}`;
+  assertInside(await realpath(rootPath), await realpath(held));
+  return await change(join(held, basename(path)));
+}
+
+export function moveWorkspaceFile(rootPath: string, from: string, to: string): Promise<void> {
+  return inCheckedFolder(rootPath, from, (source) =>
+    inCheckedFolder(rootPath, to, (target) => rename(source, target)),
+  );
+}
+
 /** Returns where the file really lies. */
 export async function assertMaterializedFileInsideWorkspace(
   rootPath: string,
@@ -52,7 +74,9 @@ export async function replaceWorkspaceFile(
   try {
     await access(path, constants.W_OK);
     const written = await fsWriteFileExclusiveNoFollow(unfinished, bytes);
-    if (written.success) await fsAtomicWriteRename(unfinished, path);
+    if (written.success) {
+      await inCheckedFolder(rootPath, path, (held) => fsAtomicWriteRename(unfinished, held));
+    }
     return written;
   } catch (error) {
     logger.warn("A file of an agent could not be replaced", { error: messageOf(error) });
@@ -74,9 +98,10 @@ export async function removeInterruptedFile(
   const path = join(rootPath, logicalPath);
   const status = await statusOf(path);
   if (!status?.isFile() || status.size > bytes.byteLength) return;
-  const file = await assertMaterializedFileInsideWorkspace(rootPath, path);
-  const left = await readFile(file);
-  if (left.equals(bytes.subarray(0, left.byteLength))) await rm(file);
+  await inCheckedFolder(rootPath, path, async (held) => {
+    const left = await readFile(held);
+    if (left.equals(bytes.subarray(0, left.byteLength))) await rm(held);
+  });
 }
 
 /** One that is gone already, such as after an interrupted deletion, is no failure. */
@@ -84,7 +109,7 @@ export async function removeWorkspaceFile(rootPath: string, logicalPath: string)
   const path = join(rootPath, validateLogicalPath(logicalPath));
   if (!(await isThere(path))) return;
   await assertMaterializedFileInsideWorkspace(rootPath, path);
-  await rm(path, { force: true });
+  await inCheckedFolder(rootPath, path, (held) => rm(held, { force: true }));
 }
 
 /** Whether there is anything at the path, be it a link that leads nowhere. */
