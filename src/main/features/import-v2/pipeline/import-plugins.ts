@@ -18,6 +18,8 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   raindrop: async () => new (await import("../plugins/raindrop/raindrop-plugin-v2.ts")).RaindropPluginV2(),
   word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
   pdf: async () => new (await import("../plugins/pdf/pdf-plugin-v2.ts")).PdfPluginV2(),
+  "vcf-contacts": async () =>
+    new (await import("../plugins/vcf-contacts/vcf-contacts-plugin-v2.ts")).VcfContactsPluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
   filesystem: async () =>
     new (await import("../plugins/filesystem/filesystem-plugin-v2.ts")).FilesystemPluginV2(),

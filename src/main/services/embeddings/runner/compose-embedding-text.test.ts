@@ -69,7 +69,7 @@ it.each([
   ["ics-calendar", {}, undefined, "Calendar event: Hello"],
   [
     "vcf-contacts",
-    { normalized: { organization: "Mill", titles: ["Baker"], emails: [{ value: "ann@a" }] } },
+    { normalized: { organizations: ["Mill"], titles: ["Baker"], emails: [{ value: "ann@a" }] } },
     undefined,
     "Contact: Hello, Mill (Baker) [ann@a]",
   ],

@@ -112,7 +112,7 @@ function describeContact({ block, blockMeta }: EmbeddingTextContext): string {
   const property = (name: string) => valueAt(blockMeta, "normalized", name);
   return joinParts(
     "Contact:",
-    [block.content.trim(), property("organization")].filter(Boolean).join(", "),
+    [block.content.trim(), property("organization") ?? property("organizations")].filter(Boolean).join(", "),
     wrap("(", property("jobTitle") ?? property("titles"), ")"),
     wrap("[", property("emails"), "]"),
   );

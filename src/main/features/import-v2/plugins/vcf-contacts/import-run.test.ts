@@ -1,0 +1,130 @@
+import { cpSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, pluginInput, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { PIXEL } from "../word/testing/write-docx.ts";
+import { VcfContactsPluginV2 } from "./vcf-contacts-plugin-v2.ts";
+
+const card = (...lines: string[]) => ["BEGIN:VCARD", "VERSION:3.0", ...lines, "END:VCARD", ""].join("\r\n");
+const PHOTO = Buffer.from(PIXEL).toString("base64");
+
+async function importFiles(files: Record<string, string>, name = "", pluginConfig = {}) {
+  const folder = tempFolder();
+  writeFiles(folder, files);
+  const { context, warnings } = await createPluginContext(folder);
+  const { importInput, extraction } = pluginInput(join(folder, name));
+  const plugin = new VcfContactsPluginV2();
+  const execute: typeof plugin.execute = (_, ...rest) =>
+    plugin.execute({ extraction, importInput: { ...importInput, pluginConfig } }, ...rest);
+  return { ...(await runPlugin({ execute }, join(folder, name), context)), warnings };
+}
+
+it("makes a block of a contact, and one of each detail", async () => {
+  const text = card(
+    ...["UID:urn:uuid:ABC-1", "FN:Ada Byron", "N:Byron;Ada;;;", "TITLE:Countess", "REV:20240115T103000Z"],
+    ...["item1.TEL;VALUE=uri:tel:+1-555", "item1.X-ABLabel:_$!<Mobile>!$_", "TEL;TYPE=work,pref:2"],
+    ...["ADR;TYPE=home:;1 Main St;;;;;", "BDAY:19850412", "ANNIVERSARY:--0203", `LOGO;ENCODING=b:${PHOTO}`],
+    ...[`PHOTO;ENCODING=b;TYPE=PNG:${PHOTO}`, "PHOTO:https://example.com/a.png", "PHOTO;ENCODING=b:?"],
+  );
+  const { blocks, result, warnings, find } = await importFiles({ "all.vcf": text }, "all.vcf");
+  const contact = find("vcf-contact-uid-urn-uuid-abc-1")!;
+  expect(contact).toMatchObject({
+    ...{ content: "Ada Byron", container: "vcf-archive", sequence: 0 },
+    mtime: Date.parse("2024-01-15T10:30:00Z"),
+    additional_dates: JSON.stringify({
+      birthday: Date.parse("1985-04-12"),
+      revision: Date.parse("2024-01-15T10:30:00Z"),
+    }),
+    metadata: {
+      entity: {
+        properties: {
+          ...{ first_name: "Ada", has_photo: true, photo_uris: ["https://example.com/a.png"] },
+          phones: [
+            { number: "+1-555", label: "mobile", is_primary: true },
+            { number: "2", label: "work", is_primary: true },
+          ],
+        },
+      },
+      component_entities: [{ entity_subtype: "generic" }, { entity_subtype: "external-uri" }],
+    },
+  });
+  expect(contact.metadata.original.rawUnfoldedLines).toContain(
+    `PHOTO;ENCODING=b;TYPE=PNG:[redacted binary payload: ${PHOTO.length} chars]`,
+  );
+  expect(blocks.slice(2).map(({ content }) => content)).toEqual([
+    ...["Countess", "mobile: +1-555", "work: 2", "home: 1 Main St", "19850412", "item1"],
+  ]);
+  expect(result).toMatchObject({
+    metadata: { blockCount: 8, contactsProcessed: 1 },
+    resources: { count: 1 },
+  });
+  expect(warnings).toEqual([
+    expect.objectContaining({
+      code: "VCF_DECODE_FAILED",
+      details: { count: 1, samples: ["record-1:photo-3"] },
+    }),
+  ]);
+});
+
+it("keeps contacts apart that share an identifier, within a file and between files", async () => {
+  const ids = (...uids: string[]) => uids.map((uid) => card(`UID:${uid}`, "FN:A")).join("");
+  const { blocks, warnings } = await importFiles({ "a.vcf": ids("a", "a", "a-2") }, "a.vcf");
+  expect(blocks.map(({ source_uid }) => source_uid).slice(1)).toEqual([
+    ...["vcf-contact-uid-a", "vcf-contact-uid-a-2", "vcf-contact-uid-a-2-2"],
+  ]);
+  expect(warnings.map(({ code }) => code)).toEqual(["VCF_DUPLICATE_UID"]);
+  const two = await importFiles({ "a.vcf": ids("a"), "b.vcf": ids("a"), ".DS_Store": "" });
+  expect(new Set(two.blocks.map(({ source_uid }) => source_uid)).size).toBe(3);
+  expect(two.warnings).toEqual([]);
+});
+
+it("leaves out pictures that are too large", async () => {
+  const bytes = PIXEL.length;
+  const text = card("FN:A", ...[1, 2].map(() => `PHOTO;ENCODING=b:${PHOTO}`));
+  const limitsAndPhotos = [
+    [{ maxInlinePhotoBytes: bytes - 1 }, 0],
+    [{ maxInlinePhotoBytesPerCard: bytes * 2 - 1 }, 1],
+  ] as const;
+  for (const [limits, count] of limitsAndPhotos) {
+    const { result, warnings } = await importFiles({ "a.vcf": text }, "a.vcf", limits);
+    expect(result.resources?.count).toBe(count);
+    expect(warnings).toMatchObject([{ code: "VCF_RESOURCE_SKIPPED_SIZE_LIMIT", leftOutFiles: 2 - count }]);
+  }
+});
+
+describe("refuses", () => {
+  const numbered = Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`${index}.txt`, ""]));
+  it.each([
+    ["a folder with other files", { ...numbered, "a.vcf": card("FN:A") }, "", / \(and 2 more\)$/],
+    ["a folder without cards", { "a/b.vcf": "" }, "", /^No \.vcf files found in directory: /],
+    ["a file without cards", { "a.vcf": "Hello" }, "a.vcf", "No vCard records found in VCF file"],
+  ])("%s", async (_, files, name, message) => {
+    await expect(importFiles(files as Record<string, string>, name)).rejects.toThrow(message);
+  });
+
+  it("what is not quite in order, when asked to", async () => {
+    const files = { "a.vcf": "BEGIN:VCARD\nFN:A\nEND:VCARD" };
+    await expect(importFiles(files, "a.vcf", { strictMode: true })).rejects.toThrow(
+      "VCF strict mode failed for a.vcf with 0 diagnostics and 1 warnings",
+    );
+  });
+});
+
+it("changes nothing when it is imported again, wherever it lies, and deletes nothing with a damaged file", async () => {
+  const vault = await createTestVault();
+  const cards = card("FN:Ada", `PHOTO;ENCODING=b:${PHOTO}`) + card("FN:Bo", "TEL:1");
+  writeFiles(vault.folder, { "a/contacts/all.vcf": cards });
+  const first = await importInThread(vault, "vcf", join(vault.folder, "a/contacts"));
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 4 });
+  cpSync(join(vault.folder, "a"), join(vault.folder, "b"), { recursive: true });
+  const copy = join(vault.folder, "b/contacts");
+  const second = await importInThread(vault, "vcf", copy, first.datastoreGuid);
+  expect(second.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+  writeFiles(copy, { "all.vcf": cards.slice(0, -20) });
+  await expect(importInThread(vault, "vcf", copy, first.datastoreGuid)).rejects.toThrow(
+    "The file “all.vcf” is incomplete",
+  );
+});
