@@ -1,0 +1,17 @@
+export interface ExportErrorDetails {
+  /** The export must not go on without the stage that failed. */
+  readonly fatal?: boolean;
+  readonly [name: string]: unknown;
+}
+
+export class ExportError extends Error {
+  override readonly name = "ExportError";
+  readonly code: string;
+  readonly details: ExportErrorDetails | undefined;
+
+  constructor(message: string, code: string, details?: ExportErrorDetails, cause?: unknown) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.code = code;
+    this.details = details;
+  }
+}

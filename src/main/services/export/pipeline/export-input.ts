@@ -1,0 +1,22 @@
+import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
+import type { ExportSelection } from "../../../../../shared/exports/export-selection.ts";
+
+/** Who asked for an export. */
+export interface ExportCaller {
+  readonly type: string;
+  readonly requestId?: string;
+  readonly reason?: string;
+}
+
+export interface ExportInput {
+  readonly caller: ExportCaller;
+  /** The datastore's guid. */
+  readonly datastoreId: string;
+  readonly datastoreName: string;
+  /** One of `EXPORT_FORMATS`; anything else is refused. */
+  readonly targetFormat: string;
+  readonly outputPath: string;
+  readonly options: ExportOptions;
+  /** Without it the whole datastore is exported. */
+  readonly selection?: ExportSelection;
+}

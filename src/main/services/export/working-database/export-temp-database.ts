@@ -1,0 +1,313 @@
+import Database from "better-sqlite3";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type {
+  ExportQueueRow,
+  LossRecord,
+  NewBlockReference,
+  NewSourceBlock,
+  ReferenceStats,
+  SourceBlockRow,
+  TransformationRow,
+  TransformedTreeRow,
+  TreeRow,
+} from "./rows.ts";
+import { WORKING_DATABASE_SCHEMA } from "./schema.ts";
+import { COMPUTE_TREE_METADATA, SELECT_TRANSFORMED_TREE, SELECT_TREE } from "./tree-queries.ts";
+
+export interface ExportTempDatabaseConfig {
+  readonly exportId: string;
+  readonly dbPath: string;
+  readonly debug?: boolean;
+}
+
+const SETTINGS = [
+  "journal_mode = WAL",
+  "synchronous = NORMAL",
+  "cache_size = -64000",
+  "temp_store = MEMORY",
+  "foreign_keys = ON",
+];
+
+const INSERT_SOURCE_BLOCK = `
+  INSERT INTO source_blocks (
+    _id, source_uid, content, container, sequence, annotations_text, annotations_blocks, annotations_marks, metadata,
+    ctime, mtime
+  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+
+const INSERT_TRANSFORMATION = `
+  INSERT INTO transformations (
+    block_id, rule_id, rule_type, original_content, transformed_content, lossiness_level, lossiness_score, reversible,
+    reversibility_level, recovery_hint, created_at
+  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+
+const INSERT_REFERENCE = `
+  INSERT INTO block_references (
+    reference_id, source_block_id, target_block_uid, reference_type, reference_content, status
+  ) VALUES (?, ?, ?, ?, ?, ?)`;
+
+const INSERT_LOSS = `
+  INSERT INTO losses (
+    loss_id, block_id, reference_id, transformation_id, loss_type, loss_category, loss_description, is_recoverable,
+    recovery_method, created_at
+  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+
+const RESOLVE_REFERENCES = `
+  UPDATE block_references
+  SET target_block_id = (SELECT MIN(_id) FROM source_blocks WHERE source_uid = target_block_uid),
+    status = 'RESOLVED', resolved_at = ?
+  WHERE status = 'PENDING' AND target_block_uid IN (SELECT source_uid FROM source_blocks)`;
+
+/** The private database in which the stages of one export work. */
+export class ExportTempDatabase {
+  readonly #config: ExportTempDatabaseConfig;
+  #connection: QueryConnection | undefined;
+
+  constructor(config: ExportTempDatabaseConfig) {
+    this.#config = config;
+  }
+
+  get raw(): Database.Database {
+    return this.#db.raw;
+  }
+
+  async initialize(): Promise<void> {
+    const { dbPath, exportId } = this.#config;
+    const raw = new Database(dbPath);
+    this.#connection = new QueryConnection(raw);
+    for (const setting of SETTINGS) raw.pragma(setting);
+    raw.exec(WORKING_DATABASE_SCHEMA);
+    const insert = "INSERT INTO export_metadata (key, value) VALUES (?, ?)";
+    this.execute(insert, ["export_id", exportId]);
+    this.execute(insert, ["created_at", String(Date.now())]);
+    this.#debug(`Initialized at ${dbPath}`);
+  }
+
+  async close(): Promise<void> {
+    this.#connection?.raw.close();
+    this.#connection = undefined;
+  }
+
+  /** The rows of a query, or what a statement has changed. */
+  execute<Row = Record<string, unknown>>(sql: string, parameters?: readonly unknown[]): Row[];
+  execute(sql: string, parameters: readonly unknown[] = []): unknown[] {
+    if (/^\s*(?:SELECT|WITH)/i.test(sql)) return this.#db.all(sql, ...parameters);
+    const { changes, lastInsertRowid } = this.#db.run(sql, ...parameters);
+    return [{ changes, lastInsertRowid }];
+  }
+
+  async initStageStats(stage: string): Promise<void> {
+    this.#db.run("INSERT INTO stage_stats (stage, status) VALUES (?, 'pending')", stage);
+  }
+
+  async markStageRunning(stage: string): Promise<void> {
+    const sql = "UPDATE stage_stats SET status = 'running', started_at = ? WHERE stage = ?";
+    this.#db.run(sql, Date.now(), stage);
+  }
+
+  async markStageCompleted(stage: string): Promise<void> {
+    this.#endStage(stage, "completed");
+  }
+
+  async markStageFailed(stage: string): Promise<void> {
+    this.#endStage(stage, "failed");
+  }
+
+  /** Containers must be stored before what they contain, or the batch fails. See `acceptInAnyOrder`. */
+  async insertSourceBlocksBatch(blocks: readonly NewSourceBlock[]): Promise<void> {
+    this.#insertAll(INSERT_SOURCE_BLOCK, blocks, (block) => [
+      block._id,
+      block.source_uid,
+      block.content,
+      block.container,
+      block.sequence,
+      block.annotations_text,
+      block.annotations_blocks,
+      block.annotations_marks,
+      block.metadata,
+      block.ctime ?? null,
+      block.mtime ?? null,
+    ]);
+    this.#debug(`Inserted ${blocks.length} source blocks`);
+  }
+
+  /** Lets blocks come before their containers. Those whose containers never come are roots. */
+  async acceptInAnyOrder(insertBlocks: () => Promise<void>): Promise<void> {
+    this.raw.pragma("foreign_keys = OFF");
+    try {
+      await insertBlocks();
+      this.#db.run(
+        `UPDATE source_blocks SET container = NULL
+         WHERE container IS NOT NULL AND container NOT IN (SELECT _id FROM source_blocks)`,
+      );
+    } finally {
+      this.raw.pragma("foreign_keys = ON");
+    }
+  }
+
+  async computeTreeMetadata(): Promise<void> {
+    this.#db.run(COMPUTE_TREE_METADATA);
+    this.#debug("Computed tree metadata");
+  }
+
+  async getRootBlockIds(): Promise<number[]> {
+    const sql = "SELECT _id FROM source_blocks WHERE container IS NULL ORDER BY sequence, _id";
+    return this.#db.all<{ _id: number }>(sql).map(({ _id }) => _id);
+  }
+
+  async getMaxTreeDepth(): Promise<number> {
+    return this.#db.get<{ depth: number }>("SELECT COALESCE(MAX(tree_depth), 0) AS depth FROM source_blocks")!
+      .depth;
+  }
+
+  /** The caller may write between two pages. */
+  async *iterateSourceBlocks(batchSize: number): AsyncGenerator<SourceBlockRow[]> {
+    const sql = "SELECT * FROM source_blocks WHERE _id > ? ORDER BY _id LIMIT ?";
+    let cursor = Number.MIN_SAFE_INTEGER;
+    while (true) {
+      const page = this.#db.all<SourceBlockRow>(sql, cursor, batchSize);
+      const last = page.at(-1);
+      if (!last) return;
+      yield page;
+      cursor = last._id;
+    }
+  }
+
+  async insertTransformationsBatch(transformations: readonly TransformationRow[]): Promise<void> {
+    this.#insertAll(INSERT_TRANSFORMATION, transformations, (row) => [
+      row.block_id,
+      row.rule_id,
+      row.rule_type,
+      row.original_content,
+      row.transformed_content,
+      row.lossiness_level,
+      row.lossiness_score,
+      row.reversible ? 1 : 0,
+      row.reversibility_level,
+      row.recovery_hint ?? null,
+      row.created_at,
+    ]);
+  }
+
+  async insertReferencesBatch(references: readonly NewBlockReference[]): Promise<void> {
+    this.#insertAll(INSERT_REFERENCE, references, (row) => [
+      row.reference_id,
+      row.source_block_id,
+      row.target_block_uid,
+      row.reference_type,
+      row.reference_content,
+      row.status,
+    ]);
+  }
+
+  /** Gives how many pending references have their target in the export. */
+  async resolveReferencesIntraExport(): Promise<number> {
+    const { changes } = this.#db.run(RESOLVE_REFERENCES, Date.now());
+    this.#debug(`Resolved ${changes} references`);
+    return changes;
+  }
+
+  async markUnresolvableReferences(): Promise<number> {
+    return this.#db.run("UPDATE block_references SET status = 'UNRESOLVABLE' WHERE status = 'PENDING'")
+      .changes;
+  }
+
+  async getReferenceStats(): Promise<ReferenceStats> {
+    const stats: Record<string, number> = { pending: 0, resolved: 0, unresolvable: 0, deferred: 0 };
+    const rows = this.#db.all<{ status: string; count: number }>(
+      "SELECT LOWER(status) AS status, COUNT(*) AS count FROM block_references GROUP BY 1",
+    );
+    for (const { status, count } of rows) if (status in stats) stats[status] = count;
+    return stats as unknown as ReferenceStats;
+  }
+
+  async recordLoss(loss: LossRecord): Promise<void> {
+    await this.recordLossesBatch([loss]);
+  }
+
+  async recordLossesBatch(losses: readonly LossRecord[]): Promise<void> {
+    this.#insertAll(INSERT_LOSS, losses, (row) => [
+      row.loss_id,
+      row.block_id,
+      row.reference_id,
+      row.transformation_id,
+      row.loss_type,
+      row.loss_category,
+      row.loss_description,
+      row.is_recoverable ? 1 : 0,
+      row.recovery_method,
+      row.created_at,
+    ]);
+  }
+
+  /** All losses, one by one: there may be millions. Nothing can be written meanwhile. */
+  *iterateLosses(): Generator<LossRecord> {
+    const rows = this.raw.prepare("SELECT * FROM losses ORDER BY id").iterate();
+    for (const row of rows as Iterable<LossRecord>)
+      yield { ...row, is_recoverable: Boolean(row.is_recoverable) };
+  }
+
+  async getLossReport(): Promise<LossRecord[]> {
+    return [...this.iterateLosses()];
+  }
+
+  async queueTreeForExport(rootId: number, filename: string, blockCount: number): Promise<void> {
+    const sql = "INSERT INTO export_queue (root_block_id, filename, block_count) VALUES (?, ?, ?)";
+    this.#db.run(sql, rootId, filename, blockCount);
+  }
+
+  async markTreeWriting(rootId: number): Promise<void> {
+    const sql = "UPDATE export_queue SET status = 'WRITING', started_at = ? WHERE root_block_id = ?";
+    this.#db.run(sql, Date.now(), rootId);
+  }
+
+  async markTreeCompleted(rootId: number, fileSizeBytes: number): Promise<void> {
+    const sql =
+      "UPDATE export_queue SET status = 'COMPLETED', completed_at = ?, file_size = ? WHERE root_block_id = ?";
+    this.#db.run(sql, Date.now(), fileSizeBytes, rootId);
+  }
+
+  async markTreeFailed(rootId: number, message: string): Promise<void> {
+    const sql =
+      "UPDATE export_queue SET status = 'FAILED', completed_at = ?, error_message = ? WHERE root_block_id = ?";
+    this.#db.run(sql, Date.now(), message, rootId);
+  }
+
+  async getExportQueueStatus(): Promise<ExportQueueRow[]> {
+    return this.#db.all<ExportQueueRow>("SELECT * FROM export_queue ORDER BY id");
+  }
+
+  /** Each block directly before what it contains. */
+  async loadTree(rootId: number): Promise<TreeRow[]> {
+    return this.#db.all<TreeRow>(SELECT_TREE, rootId);
+  }
+
+  async loadTreeWithTransformations(rootId: number): Promise<TransformedTreeRow[]> {
+    return [...this.iterateTreeWithTransformations(rootId)];
+  }
+
+  /** The same rows one by one: a tree can be a whole archive. Nothing can be written meanwhile. */
+  iterateTreeWithTransformations(rootId: number): IterableIterator<TransformedTreeRow> {
+    return this.raw.prepare<[number], TransformedTreeRow>(SELECT_TRANSFORMED_TREE).iterate(rootId);
+  }
+
+  get #db(): QueryConnection {
+    if (!this.#connection) throw new Error("Database not initialized");
+    return this.#connection;
+  }
+
+  #endStage(stage: string, status: "completed" | "failed"): void {
+    const sql = "UPDATE stage_stats SET status = ?, completed_at = ? WHERE stage = ?";
+    this.#db.run(sql, status, Date.now(), stage);
+  }
+
+  #insertAll<Row>(sql: string, rows: readonly Row[], toValues: (row: Row) => unknown[]): void {
+    const statement = this.raw.prepare(sql);
+    this.#db.transaction(() => {
+      for (const row of rows) statement.run(...toValues(row));
+    });
+  }
+
+  #debug(message: string): void {
+    if (this.#config.debug) console.debug(`[ExportTempDatabase] ${message}`);
+  }
+}

@@ -1,0 +1,102 @@
+export const WORKING_DATABASE_SCHEMA = `
+  CREATE TABLE IF NOT EXISTS stage_stats (
+    stage TEXT PRIMARY KEY,
+    started_at INTEGER,
+    completed_at INTEGER,
+    rows_read INTEGER DEFAULT 0,
+    rows_written INTEGER DEFAULT 0,
+    error_count INTEGER DEFAULT 0,
+    status TEXT CHECK (status IN ('pending', 'running', 'completed', 'failed', 'skipped'))
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS source_blocks (
+    _id INTEGER PRIMARY KEY,
+    source_uid TEXT NOT NULL,
+    content TEXT NOT NULL,
+    container INTEGER,
+    sequence INTEGER NOT NULL,
+    root_id INTEGER,
+    tree_depth INTEGER,
+    annotations_text TEXT,
+    annotations_blocks TEXT,
+    annotations_marks TEXT,
+    metadata TEXT,
+    ctime INTEGER,
+    mtime INTEGER,
+    FOREIGN KEY (container) REFERENCES source_blocks(_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_source_blocks_container ON source_blocks (container);
+  CREATE INDEX IF NOT EXISTS idx_source_blocks_root ON source_blocks (root_id);
+  CREATE INDEX IF NOT EXISTS idx_source_blocks_uid ON source_blocks (source_uid);
+
+  CREATE TABLE IF NOT EXISTS transformations (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    block_id INTEGER NOT NULL,
+    rule_id TEXT NOT NULL,
+    rule_type TEXT NOT NULL,
+    original_content TEXT NOT NULL,
+    transformed_content TEXT NOT NULL,
+    lossiness_level TEXT NOT NULL,
+    lossiness_score REAL NOT NULL,
+    reversible INTEGER NOT NULL,
+    reversibility_level TEXT NOT NULL,
+    recovery_hint TEXT,
+    created_at INTEGER NOT NULL,
+    FOREIGN KEY (block_id) REFERENCES source_blocks(_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_transformations_block ON transformations (block_id);
+  CREATE INDEX IF NOT EXISTS idx_transformations_rule ON transformations (rule_id);
+
+  CREATE TABLE IF NOT EXISTS block_references (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    reference_id TEXT UNIQUE NOT NULL,
+    source_block_id INTEGER NOT NULL,
+    target_block_id INTEGER,
+    target_block_uid TEXT,
+    reference_type TEXT NOT NULL,
+    reference_content TEXT NOT NULL,
+    transformed_content TEXT,
+    status TEXT NOT NULL DEFAULT 'PENDING',
+    resolved_at INTEGER,
+    FOREIGN KEY (source_block_id) REFERENCES source_blocks(_id),
+    FOREIGN KEY (target_block_id) REFERENCES source_blocks(_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_references_source ON block_references (source_block_id);
+  CREATE INDEX IF NOT EXISTS idx_references_target_uid ON block_references (target_block_uid);
+  CREATE INDEX IF NOT EXISTS idx_references_status ON block_references (status);
+
+  CREATE TABLE IF NOT EXISTS losses (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    loss_id TEXT UNIQUE NOT NULL,
+    block_id INTEGER,
+    reference_id TEXT,
+    transformation_id INTEGER,
+    loss_type TEXT NOT NULL,
+    loss_category TEXT NOT NULL,
+    loss_description TEXT NOT NULL,
+    is_recoverable INTEGER NOT NULL,
+    recovery_method TEXT,
+    created_at INTEGER NOT NULL,
+    FOREIGN KEY (block_id) REFERENCES source_blocks(_id),
+    FOREIGN KEY (transformation_id) REFERENCES transformations(id)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS export_queue (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    root_block_id INTEGER NOT NULL,
+    filename TEXT NOT NULL,
+    block_count INTEGER NOT NULL,
+    status TEXT NOT NULL DEFAULT 'PENDING',
+    started_at INTEGER,
+    completed_at INTEGER,
+    file_size INTEGER,
+    error_message TEXT,
+    FOREIGN KEY (root_block_id) REFERENCES source_blocks(_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS idx_export_queue_status ON export_queue (status);
+  CREATE INDEX IF NOT EXISTS idx_export_queue_root ON export_queue (root_block_id);
+
+  CREATE TABLE IF NOT EXISTS export_metadata (
+    key TEXT PRIMARY KEY,
+    value TEXT NOT NULL
+  ) STRICT;`;
