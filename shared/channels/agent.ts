@@ -21,6 +21,8 @@ export const AgentIpcChannel = {
   GET_HISTORY: "agent:get-history",
   /** What the tools of an answer gave back, by the ids of their calls. */
   GET_TOOL_RESULTS: "agent:get-tool-results",
+  /** What models have cost, as `Spending`. */
+  GET_SPENDING: "agent:get-spending",
   GET_PROVIDERS: "agent:get-providers",
   /** Looks anew which models the server on this computer has. */
   REFRESH_LOCAL_SERVER: "agent:refresh-local-server",

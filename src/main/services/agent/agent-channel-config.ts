@@ -74,6 +74,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({ executionId: z.string().min(1) }),
       description: "Read what the tools of an answer gave back",
     })
+    .withDirectResponseChannel(AgentIpcChannel.GET_SPENDING, {
+      requestSchema: z.object({}).optional(),
+      description: "Sum up what models have cost",
+    })
     .withDirectResponseChannel(AgentIpcChannel.GET_PROVIDERS, {
       requestSchema: GetProvidersRequestSchema.optional(),
       description: "List who serves language models",

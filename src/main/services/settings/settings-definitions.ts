@@ -1,4 +1,5 @@
 import { type ZodType, z } from "zod";
+import { NO_SPENDING_LIMITS, SpendingLimitsSchema } from "../../../../shared/agent/spending.ts";
 import { DEFAULT_MEDIA_RENDERING, MediaRenderingSchema } from "./media-rendering.ts";
 import type { SettingDefinition } from "./setting-definition.ts";
 
@@ -42,6 +43,14 @@ const definitions: readonly SettingDefinition[] = [
     description: "Controls whether updates are installed automatically",
     defaultValue: { autoUpdate: false },
     validation: always(z.object({ autoUpdate: z.boolean() }), "Invalid update settings"),
+  },
+  {
+    key: "assistantSpendingLimits",
+    type: "object",
+    category: "application",
+    description: "Limits what the assistant may spend on models",
+    defaultValue: NO_SPENDING_LIMITS,
+    validation: always(SpendingLimitsSchema, "Invalid spending limits"),
   },
   {
     key: "telegramBotUserId",

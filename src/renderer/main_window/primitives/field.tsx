@@ -12,6 +12,11 @@ interface FieldProps {
 const INPUT =
   "w-full rounded-md border border-border-default bg-surface-0 px-2.5 text-text-primary transition-colors placeholder:text-text-tertiary hover:border-border-strong focus:border-focus focus:outline-2 focus:outline-offset-0 focus:outline-focus/30 aria-invalid:border-accent-destructive aria-invalid:focus:outline-accent-destructive/30 disabled:opacity-60 dark:bg-surface-1";
 
+/** A line of text that something else names. */
+export const TextInput = (input: Omit<ComponentProps<"input">, "className">) => (
+  <input type="text" {...input} className={cx(INPUT, "h-8")} />
+);
+
 /** A line of text with its label. Its error takes the hint's place. */
 export function TextField({
   label,
@@ -21,9 +26,7 @@ export function TextField({
   ...input
 }: FieldProps & Omit<ComponentProps<"input">, "className">) {
   return (
-    <Labelled {...{ label, hint, error, className }}>
-      {(ids) => <input type="text" {...ids} {...input} className={cx(INPUT, "h-8")} />}
-    </Labelled>
+    <Labelled {...{ label, hint, error, className }}>{(ids) => <TextInput {...ids} {...input} />}</Labelled>
   );
 }
 

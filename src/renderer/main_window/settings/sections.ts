@@ -47,7 +47,8 @@ export const SETTINGS_SECTIONS = [
     id: "assistant",
     title: "Assistant",
     icon: Bot,
-    keywords: "agents tools instructions rights permissions allowed approvals ai",
+    keywords:
+      "agents tools instructions rights permissions allowed approvals spending cost money budget limit ai",
   },
   {
     id: "tokens",

@@ -1,7 +1,6 @@
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import { ContextCompaction } from "../memory/history/compaction/context-compaction.ts";
-import { ModelExpenses } from "../usage/model-expenses.ts";
-import { UsageTracker } from "../usage/usage-tracker.ts";
+import { openExpenses } from "../usage/open-expenses.ts";
 import type { SubsystemActionParts } from "./list-subsystem-actions.ts";
 
 /** Sums up conversations that have become long. */
@@ -12,7 +11,7 @@ export async function openCompaction({
   return new ContextCompaction({
     connection: await host.openMemory(),
     registry: await getRegistry(),
-    expenses: new ModelExpenses(new UsageTracker(createSystemDatabaseAPI())),
+    expenses: openExpenses(createSystemDatabaseAPI()),
     waitForThreadSettlement: (threadId) => host.waitForThreadChatSettlement(threadId),
   });
 }

@@ -12,7 +12,7 @@ export interface BudgetConfig {
   readonly maxRepeatedToolCalls: number | null;
   /** Of this run. */
   readonly maxCostUsd: number | null;
-  /** Of everything that this process spends in one day. */
+  /** Of everything that is spent in one day. */
   readonly dailyMaxUsd?: number | null;
   readonly maxApprovalEscalations: number | null;
   readonly maxWriteActions: number | null;

@@ -1,8 +1,7 @@
 import { AgentStorage } from "../agents/agent-storage.ts";
 import { ActionRegistryHITLAdapter } from "../approvals/action-registry-hitl-adapter.ts";
 import { ErrorNotificationManager } from "../errors/error-notification-manager.ts";
-import { ModelExpenses } from "../usage/model-expenses.ts";
-import { UsageTracker } from "../usage/usage-tracker.ts";
+import { openExpenses } from "../usage/open-expenses.ts";
 import { WorkflowRegistry } from "../workflows/workflow-registry.ts";
 import type { AgentEngineOptions } from "./agent-engine-options.ts";
 import { buildJobRunner } from "./build-job-runner.ts";
@@ -30,7 +29,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
   const storage = new AgentStorage(database);
   const publisher = new BusPublisher({ eventBus, registry, runMode });
   const settlements = new ThreadSettlements();
-  const expenses = new ModelExpenses(new UsageTracker(database));
+  const expenses = openExpenses(database);
   const workflows = new WorkflowRegistry();
   workflows.registerAll(options.workflows ?? {});
   const jobManager = new JobManager(

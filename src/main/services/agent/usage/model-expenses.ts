@@ -1,7 +1,8 @@
+import type { SpendingLimits } from "../../../../../shared/agent/spending.ts";
 import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
 import type { PricedTokens } from "../../../../../shared/models/price-request.ts";
 import type { ActorType } from "../../../database/context/execution-context-state.ts";
-import type { BudgetConfig, RunConsumption } from "../budgets/budget-config.ts";
+import { type BudgetConfig, DEFAULT_RUN_BUDGET, type RunConsumption } from "../budgets/budget-config.ts";
 import type { BudgetStopReason } from "../budgets/check-budget-limits.ts";
 import { estimateModelCost } from "../budgets/cost-calculator.ts";
 import { dailySpendTracker } from "../budgets/daily-spend-tracker.ts";
@@ -37,10 +38,21 @@ export type ModelCallAdmission = AdmittedModelCall | { readonly stopReason: Budg
 export class ModelExpenses {
   readonly #usage: Pick<UsageTracker, "recordUsage">;
   readonly #dailySpend: typeof dailySpendTracker;
+  readonly #readLimits: () => Partial<SpendingLimits>;
 
-  constructor(usage: Pick<UsageTracker, "recordUsage">, dailySpend = dailySpendTracker) {
+  constructor(
+    usage: Pick<UsageTracker, "recordUsage">,
+    dailySpend = dailySpendTracker,
+    readLimits: () => Partial<SpendingLimits> = () => ({}),
+  ) {
     this.#usage = usage;
     this.#dailySpend = dailySpend;
+    this.#readLimits = readLimits;
+  }
+
+  /** What an answer that begins now may use up. Models on this computer go on when all money is spent. */
+  getRunBudget(model?: Pick<ModelInfo, "local">): BudgetConfig {
+    return { ...DEFAULT_RUN_BUDGET, ...(!model?.local && this.#readLimits()) };
   }
 
   begin(call: PlannedModelCall, { budget, run }: Allowance): ModelCallAdmission {

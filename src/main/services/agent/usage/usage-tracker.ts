@@ -1,9 +1,10 @@
+import type { Spending, SpendingShare } from "../../../../../shared/agent/spending.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ActorType } from "../../../database/context/execution-context-state.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { localDayOf } from "./local-day.ts";
+import { localDayOf, startOfMonth } from "./local-day.ts";
 
 /** One call of a model. */
 export interface ModelUsage {
@@ -43,7 +44,7 @@ const NO_USAGE: DailyUsage = {
   totalEstimatedCostMicros: 0,
 };
 
-/** Keeps which models everybody has used, day by day. It never fails: a call isn't lost with its record. */
+/** Keeps which models everybody has used, day by day. Recording never fails: a call isn't lost with its record. */
 export class UsageTracker {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.usage-tracker");
   readonly #database: DatabaseAPI;
@@ -90,6 +91,29 @@ export class UsageTracker {
       this.#logger.error("Failed to get daily usage", { error: messageOf(error), actorType, actorId });
       return NO_USAGE;
     }
+  }
+
+  /** Of everybody, today and in this month. */
+  getSpending(): Spending {
+    const now = Date.now();
+    const month = startOfMonth(now);
+    const share = <Key extends string>(columns: string) =>
+      this.#database.get("actors.db").all<SpendingShare & Readonly<Record<Key, string>>>(
+        `SELECT ${columns}, total(estimated_cost_micros) / 1e6 AS costUsd,
+           total(input_tokens + output_tokens) AS totalTokens
+         FROM usage_tracking WHERE period_start >= ? GROUP BY 1, 2 ORDER BY costUsd DESC, totalTokens DESC`,
+        month,
+      );
+    const byModel = share<"provider" | "model">("provider, model");
+    const byActor = share<"actorType" | "actorId">("actor_type AS actorType, actor_id AS actorId");
+    const today = this.#database
+      .get("actors.db")
+      .get<{ costUsd: number }>(
+        "SELECT total(estimated_cost_micros) / 1e6 AS costUsd FROM usage_tracking WHERE period_start = ?",
+        localDayOf(now).start,
+      );
+    const monthUsd = byModel.reduce((sum, { costUsd }) => sum + costUsd, 0);
+    return { todayUsd: today?.costUsd ?? 0, monthUsd, byModel, byActor };
   }
 
   /** Only tells; whoever asks decides. */

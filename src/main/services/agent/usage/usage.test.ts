@@ -54,6 +54,29 @@ describe("What somebody has used today", () => {
   });
 });
 
+it("What was spent is summed up for the day and the month, by model and by whom", async () => {
+  const spend = (actorId: string, model: string, estimatedCostMicros: number) =>
+    tracker.recordUsage({ ...CALL, actorType: "agent", actorId, model, estimatedCostMicros });
+  vi.setSystemTime(new Date(2026, 3, 30, 23));
+  await spend("mira", "gpt-5.5", 9_000_000);
+  vi.setSystemTime(new Date(2026, 4, 1, 1));
+  await spend("mira", "small", 1_000_000);
+  vi.setSystemTime(new Date(2026, 4, 3, 12));
+  await spend("mira", "gpt-5.5", 1_500_000);
+  await spend("ada", "gpt-5.5", 500_000);
+  expect(tracker.getSpending()).toEqual({
+    ...{ todayUsd: 2, monthUsd: 3 },
+    byModel: [
+      { provider: "openai", model: "gpt-5.5", costUsd: 2, totalTokens: 14 },
+      { provider: "openai", model: "small", costUsd: 1, totalTokens: 7 },
+    ],
+    byActor: [
+      { actorType: "agent", actorId: "mira", costUsd: 2.5, totalTokens: 14 },
+      { actorType: "agent", actorId: "ada", costUsd: 0.5, totalTokens: 7 },
+    ],
+  });
+});
+
 describe("Model calls", () => {
   const call = {
     actor: { type: "agent", id: "mira" },
@@ -80,6 +103,16 @@ describe("Model calls", () => {
     if (second.stopReason) throw new Error(second.stopReason);
     expect(await second.settle()).toBe(0);
     expect(spend.isDailyUsdCapReached(0.2)).toBe(false);
+  });
+
+  it("keep to the day's limit of the user, also after a restart", () => {
+    const spend = new DailySpendTracker();
+    const expenses = new ModelExpenses(tracker, spend, () => ({ dailyMaxUsd: 2, maxCostUsd: null }));
+    for (let time = 0; time < 2; time += 1) spend.resume(() => 1.8);
+    expect(spend.getDailyUsdSpent()).toBe(1.8);
+    const admission = expenses.begin(call, { budget: expenses.getRunBudget(), run: { accumulatedCost: 0 } });
+    expect(admission.stopReason).toBe("daily_max_cost_reached");
+    expect(expenses.getRunBudget({ local: true }).dailyMaxUsd).toBeNull();
   });
 
   it("don't begin when the run has no money left for them", () => {

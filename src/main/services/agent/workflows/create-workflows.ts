@@ -2,8 +2,7 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
-import { ModelExpenses } from "../usage/model-expenses.ts";
-import { UsageTracker } from "../usage/usage-tracker.ts";
+import { openExpenses } from "../usage/open-expenses.ts";
 import {
   createKnowledgeQueryWorkflow,
   KNOWLEDGE_QUERY_WORKFLOW_ID,
@@ -16,7 +15,7 @@ export function createWorkflows(providers: ProviderManager): Readonly<Record<str
     [KNOWLEDGE_QUERY_WORKFLOW_ID]: createKnowledgeQueryWorkflow({
       providers,
       vaults: findDatabases(),
-      expenses: new ModelExpenses(new UsageTracker(createSystemDatabaseAPI())),
+      expenses: openExpenses(createSystemDatabaseAPI()),
       findProjects: () => findService(ServiceTokens.ProjectSubsystem)?.getService(),
     }),
   };

@@ -12,6 +12,7 @@ import { AgentRow } from "./agent-row.tsx";
 import { AllowedForGood } from "./allowed-for-good.tsx";
 import { listUsableModels } from "./model-choice.tsx";
 import { NoModel } from "./no-model.tsx";
+import { SpendingSettings } from "./spending-settings.tsx";
 
 /** The agents, or the one that the address names. */
 export function AssistantSettings() {
@@ -44,6 +45,7 @@ export function AssistantSettings() {
         ))}
       </SettingGroup>
       {agents && <AllowedForGood agents={agents} />}
+      <SpendingSettings agents={agents} models={catalog?.models} />
     </SettingsPage>
   );
 }

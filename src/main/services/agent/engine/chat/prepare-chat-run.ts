@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { FilePart, ModelMessage, UserModelMessage } from "ai";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
-import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
 import {
   buildContextAssemblyReceipt,
   type ContextAssemblyReceipt,
@@ -67,7 +66,8 @@ function configure(
     ...{ model: model.model, modelInfo: model.modelInfo },
     toolSearchResponsesModel: findResponsesModel(parts, model),
     ...{ baseSystemPrompt: prompt.baseSystemPrompt, tools, scopeParams: scope.scopeParams },
-    ...{ budgetConfig: DEFAULT_RUN_BUDGET, inputBudget: allocation.inputBudget, expenses },
+    budgetConfig: expenses.getRunBudget(model.modelInfo),
+    ...{ inputBudget: allocation.inputBudget, expenses },
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
     ...{ telemetry, abortSignal, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
   };

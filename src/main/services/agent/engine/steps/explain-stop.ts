@@ -23,13 +23,19 @@ const LIMITS: Readonly<Record<BudgetStopReason, (budget: BudgetConfig) => string
     `an answer may change something no more than ${maxWriteActions} times`,
 };
 
+const ADVICE: Partial<Record<BudgetStopReason, string>> = {
+  daily_max_cost_reached: "Ask me again tomorrow, or change the limit in the settings, under Assistant.",
+  max_cost_reached:
+    "Ask me to go on, and I’ll continue from here. You can change the limit in the settings, under Assistant.",
+};
+
+/** "an answer may cost no more than $1.00" */
+export const nameLimit = (reason: BudgetStopReason, budget: BudgetConfig): string => LIMITS[reason](budget);
+
 /** Tells the user why the assistant stops in the middle of its work. */
 export function explainBudgetStop(reason: BudgetStopReason, budget: BudgetConfig): string {
-  const advice =
-    reason === "daily_max_cost_reached"
-      ? "Ask me again tomorrow."
-      : "Ask me to go on, and I’ll continue from here.";
-  return `I’ve stopped here, since ${LIMITS[reason](budget)}. ${advice}`;
+  const { [reason]: advice = "Ask me to go on, and I’ll continue from here." } = ADVICE;
+  return `I’ve stopped here, since ${nameLimit(reason, budget)}. ${advice}`;
 }
 
 /** Why a model has stopped in the middle of its answer. Nothing where it has said all. */

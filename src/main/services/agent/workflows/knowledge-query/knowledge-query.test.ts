@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { startVaultActions, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
 import { createTestProviders } from "../../testing/create-test-providers.ts";
 import { ModelServices } from "../../testing/model-services.ts";
 import type { PipelineEvent } from "../create-sequential-pipeline.ts";
@@ -35,7 +36,10 @@ async function openWorkflow(queries: readonly string[] = [HARBOURS], projects?: 
     vaults: parts.dbInfra,
     findProjects: () => projects as ProjectScopeSource | undefined,
     providers: createTestProviders(services),
-    expenses: { begin: () => ({ settle: async (usage) => settled.push(usage) }) },
+    expenses: {
+      getRunBudget: () => DEFAULT_RUN_BUDGET,
+      begin: () => ({ settle: async (usage) => settled.push(usage) }),
+    },
     getCredential: () => "key",
     baseUrls: services.baseUrls,
   });

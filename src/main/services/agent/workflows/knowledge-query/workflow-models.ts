@@ -3,10 +3,10 @@ import { supposeModelInfo } from "../../../../../../shared/models/model-table.ts
 import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
-import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
 import { getProviderCredential } from "../../credentials/get-provider-credential.ts";
 import { PROVIDER_BASE_URLS } from "../../credentials/provider-base-urls.ts";
 import { PROVIDER_CREDENTIALS, type ProviderCredential } from "../../credentials/provider-credentials.ts";
+import { nameLimit } from "../../engine/steps/explain-stop.ts";
 import { explainModelFailure } from "../../errors/model-call-error.ts";
 import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import { askToKeepNothing } from "../../providers/ask-to-keep-nothing.ts";
@@ -18,7 +18,7 @@ import type { RunContext } from "./knowledge-step.ts";
 export interface WorkflowModelParts {
   /** Knows the models that are not on the internet. */
   readonly providers: Pick<ProviderManager, "ensureProvidersInitialized" | "getProvider" | "getModelInfo">;
-  readonly expenses: Pick<ModelExpenses, "begin">;
+  readonly expenses: Pick<ModelExpenses, "begin" | "getRunBudget">;
   readonly getCredential?: (credentialProvider: string) => string;
   readonly baseUrls?: typeof PROVIDER_BASE_URLS;
 }
@@ -74,12 +74,13 @@ export class WorkflowModels {
       promptTokens: estimateTokens(instructions + prompt),
       completionTokens: EXPECTED_ANSWER_TOKENS,
     };
-    const { dailyMaxUsd = null } = DEFAULT_RUN_BUDGET;
-    const call = this.#parts.expenses.begin(
+    const { expenses } = this.#parts;
+    const budget = expenses.getRunBudget(info);
+    const call = expenses.begin(
       { actor: { type: "agent", id: agentId || DEFAULT_AGENT_ID }, model: info, expectedUsage },
-      { budget: { maxCostUsd: null, dailyMaxUsd }, run: { accumulatedCost: 0 } },
+      { budget, run: { accumulatedCost: 0 } },
     );
-    if (call.stopReason) throw new Error(`There is no money left for an answer: ${call.stopReason}`);
+    if (call.stopReason) throw new Error(`There is no answer, since ${nameLimit(call.stopReason, budget)}.`);
     const { text, usage } = await generateText({
       ...{ model: handle, instructions, prompt, temperature, maxRetries: 0 },
       ...(abortSignal && { abortSignal }),

@@ -2,7 +2,7 @@ import type { FinishReason } from "ai";
 import type { ModelInfo } from "../../../../../../../shared/models/model-info.ts";
 import type { PricedTokens } from "../../../../../../../shared/models/price-request.ts";
 import type { ProviderModel } from "../../../../local-models/language-model.ts";
-import { DEFAULT_RUN_BUDGET } from "../../../budgets/budget-config.ts";
+import { nameLimit } from "../../../engine/steps/explain-stop.ts";
 import { explainModelFailure } from "../../../errors/model-call-error.ts";
 import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../../usage/model-expenses.ts";
 import { estimateTokens } from "../estimate-tokens.ts";
@@ -16,7 +16,7 @@ export interface SummaryModel {
 export interface ProviderSummaryParts {
   /** Gives the model of an id. */
   readonly findModel: (modelId: string) => SummaryModel;
-  readonly expenses: Pick<ModelExpenses, "begin">;
+  readonly expenses: Pick<ModelExpenses, "begin" | "getRunBudget">;
   /** Who pays. */
   readonly actor: PlannedModelCall["actor"];
 }
@@ -74,12 +74,12 @@ export class ProviderSummaryExecutor implements SummaryModelExecutor {
   }
 
   #begin(model: ModelInfo, expectedUsage: PricedTokens): AdmittedModelCall {
-    const { dailyMaxUsd = null } = DEFAULT_RUN_BUDGET;
-    const call = this.#parts.expenses.begin(
-      { actor: this.#parts.actor, model, expectedUsage },
-      { budget: { maxCostUsd: null, dailyMaxUsd }, run: { accumulatedCost: 0 } },
-    );
-    if (call.stopReason) throw new Error(`There is no money left for a summary: ${call.stopReason}`);
+    const { actor, expenses } = this.#parts;
+    const budget = { ...expenses.getRunBudget(model), maxCostUsd: null };
+    const call = expenses.begin({ actor, model, expectedUsage }, { budget, run: { accumulatedCost: 0 } });
+    if (call.stopReason) {
+      throw new Error(`No summary was written, since ${nameLimit(call.stopReason, budget)}.`);
+    }
     return call;
   }
 }
