@@ -4,7 +4,7 @@ export const READWISE: ImportableDatasource = {
   id: "readwise",
   name: "Readwise",
   icon: "highlighter",
-  entry: ["highlight", "highlights"],
+  entry: ["document", "documents"],
   aliases: ["readwise-highlights-remote", "readwise-reader-remote"],
   textFormat: "plain",
   keptSettings: ["dataset"],

@@ -234,8 +234,9 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["heading", showHeading],
   [
     "blockquote",
-    ({ children }, key) => (
-      <blockquote key={key} dir="auto">
+    ({ attributes, children }, key) => (
+      // What somebody has marked keeps the colour of the marker.
+      <blockquote key={key} dir="auto" data-color={attributes.color || undefined}>
         {show(children)}
       </blockquote>
     ),

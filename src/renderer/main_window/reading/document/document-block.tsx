@@ -9,6 +9,7 @@ import { MailHeader } from "../mail/mail-header.tsx";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { Bookmark } from "./bookmark.tsx";
 import { BranchStepper } from "./branch-stepper.tsx";
+import { CitedWorkTitle } from "./cited-work.tsx";
 import { indentationOf } from "./indentation.ts";
 import { LongContent } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
@@ -28,6 +29,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
   const { row } = place;
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
+  if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
   if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;
   return (

@@ -3,6 +3,7 @@ import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { type Mail, readMail } from "../mail/mail.ts";
 import { toLocalDay } from "../to-local-day.ts";
+import type { CitedWork } from "./cited-work.tsx";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { showProperties } from "./note-properties.ts";
 import { readWebSources, type WebSources } from "./web-sources.ts";
@@ -55,6 +56,8 @@ export interface DocumentRow {
   readonly mail: Mail | null;
   /** The address of the page that it is the bookmark of. */
   readonly bookmark: string | null;
+  /** What it is that was read. */
+  readonly work: CitedWork | null;
 }
 
 interface Message {
@@ -142,7 +145,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
-      metadata.format === "enml" || moment
+      metadata.format === "enml" || typeof original.htmlTag === "string" || moment
         ? withoutMarkers(content.text)
         : readSource(block.content, metadata),
     time: block.ctime ? toLocalDay(block.ctime) : null,
@@ -159,8 +162,14 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isPost,
     mail: entity.type === "Email" ? readMail(properties) : null,
     bookmark: entity.type === "Bookmark" ? textOf(properties.url) || null : null,
+    work: shape[2] === "source" ? readWork(properties) : null,
   };
 }
+
+const readWork = ({ author, sourceUrl, source_url }: Fields): CitedWork => ({
+  author: textOf(author),
+  address: textOf(sourceUrl) || textOf(source_url),
+});
 
 function readFileInPlace({ type, properties }: Fields, { previewRenderers }: Fields) {
   const { location, ...file } = recordOf(properties);
@@ -219,9 +228,10 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   // Nothing annotates it: its text would be shown.
   if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});
   // What somebody marked on a page are the words of that.
-  if (blockType === "blockquote" || listOf(metadata.shape)[2] === "highlight") {
-    return wrap(content, "blockquote", {});
+  if (listOf(metadata.shape)[2] === "highlight") {
+    return wrap(content, "blockquote", { color: recordOf(recordOf(metadata.entity).properties).color });
   }
+  if (blockType === "blockquote") return wrap(content, "blockquote", {});
   if (isWholeFile(recordOf(metadata.processed_data))) {
     return { ...content, blocks: content.blocks.map((block) => ({ ...recordOf(block), type: "fence" })) };
   }
@@ -272,7 +282,9 @@ function readAttachments({ blocks }: AnnotatedContent, { component_entities }: F
 }
 
 /** They are drawn without any text between the markers. */
-const OBJECT_TYPES: ReadonlySet<unknown> = new Set(["media", "thinking_block", "tool_use"]);
+const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
+  ...["media", "image", "horizontal_rule", "thinking_block", "tool_use"],
+]);
 
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));

@@ -37,9 +37,16 @@ export async function readOutline(
     .filter(({ block: { metadata } }) => kind === "headings" || isSaidByUser(metadata))
     .map(({ id, key, block }) => ({
       ...{ id, key },
-      title: block.content.replace(/^#+\s*/, ""),
+      title: titleOf(block.metadata) ?? block.content.replace(/^#+\s*/, ""),
       level: kind === "headings" ? Number(block.metadata.depth) || 1 : 1,
     }));
+}
+
+/** Of a heading that was written as HTML. */
+function titleOf({ original, entity }: Readonly<Record<string, unknown>>): string | undefined {
+  const { htmlTag } = (original ?? {}) as { readonly htmlTag?: string };
+  const { properties } = (entity ?? {}) as { readonly properties?: { readonly title?: string } };
+  return htmlTag === undefined ? undefined : properties?.title;
 }
 
 /** The instructions that go before a conversation count as the user's turns too. */

@@ -41,7 +41,10 @@ export function extractHtmlContentBlockEntity(
   const tag = tagOf(element);
   const propertyFlags = { ...DEFAULT_PROPERTY_FLAGS };
   scanNode(element, propertyFlags);
+  const depth = levelOf(tag);
   return {
+    // By these a long text gets its outline.
+    ...(depth && { blockType: "heading", depth }),
     entity: {
       ...{ type: EntityType.Note, subtype: "block", variant: TAG_VARIANT_MAP[tag] ?? "paragraph" },
       properties: buildEntityProperties(element, created, leftOut),
@@ -51,10 +54,12 @@ export function extractHtmlContentBlockEntity(
   };
 }
 
+const levelOf = (tag: string): number => Number(HEADING.exec(tag)?.[1] ?? 0);
+
 function buildEntityProperties(element: Element, created: Date, leftOut: ReadonlySet<Nodes>) {
   const tag = tagOf(element);
   const text = textOf(element, leftOut);
-  const level = Number(HEADING.exec(tag)?.[1]);
+  const level = levelOf(tag);
   const isList = tag === "ul" || tag === "ol";
   return {
     ...{ platform: "readwise-reader", content_type: tag },
