@@ -5,7 +5,7 @@ export class CyclicDependencyError extends Error {
   readonly cycle: readonly string[];
 
   constructor(cycle: readonly string[]) {
-    super(`Stages depend on each other: ${cycle.join(" -> ")}`);
+    super(`Cyclic dependency detected in stages: ${cycle.join(" -> ")}`);
     this.cycle = cycle;
   }
 }

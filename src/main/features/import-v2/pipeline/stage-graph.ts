@@ -1,10 +1,11 @@
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import { CyclicDependencyError } from "./cyclic-dependency-error.ts";
 
-type Stage = ContextPipelineStage;
+type StageDeclaration = Pick<ContextPipelineStage, "name" | "requiresTables" | "requiresMetadata"> &
+  Partial<Pick<ContextPipelineStage, "providesTable" | "providesMetadata">>;
 
 /** Which stages wait for which others, as they declare it. */
-export class StageGraph {
+export class StageGraph<Stage extends StageDeclaration = ContextPipelineStage> {
   readonly #stages: readonly Stage[];
   readonly #dependents: ReadonlyMap<Stage, Stage[]>;
   /** For how many stages each one waits. */
