@@ -1,9 +1,36 @@
-import type { KnownDatasource } from "../datasource-descriptor.ts";
+import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
-export const APPLE_CONTACTS_ARCHIVE: KnownDatasource = {
+export const APPLE_CONTACTS_ARCHIVE: ImportableDatasource = {
   id: "apple-contacts-archive",
   name: "Apple Contacts",
   icon: "contact",
   entry: ["contact", "contacts"],
   aliases: ["abbu", "apple-contacts"],
+  textFormat: "plain",
+  importer: {
+    name: "Apple Contacts Archive",
+    supportedTypes: ["abbu"],
+    supportsDirectory: "both",
+    guide: {
+      brings: "Your contacts with their numbers and mail addresses",
+      steps: [
+        "In Contacts on your Mac, open the menu File, and choose Export, then Contacts Archive.",
+        "Choose the archive (.abbu). The address book of an unencrypted iPhone backup will do, too.",
+        "For pictures, postal addresses and notes, choose Export vCard instead, and import that as contact cards.",
+      ],
+      mainFile: {
+        name: "file “AddressBook”",
+        pattern: /\.abbu$|^AddressBook(-v\d+\.abcddb|\.sqlitedb)$/i,
+        holds: "Contacts",
+      },
+    },
+    manifest: {
+      version: "1.0.0",
+      capabilities: ["contacts", "source-archive"],
+      metadataDomainType: "contact",
+      metadataSchemaVersion: "1.0.0",
+      schemaCompatibility: ["macos-addressbook", "backup-addressbook", "mixed-addressbooks"],
+      archivePolicy: "full",
+    },
+  },
 };

@@ -20,6 +20,10 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   pdf: async () => new (await import("../plugins/pdf/pdf-plugin-v2.ts")).PdfPluginV2(),
   "vcf-contacts": async () =>
     new (await import("../plugins/vcf-contacts/vcf-contacts-plugin-v2.ts")).VcfContactsPluginV2(),
+  "apple-contacts-archive": async () =>
+    new (
+      await import("../plugins/apple-contacts-archive/apple-contacts-archive-plugin-v2.ts")
+    ).AppleContactsArchivePluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
   filesystem: async () =>
     new (await import("../plugins/filesystem/filesystem-plugin-v2.ts")).FilesystemPluginV2(),

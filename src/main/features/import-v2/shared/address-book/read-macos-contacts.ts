@@ -28,18 +28,12 @@ interface EmailRow {
   readonly ZLABEL: string | null;
 }
 
-// Groups and accounts stand in the same table as the contacts.
 const CONTACTS = {
   label: "macos contacts",
   query: `
-    WITH RECURSIVE contact_kind (id) AS (
-      SELECT Z_ENT FROM Z_PRIMARYKEY WHERE Z_NAME = 'ABCDContact'
-      UNION
-      SELECT kind.Z_ENT FROM contact_kind JOIN Z_PRIMARYKEY AS kind ON kind.Z_SUPER = contact_kind.id
-    )
     SELECT Z_PK, ZUNIQUEID, ZFIRSTNAME, ZLASTNAME, ZORGANIZATION, ZNICKNAME, ZJOBTITLE, ZDEPARTMENT,
       ZCREATIONDATE, ZMODIFICATIONDATE
-    FROM ZABCDRECORD WHERE Z_ENT IN (SELECT id FROM contact_kind) ORDER BY Z_PK`,
+    FROM ZABCDRECORD ORDER BY Z_PK`,
 };
 const PHONES = {
   label: "macos contact phones",
@@ -56,7 +50,7 @@ export function readMacOSContacts(storePath: string): AppleContact[] {
   if (contacts.length === 0) return [];
   const phones = Map.groupBy(fetchDataStrict<PhoneRow>(PHONES, storePath), ({ ZOWNER }) => ZOWNER);
   const emails = Map.groupBy(fetchDataStrict<EmailRow>(EMAILS, storePath), ({ ZOWNER }) => ZOWNER);
-  return contacts.map((row) => ({
+  const read = contacts.map((row) => ({
     sourceId: row.ZUNIQUEID ?? String(row.Z_PK),
     firstName: row.ZFIRSTNAME ?? undefined,
     lastName: row.ZLASTNAME ?? undefined,
@@ -77,4 +71,8 @@ export function readMacOSContacts(storePath: string): AppleContact[] {
     modifiedAt: coreDataTimestampToDate(row.ZMODIFICATIONDATE),
     original: { ...row },
   }));
+  // Groups and accounts stand in the same table, without any of these.
+  return read.filter(
+    ({ fullName, nickname, phones, emails }) => fullName || nickname || phones.length + emails.length > 0,
+  );
 }

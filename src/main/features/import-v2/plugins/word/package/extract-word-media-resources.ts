@@ -2,10 +2,10 @@ import { createHash } from "node:crypto";
 import { mkdir, open } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { resourceUriOf } from "../../../packages/resource-file-name.ts";
+import type { ZipArchive } from "../../../shared/zip-archive.ts";
 import { type ImageDimensions, readImageDimensions } from "./image-dimensions.ts";
 import { openArchive } from "./read-word-package.ts";
 import type { WordMediaPart, WordPackage } from "./word-package.ts";
-import type { ZipArchive } from "./zip-archive.ts";
 
 /** A file of a document, unpacked. */
 export interface WordMediaResource {

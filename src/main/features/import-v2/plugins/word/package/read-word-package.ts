@@ -3,6 +3,7 @@ import { open } from "node:fs/promises";
 import { posix } from "node:path";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
+import { ZipArchive, type ZipEntry } from "../../../shared/zip-archive.ts";
 import {
   addRelationshipDiagnostics,
   contentTypeOf,
@@ -18,7 +19,6 @@ import type {
   WordPackage,
   WordPackagePart,
 } from "./word-package.ts";
-import { ZipArchive, type ZipEntry } from "./zip-archive.ts";
 
 const CONTENT_TYPES = "[Content_Types].xml";
 const DOCUMENT_RELATIONSHIPS = "word/_rels/document.xml.rels";

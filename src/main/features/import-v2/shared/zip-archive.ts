@@ -11,7 +11,7 @@ export interface ZipEntry {
   readonly raw: Entry;
 }
 
-/** An archive that is read entry by entry. Names that lead out of it are names like others here: nothing is unpacked. */
+/** An archive that is read entry by entry. Some names may lead out of it: whoever unpacks them must check them. */
 export class ZipArchive {
   readonly entries: readonly ZipEntry[];
   readonly #file: ZipFile;

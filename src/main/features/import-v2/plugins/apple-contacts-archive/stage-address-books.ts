@@ -1,0 +1,76 @@
+import { constants, createWriteStream, existsSync, mkdirSync } from "node:fs";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { CancellationToken } from "../../framework/cancellation-token.ts";
+import { copyLiveDatabase } from "../../packages/copy-live-database.ts";
+import { copyWholeFile } from "../../packages/copy-whole-file.ts";
+import { UnusableExportError } from "../../shared/unusable-export-error.ts";
+import { ZipArchive } from "../../shared/zip-archive.ts";
+import { isBackupDatabase, isMacOSStore, walkDirectories } from "./address-book-files.ts";
+
+/** With these SQLite completes a database that was not closed. */
+const COMPANIONS = ["-wal", "-journal"];
+
+const isAddressBook = (name: string): boolean => isMacOSStore(name) || isBackupDatabase(name);
+
+/** Takes the address books out of an archive. Pictures and settings stay in it. */
+export async function unpackAddressBooks(
+  archivePath: string,
+  target: string,
+  cancellationToken: Pick<CancellationToken, "throwIfCancelled">,
+): Promise<void> {
+  let archive: ZipArchive | undefined;
+  try {
+    archive = await ZipArchive.open(archivePath);
+    for (const entry of archive.entries) {
+      cancellationToken.throwIfCancelled();
+      if (entry.isFolder || !isAddressBook(basename(entry.path).replace(/-(?:wal|journal)$/, ""))) continue;
+      const path = resolve(target, entry.path);
+      if (!path.startsWith(target + sep)) throw new Error(`"${entry.path}" leads out of the archive`);
+      mkdirSync(dirname(path), { recursive: true });
+      await pipeline(archive.read(entry), createWriteStream(path));
+    }
+  } catch (cause) {
+    cancellationToken.throwIfCancelled();
+    throw new UnusableExportError(`Failed to extract .abbu archive: ${messageOf(cause)}`, { cause });
+  } finally {
+    archive?.close();
+  }
+}
+
+/**
+ * Copies the address books below a folder, as they are at this moment. To read them where they lie would hold up the
+ * program that they belong to, and leave files beside them. Returns what could not be read.
+ */
+export async function copyAddressBooks(
+  source: string,
+  target: string,
+  cancellationToken: Pick<CancellationToken, "throwIfCancelled">,
+): Promise<string[]> {
+  const problems: string[] = [];
+  const unreadableFolder = (path: string) =>
+    problems.push(`The folder ${relative(source, path) || "itself"} could not be read`);
+  // All are found before the first is copied: the target may lie within the source.
+  for (const { path, files } of [...walkDirectories(source, unreadableFolder)]) {
+    for (const name of files.filter(isAddressBook)) {
+      cancellationToken.throwIfCancelled();
+      const copy = join(target, relative(source, path), name);
+      try {
+        await copyDatabase(join(path, name), copy);
+      } catch (error) {
+        problems.push(`${relative(source, join(path, name))} could not be read: ${messageOf(error)}`);
+      }
+    }
+  }
+  return problems;
+}
+
+async function copyDatabase(path: string, copy: string): Promise<void> {
+  mkdirSync(dirname(copy), { recursive: true });
+  const isInUse = existsSync(`${path}-shm`);
+  if (isInUse) return copyLiveDatabase(path, copy);
+  for (const companion of ["", ...COMPANIONS].filter((each) => existsSync(path + each))) {
+    await copyWholeFile(path + companion, copy + companion, constants.COPYFILE_FICLONE);
+  }
+}
