@@ -4,8 +4,8 @@ import { isRecord } from "../../../../libs/parse-record.ts";
 export type Tally = Record<string, number>;
 
 /** A text of the source may also be the name of something that every object has. */
-export function countUp(tally: Tally, key: string | null | undefined): void {
-  if (key) tally[key] = (Object.hasOwn(tally, key) ? tally[key]! : 0) + 1;
+export function countUp(tally: Tally, key: string | null | undefined, times = 1): void {
+  if (key) tally[key] = (Object.hasOwn(tally, key) ? tally[key]! : 0) + times;
 }
 
 /** Adds up all numbers of two records, however deep they lie. What only one of them has stays. */

@@ -1,7 +1,7 @@
+import { TimeSpan } from "../../shared/time-span.ts";
 import { addCounts } from "../ai-conversations/tally.ts";
 import { summarizeSizes } from "./message-analysis.ts";
 import type { XTwitterAnalysis } from "./source-analysis.ts";
-import { TimeSpan } from "./time-span.ts";
 import { summarizeEngagement, summarizeTextLengths } from "./tweet-analysis.ts";
 
 type Section = Exclude<keyof XTwitterAnalysis, "version" | `total${string}`>;

@@ -1,9 +1,9 @@
 import { computeDistributionStats } from "../../shared/distribution-stats.ts";
+import { TimeSpan } from "../../shared/time-span.ts";
 import { countUp, type Tally } from "../ai-conversations/tally.ts";
 import type { Conversation, DirectMessage } from "./archive-records.ts";
 import { twitterDateToIso } from "./archive-time.ts";
 import type { XTwitterAnalysis } from "./source-analysis.ts";
-import { TimeSpan } from "./time-span.ts";
 
 /** What can happen in a conversation. */
 const EVENT_KEYS = [

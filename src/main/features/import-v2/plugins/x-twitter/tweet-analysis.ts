@@ -1,11 +1,11 @@
 import { computeDistributionStats } from "../../shared/distribution-stats.ts";
+import { TimeSpan } from "../../shared/time-span.ts";
 import { countUp, type Tally } from "../ai-conversations/tally.ts";
 import type { Tweet } from "./archive-records.ts";
 import { twitterDateToIso } from "./archive-time.ts";
 import { buildFavoriteCountBuckets, buildTextLengthBuckets } from "./buckets.ts";
 import { SelfThreads } from "./self-threads.ts";
 import type { XTwitterAnalysis } from "./source-analysis.ts";
-import { TimeSpan } from "./time-span.ts";
 
 type TweetType = "retweet" | "quote" | "reply" | "original";
 

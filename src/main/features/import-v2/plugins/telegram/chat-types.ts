@@ -1,0 +1,12 @@
+export type ChatKind = "private" | "group" | "channel";
+
+const GROUPS: ReadonlySet<string> = new Set([
+  ...["private_group", "private_supergroup", "public_group", "public_supergroup"],
+]);
+const CHANNELS: ReadonlySet<string> = new Set(["private_channel", "public_channel"]);
+
+/** Chats with one person, with a bot and with oneself are all private. */
+export function classifyChatType(type: string | null | undefined): ChatKind {
+  if (CHANNELS.has(type ?? "")) return "channel";
+  return GROUPS.has(type ?? "") ? "group" : "private";
+}

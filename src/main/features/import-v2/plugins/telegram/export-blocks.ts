@@ -1,0 +1,142 @@
+import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { buildContactDetailBlocks } from "../../shared/build-contact-detail-blocks.ts";
+import {
+  extractAccountEntity,
+  extractContactEntity,
+  nameOfContact,
+  nameOfOwner,
+} from "./entities/contact-entities.ts";
+import { extractConversationEntity } from "./entities/conversation-entity.ts";
+import { extractFolderEntity, FOLDERS, type FolderKey } from "./entities/folder-entity.ts";
+import { extractMessageEntity, type MessagePlace } from "./entities/message-entity.ts";
+import {
+  readTime,
+  type TelegramContact,
+  type TelegramMessage,
+  type TelegramOwner,
+} from "./export-records.ts";
+import type { ExportMedia } from "./media/export-media.ts";
+import { extractMessageText } from "./message-text.ts";
+import type { ExportedChat } from "./read-export.ts";
+
+const KEPT_OF_MESSAGE: readonly string[] = [
+  ...["id", "type", "date", "date_unixtime", "from", "from_id", "actor", "actor_id", "photo", "file"],
+  ...["media_type", "sticker_emoji", "text", "text_entities", "reply_to_message_id", "forwarded_from"],
+  ...["action", "reactions", "edited", "edited_unixtime"],
+];
+
+interface Times {
+  readonly ctime: Date | null;
+  readonly mtime: Date | null;
+}
+
+export const uidOfChat = ({ id }: Pick<ExportedChat, "id">): string => `telegram_chat_${id}`;
+
+/** Makes the blocks of an export. */
+export class ExportBlocks {
+  readonly #createBlock: AbstractBasePlugin["createBlock"];
+  readonly #media: ExportMedia;
+
+  constructor(createBlock: AbstractBasePlugin["createBlock"], media: ExportMedia) {
+    this.#createBlock = createBlock;
+    this.#media = media;
+  }
+
+  buildFolderBlock(key: FolderKey, childCount: number, sequence: number, times: Times): PluginBlockOutput {
+    const { sourceUid, title, subtype, holds } = FOLDERS[key];
+    const summary = `${childCount} ${holds}`;
+    return this.#createBlock(sourceUid, title, {
+      ...{ ...times, sequence, structure_type: "set", is_boundary: true, is_entry: false },
+      metadata: {
+        ...extractFolderEntity(title, summary, subtype, childCount),
+        display_metadata: { shouldDisplay: true, blockType: "folder", summary },
+      },
+    });
+  }
+
+  buildAccountBlock(owner: TelegramOwner): PluginBlockOutput {
+    const { user_id, first_name, last_name, phone_number, username } = owner;
+    return this.#createBlock(`telegram_account_${user_id}`, `Telegram Account: ${nameOfOwner(owner)}`, {
+      ...{ container: FOLDERS.contacts.sourceUid, is_boundary: true, is_entry: true },
+      metadata: {
+        ...extractAccountEntity(owner),
+        original: { user_id, first_name, last_name, phone_number, username },
+        ...describeKind("account"),
+      },
+    });
+  }
+
+  /** With the blocks of its details. */
+  buildContactBlocks(contact: TelegramContact, sourceUid: string): PluginBlockOutput[] {
+    const { first_name, last_name, phone_number, date, date_unixtime } = contact;
+    const time = (date_unixtime && readTime(contact)) || null;
+    const block = this.#createBlock(sourceUid, nameOfContact(contact), {
+      ...{ ctime: time, mtime: time },
+      ...{ container: FOLDERS.contacts.sourceUid, is_boundary: true, is_entry: true },
+      metadata: {
+        ...extractContactEntity(contact),
+        original: { first_name, last_name, phone_number, date, date_unixtime },
+        ...describeKind("contact"),
+      },
+    });
+    const details = buildContactDetailBlocks({
+      ...{ parentSourceUid: sourceUid, parentCtime: block.ctime, parentMtime: block.mtime },
+      ...(phone_number && { phones: [{ value: phone_number, label: "mobile", is_primary: true }] }),
+    });
+    return [block, ...details];
+  }
+
+  buildChatBlock(chat: ExportedChat, container: string, sequence: number): PluginBlockOutput {
+    const { id, name, type, facts } = chat;
+    const { messageCount } = facts;
+    const { processed_data, display_metadata } = describeKind("chat");
+    return this.#createBlock(uidOfChat(chat), name || `Chat ${id}`, {
+      ...{ ctime: facts.earliest ?? null, mtime: facts.latest ?? null },
+      ...{ container, sequence, is_boundary: true, is_entry: true },
+      metadata: {
+        ...extractConversationEntity(chat, facts),
+        original: { id, name, type },
+        processed_data: { ...processed_data, messageCount, chatType: type },
+        display_metadata: { ...display_metadata, summary: `${messageCount} messages` },
+      },
+    });
+  }
+
+  buildMessageBlock(
+    message: TelegramMessage,
+    record: PlainRecord,
+    sequence: number,
+    place: Omit<MessagePlace, "time">,
+  ): PluginBlockOutput {
+    const sourceUid = `telegram_msg_${place.chatUid}_${message.id}`;
+    const time = readTime(message) ?? new Date(0);
+    const { component_entities: components = [], ...described } = extractMessageEntity(message, {
+      ...{ ...place, time },
+    });
+    const media = this.#media.enrichComponentEntitiesWithResourceUris(components, sourceUid);
+    const resourceRefs = media.flatMap(({ entity_properties }) => entity_properties.sha256 ?? []);
+    const { processed_data, display_metadata } = describeKind("message");
+    return this.#createBlock(sourceUid, extractMessageText(message), {
+      ...{ ctime: time, mtime: time, container: place.chatUid, sequence, is_entry: false },
+      metadata: {
+        ...described,
+        original: Object.fromEntries(
+          KEPT_OF_MESSAGE.flatMap((key) => (key in record ? [[key, record[key]]] : [])),
+        ),
+        ...(media.length > 0 && { component_entities: media }),
+        processed_data: { ...processed_data, is_from_me: place.isFromMe },
+        display_metadata: {
+          ...{ ...display_metadata, hasMedia: media.length > 0 },
+          ...(resourceRefs.length > 0 && { resourceRefs }),
+        },
+      },
+    });
+  }
+}
+
+const describeKind = (blockType: string) => ({
+  processed_data: { blockType, datasource: "telegram" },
+  display_metadata: { shouldDisplay: true, blockType },
+});

@@ -1,0 +1,161 @@
+import { createHash } from "node:crypto";
+import { cpSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { collect } from "../../framework/testing/collect.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { writeFiles } from "../../framework/testing/write-files.ts";
+import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { PIXEL } from "../word/testing/write-docx.ts";
+import { mergeTelegramAnalyses } from "./analysis/merge-analyses.ts";
+import type { TelegramSourceAnalysis } from "./analysis/source-analysis.ts";
+import { TelegramPluginV2 } from "./telegram-plugin-v2.ts";
+
+const DAY = "2024-05-01T12:00:0";
+const FIRST_SECOND = Date.UTC(2024, 4, 1, 10) / 1000;
+const PHOTO = "chats/chat_01/photos/photo_1.jpg";
+
+const message = (id: number, fields: object = {}) => ({
+  ...{ id, type: "message", date: DAY + id, date_unixtime: String(FIRST_SECOND + id) },
+  ...{ from: "Ann", from_id: "user7", text: `Message ${id}` },
+  ...fields,
+});
+
+const CONTACT = { first_name: "Bob", last_name: "", phone_number: "+1 555", date_unixtime: "1500000000" };
+
+const ACCOUNT = {
+  about: "Here is the data you requested.",
+  personal_information: { user_id: 7, first_name: "Ann", last_name: "Lee", phone_number: "+1 444" },
+  contacts: { list: [CONTACT, { first_name: "Cy", phone_number: "" }, CONTACT] },
+  chats: {
+    list: [
+      {
+        ...{ name: "News", type: "public_channel", id: 3 },
+        messages: [message(1, { from_id: "channel3", from: "News" })],
+      },
+      {
+        ...{ name: "Bob", type: "personal_chat", id: 1 },
+        messages: [
+          message(1, { photo: PHOTO, text: "", reactions: [{ type: "emoji", count: 2, emoji: "👍" }] }),
+          { id: 2, type: "service", date: `${DAY}2`, date_unixtime: "later", actor: "Bob", text: "" },
+          message(3, {
+            ...{ from: "Bob", from_id: "user70", reply_to_message_id: 1, edited: `${DAY}4` },
+            text: ["See ", { type: "link", text: "https://a.org" }],
+          }),
+          message(4, {
+            ...{ type: "service", from: undefined, from_id: undefined, actor: "Bob", actor_id: "user70" },
+            ...{ action: "phone_call", text: "", discard_reason: "missed" },
+          }),
+        ],
+      },
+      { name: "Empty", type: "private_supergroup", id: 2, messages: [] },
+      { name: "Lost", type: "private_group", messages: [message(1)] },
+    ],
+  },
+  left_chats: { list: [{ name: "Left", type: "private_group", id: 9, messages: [message(1)] }] },
+};
+
+async function importExport(result: unknown, files: Readonly<Record<string, string | Uint8Array>> = {}) {
+  const folder = tempFolder();
+  const text = typeof result === "string" ? result : JSON.stringify(result);
+  writeFiles(folder, { "result.json": text, ...files });
+  const { context, ...told } = await createPluginContext(folder);
+  return { ...told, ...(await runPlugin(new TelegramPluginV2(), folder, context)) };
+}
+
+it("makes folders of people, chats, groups and channels", async () => {
+  const { blocks, find, result, warnings } = await importExport(ACCOUNT, { [PHOTO]: PIXEL });
+  expect(blocks.map((block) => [block.source_uid, block.container, block.sequence, block.content])).toEqual([
+    ["telegram_folder_contacts", null, 0, "Contacts"],
+    ["telegram_account_7", "telegram_folder_contacts", 0, "Telegram Account: Ann Lee"],
+    ["telegram_contact_0_+1 555", "telegram_folder_contacts", 0, "Bob"],
+    ["telegram_contact_0_+1 555:detail:phone:0", "telegram_contact_0_+1 555", -1, "mobile: +1 555"],
+    ["telegram_contact_0_Cy", "telegram_folder_contacts", 0, "Cy"],
+    ["telegram_contact_1_+1 555", "telegram_folder_contacts", 0, "Bob"],
+    ["telegram_contact_1_+1 555:detail:phone:0", "telegram_contact_1_+1 555", -1, "mobile: +1 555"],
+    ["telegram_folder_private_chats", null, 1, "Private Chats"],
+    ["telegram_chat_1", "telegram_folder_private_chats", 0, "Bob"],
+    ["telegram_folder_groups", null, 2, "Groups"],
+    ["telegram_chat_2", "telegram_folder_groups", 0, "Empty"],
+    ["telegram_folder_channels", null, 3, "Channels"],
+    ["telegram_chat_3", "telegram_folder_channels", 0, "News"],
+    ["telegram_msg_telegram_chat_3_1", "telegram_chat_3", 0, "Message 1"],
+    ["telegram_msg_telegram_chat_1_1", "telegram_chat_1", 0, ""],
+    ["telegram_msg_telegram_chat_1_3", "telegram_chat_1", 1, "See https://a.org"],
+    ["telegram_msg_telegram_chat_1_4", "telegram_chat_1", 2, "<phone_call>"],
+  ]);
+  expect(warnings).toMatchObject([{ code: "CHAT_PROCESS_ERROR" }]);
+
+  const sha256 = createHash("sha256").update(PIXEL).digest("hex");
+  expect(find("telegram_msg_telegram_chat_1_1")).toMatchObject({
+    ctime: (FIRST_SECOND + 1) * 1000,
+    metadata: {
+      entity: { subtype: "direct", variant: "media", properties: { is_from_me: true } },
+      original: { reactions: [{ emoji: "👍", count: 2 }] },
+      component_entities: [{ entity_type: "Image", entity_properties: { sha256, mime_type: "image/gif" } }],
+      display_metadata: { resourceRefs: [sha256] },
+    },
+  });
+  const stored = await collect(result.resources!.stream());
+  expect(stored).toMatchObject([{ sha256, referencedBy: "telegram_msg_telegram_chat_1_1" }]);
+  expect(find("telegram_msg_telegram_chat_1_3")?.metadata).toMatchObject({
+    shape: ["chat", "turn", "message", "reply"],
+    propertyFlags: { hasLink: true, hasAttachments: false },
+    entity: { properties: { sender: "user70", reply_to: "1", is_from_me: false } },
+  });
+  expect(find("telegram_chat_1")).toMatchObject({
+    mtime: (FIRST_SECOND + 4) * 1000,
+    metadata: { display_metadata: { summary: "4 messages" }, entity: { properties: { turn_count: 4 } } },
+  });
+});
+
+it("counts what an export holds", async () => {
+  const analyze = async (result: unknown) =>
+    (await importExport(result)).result.metadata.sourceAnalysis as TelegramSourceAnalysis;
+  const account = await analyze(ACCOUNT);
+  expect(account).toMatchObject({
+    ...{ totalChats: 4, totalMessages: 6, totalContacts: 3 },
+    authorship: { fromMeCount: 2, fromOthersCount: 4, uniqueSenderCount: 3 },
+    interactions: { replyCount: 1, editedCount: 1, totalReactionEntries: 2, reactionsByEmoji: { "👍": 2 } },
+    serviceMessages: { byActionType: { unknown: 1, phone_call: 1 }, byChatType: { personal_chat: 2 } },
+    chatStructure: { perChatMessageCounts: [1, 4, 0, 1], emptyChatCount: 1 },
+    contentStructure: { richTextCount: 1, textEntityTypes: { link: 1 } },
+  });
+  const chat = await analyze({ id: 5, messages: [message(9, { date: "2025-05-01T12:00:00" })] });
+  expect(mergeTelegramAnalyses([account, chat])).toMatchObject({
+    ...{ totalChats: 5, totalMessages: 7, export: { exportFormat: "account_export", hasContacts: true } },
+    temporal: { earliestMessage: `${DAY}1`, latestMessage: "2025-05-01T12:00:00", dateSpanDays: 365 },
+    chatStructure: { perChatMessageCounts: [1, 4, 0, 1, 1], messageCountStats: { max: 4 } },
+  });
+});
+
+it.each([
+  ["an unknown form", {}, /Unknown or invalid/],
+  ["an account without chats", { personal_information: {} }, /missing structural chats\.list/],
+  ["a chat without messages", { chats: { list: [{ id: 4 }] } }, /chat 4 is missing structural messages/],
+  ["a file that breaks off", '{"messages":[{"id":1}', /breaks off/],
+  ["a damaged file", '{"messages":[{"id":secret}]}', /is damaged\. Please ask/],
+])("refuses %s", async (_, result, reason) => {
+  await expect(importExport(result)).rejects.toThrow(reason);
+});
+
+it("knows a single chat by its messages, and finds nothing new in it the next time", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "export");
+  const chat = {
+    type: "personal_chat",
+    id: 1,
+    messages: [message(1, { photo: "photos/a.png" }), message(2)],
+  };
+  writeFiles(folder, { "result.json": JSON.stringify(chat), "photos/a.png": PIXEL });
+  const first = await importInThread(vault, "telegram", folder);
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 4 });
+  const copy = join(vault.folder, "copy");
+  cpSync(folder, copy, { recursive: true });
+  for (const path of [folder, copy]) {
+    const again = await importInThread(vault, "telegram", path, first.datastoreGuid);
+    const unchanged = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 4 };
+    expect(again.statistics.activity).toMatchObject(unchanged);
+  }
+});
