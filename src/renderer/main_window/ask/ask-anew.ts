@@ -3,6 +3,7 @@ import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { goTo } from "../routing/route.ts";
 import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
+import { moveDraft } from "./composer/draft.ts";
 import { sendMessage } from "./send-message.ts";
 
 interface Question {
@@ -24,6 +25,8 @@ export async function askAnew({ threadId, messageId, text }: Question): Promise<
     ...(modelId && { modelId }),
     ...(providerId && { providerId }),
   });
+  // What somebody is writing there goes on here.
+  moveDraft(threadId, branch.id);
   goTo(`/ask/${branch.id}`, {}, { replace: true });
 }
 

@@ -66,9 +66,18 @@ export function takeSent(key: string, sent: Draft, hasBegun: boolean): void {
 }
 
 /** The conversation goes on elsewhere. */
-export function moveDraft(from: string, to: string, changes: Partial<Draft>): void {
+export function moveDraft(from: string, to: string, changes: Partial<Draft> = {}): void {
   draftOf(to).set({ ...draftOf(from).value, ...changes });
   draftOf(from).set(EMPTY);
+}
+
+/** Of all drafts that the browser keeps. */
+export const listDraftKeys = (): readonly string[] =>
+  Object.keys(localStorage).flatMap((name) => (name.startsWith(PREFIX) ? [name.slice(PREFIX.length)] : []));
+
+export function forgetDraft(key: string): void {
+  for (const { kind, id } of draftOf(key).value.attachments) if (kind === "file") void dropFile(id);
+  draftOf(key).set(EMPTY);
 }
 
 function read(key: string): Draft {

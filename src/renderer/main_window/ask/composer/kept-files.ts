@@ -17,3 +17,10 @@ export async function dropFile(id: string): Promise<void> {
   const cache = await caches.open(CACHE);
   await cache.delete(addressOf(id));
 }
+
+export async function dropFilesExcept(ids: ReadonlySet<string>): Promise<void> {
+  if (!(await caches.has(CACHE))) return;
+  const cache = await caches.open(CACHE);
+  const kept = new Set([...ids].map((id) => new URL(addressOf(id), location.origin).href));
+  for (const request of await cache.keys()) if (!kept.has(request.url)) await cache.delete(request);
+}

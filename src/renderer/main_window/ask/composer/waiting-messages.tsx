@@ -1,5 +1,6 @@
 import { Clock, Undo2 } from "lucide-react";
 import { IconButton } from "../../primitives/icon-button.tsx";
+import { liveAnswers } from "../live/follow-answers.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
 import { useAnswerStates } from "../live/use-live-answers.ts";
 import { stopNow } from "../stop-now.ts";
@@ -18,7 +19,8 @@ export function WaitingMessages({ threadId, runningExecutionId, onTakeBack }: Wa
   );
   if (waiting.length === 0 || !runningExecutionId) return null;
   const takeBack = async ({ executionId, prompt }: LiveAnswer) => {
-    await stopNow(executionId);
+    if (!(await stopNow(executionId))) return;
+    liveAnswers.forget(executionId);
     onTakeBack(prompt);
   };
   return (

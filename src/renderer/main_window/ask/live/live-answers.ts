@@ -125,6 +125,12 @@ export class LiveAnswers {
     this.#forgetOldest();
   }
 
+  /** For a message that was taken back before it had its turn. */
+  forget(executionId: string): void {
+    this.#parts.delete(executionId);
+    this.store.set((answers) => new Map([...answers].filter(([id]) => id !== executionId)));
+  }
+
   #takeOne({ executionId, threadId, prompt, createdAt, status, parts, waitsFor }: ActiveChat): void {
     const known = this.#find(executionId);
     // One that has failed is followed too: it may be tried again.

@@ -30,8 +30,12 @@ export function useThreadStates(): ReadonlyMap<string, ThreadState> {
   return new Map(key ? key.split("\n").map((line) => line.split(" ") as [string, ThreadState]) : []);
 }
 
-const describeOpenThreads = (): string =>
-  [...store.value.values()]
-    .filter(isOpen)
-    .map(({ threadId, state }) => `${threadId} ${state === "writing" ? "writing" : "waiting"}`)
-    .join("\n");
+/** The last line about a conversation counts: one in which an answer is written doesn't wait, whatever comes after that. */
+function describeOpenThreads(): string {
+  const open = [...store.value.values()].filter(isOpen);
+  const writing = open.filter(({ state }) => state === "writing");
+  return [
+    ...open.map(({ threadId }) => `${threadId} waiting`),
+    ...writing.map(({ threadId }) => `${threadId} writing`),
+  ].join("\n");
+}

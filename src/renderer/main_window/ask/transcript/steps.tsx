@@ -103,7 +103,7 @@ const ToolStep = memo(function ToolStep({ call, isRunning }: { call: ToolCall; i
   const [isOpen, setOpen] = useState(false);
   const { data: tools = [] } = useTools();
   const { icon: Icon, name, subject } = describeStep(call, tools);
-  const hasFailed = call.status === "error";
+  const hasFailed = call.status === "error" && !call.isRefused;
   const icon = isRunning ? <Spinner /> : hasFailed ? <CircleAlert aria-hidden /> : <Icon aria-hidden />;
   return (
     <>
@@ -111,6 +111,7 @@ const ToolStep = memo(function ToolStep({ call, isRunning }: { call: ToolCall; i
         {name}
         {subject && <span className="text-text-tertiary"> “{subject}”</span>}
         {hasFailed && <span className="text-error-foreground"> · didn’t work</span>}
+        {call.isRefused && " · you refused it"}
       </StepLine>
       {isOpen && (
         <Opened>

@@ -114,6 +114,13 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
   useEffect(() => {
     if (isNew) goToEnd();
   }, [lastId, isNew]);
+  const stayAtEnd = useEffectEvent(() => isAtEnd && goToEnd());
+  useEffect(() => {
+    // The field below takes more room while somebody writes in it.
+    const observer = new ResizeObserver(() => stayAtEnd());
+    observer.observe(scroller.current!);
+    return () => observer.disconnect();
+  }, []);
   return (
     <div className="relative min-h-0 flex-1">
       <div
