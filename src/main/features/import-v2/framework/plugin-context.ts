@@ -1,5 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import type { ExtractionMetadata } from "../pipeline/extraction-stage.ts";
+import type { KnownBlocks } from "../pipeline/known-blocks.ts";
 import type { EarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import type { LocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
 import type { PipelineContext } from "./pipeline-context.ts";
@@ -31,6 +32,8 @@ export interface PluginContext
    * blocks, which it would otherwise take for deleted. What has left the source, or is excluded, is not reported.
    */
   reportUnread(report: UnreadReport): void;
+  /** Only for an update. */
+  readonly knownBlocks?: KnownBlocks;
   /** Only for importers of coding assistants: what they remember of each file since the last import. */
   readonly localAiSync?: LocalAiSyncSurface;
   /** Only for the importer of folders, when it updates a datastore. */

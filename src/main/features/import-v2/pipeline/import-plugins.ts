@@ -33,6 +33,7 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   "x-twitter": async () =>
     new (await import("../plugins/x-twitter/x-twitter-plugin-v2.ts")).XTwitterPluginV2(),
   telegram: async () => new (await import("../plugins/telegram/telegram-plugin-v2.ts")).TelegramPluginV2(),
+  imessage: async () => new (await import("../plugins/imessage/imessage-plugin-v2.ts")).IMessagePluginV2(),
   mbox: async () => new (await import("../plugins/mail/mbox/mbox-plugin-v2.ts")).MboxPluginV2(),
   "outlook-pst": async () =>
     new (await import("../plugins/mail/pst/outlook-pst-plugin-v2.ts")).OutlookPstPluginV2(),

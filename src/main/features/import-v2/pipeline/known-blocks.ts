@@ -1,4 +1,6 @@
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 
 export interface KnownBlock {
@@ -14,11 +16,24 @@ const FIND_BLOCK = `${SELECT_KNOWN} WHERE block.datastore = ? AND block.source_u
 const FIND_CHILDREN = `${SELECT_KNOWN}
   WHERE block.container = (SELECT _id FROM block WHERE datastore = ? AND source_uid = ?) ORDER BY block.sequence`;
 
-/** What a datastore has from earlier imports, for importers that fetch only what has changed since then. */
+const FIND_METADATA = "SELECT metadata FROM block WHERE datastore = ? AND source_uid = ?";
+const FIND_ROOTS = `
+  SELECT source_uid AS uid, metadata FROM block
+  WHERE datastore = ? AND container IS NULL AND substr(source_uid, 1, length(?2)) = ?2`;
+
+export interface KnownMetadata {
+  readonly uid: string;
+  readonly metadata: BlockMetadata;
+}
+
+/** What a datastore has from earlier imports, for importers that read only what has changed since then. */
 export interface KnownBlocks {
   find(uid: string): KnownBlock | undefined;
   /** In their order. */
   childrenOf(uid: string): readonly KnownBlock[];
+  metadataOf(uid: string): BlockMetadata | undefined;
+  /** Those at the top whose names begin so. */
+  rootsFrom(start: string): readonly KnownMetadata[];
 }
 
 /** Nothing for a first import. */
@@ -29,8 +44,15 @@ export function findKnownBlocks(
   if (datastoreId === undefined) return undefined;
   const findBlock = raw.prepare<[number, string], KnownBlock>(FIND_BLOCK);
   const findChildren = raw.prepare<[number, string], KnownBlock>(FIND_CHILDREN);
+  const findMetadata = raw.prepare<[number, string], string | null>(FIND_METADATA).pluck();
+  const findRoots = raw.prepare<[number, string], { uid: string; metadata: string | null }>(FIND_ROOTS);
   return {
     find: (uid) => findBlock.get(datastoreId, uid),
     childrenOf: (uid) => findChildren.all(datastoreId, uid),
+    metadataOf: (uid) => parseRecord(findMetadata.get(datastoreId, uid)),
+    rootsFrom: (start) =>
+      findRoots
+        .all(datastoreId, start)
+        .map(({ uid, metadata }) => ({ uid, metadata: parseRecord(metadata) ?? {} })),
   };
 }

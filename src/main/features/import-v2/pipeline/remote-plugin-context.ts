@@ -16,8 +16,6 @@ export interface RemotePluginContext extends PluginContext {
   readonly retryHandler: RetryHandler;
   /** Fires when the import is cancelled, and when the plugin has taken too long. */
   readonly abortSignal: AbortSignal;
-  /** Only for an update. */
-  readonly knownBlocks?: KnownBlocks;
 }
 
 const DEFAULT_TIMEOUT_MS = 300_000;

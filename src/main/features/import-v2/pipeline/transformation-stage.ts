@@ -116,18 +116,19 @@ export class TransformationStage implements ContextPipelineStage {
         context.pushWarning({ stage: this.name, ...warning, message: `[${plugin.id}] ${message}` }),
       reportUnread: (report) => tempDb.insertUnreadSync(report),
     };
+    const knownBlocks = findKnownBlocks(context.refs, this.#vault);
     if (!plugin.isRemote) {
       const localAiSync = buildLocalAiSyncSurface(plugin.id, context, this.#vault);
       const earlierImport = findEarlierImport(plugin.id, context.refs, this.#vault);
       return {
         pluginContext: {
           ...base,
+          ...(knownBlocks && { knownBlocks }),
           ...(localAiSync && { localAiSync }),
           ...(earlierImport && { earlierImport }),
         },
       };
     }
-    const knownBlocks = findKnownBlocks(context.refs, this.#vault);
     const remote = buildRemotePluginContext(base, plugin, context, this.#createHttpClient(), knownBlocks);
     return { pluginContext: remote.context, cleanUp: remote.cleanUp };
   }

@@ -1,0 +1,178 @@
+import { mapAhead } from "../../../../libs/map-ahead.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import type { ContactLookup } from "../../shared/address-book/contact-lookup.ts";
+import { AttachmentScan } from "./attachments/attachment-scan.ts";
+import type { BlockWriter } from "./blocks/block-writer.ts";
+import type { IMessageBuildContext } from "./blocks/build-context.ts";
+import { buildChatBlock } from "./blocks/chat-blocks.ts";
+import { buildMessageBlock } from "./blocks/message-blocks.ts";
+import { buildOrphanReactionBlock } from "./blocks/orphan-reaction-block.ts";
+import { buildReactionIndex, isReactionRow, type ReactionIndex } from "./blocks/reaction-index.ts";
+import { MESSAGES_AT_ONCE, PageEnricher } from "./enrichment/page-enricher.ts";
+import type { ChatMessage, ChatRow } from "./messages-rows.ts";
+import type { ChatRecord, MessagesDatabase } from "./source/messages-database.ts";
+import type { MessagesSource } from "./source/open-source.ts";
+
+const RECORDS_BETWEEN_PROGRESS = 100;
+const PAGES_AHEAD = 2;
+
+/** Makes blocks of all chats, their messages and what was said to these. */
+export class ChatsImport {
+  readonly counts = {
+    ...{ chatsProcessed: 0, messagesProcessed: 0, attachmentsProcessed: 0, tapbacksSuppressed: 0 },
+    ...{ errorsEncountered: 0, orphanReactions: 0 },
+  };
+  readonly matched = { handlesMatched: 0, uniqueHandlesMatched: new Set<string>() };
+  readonly attachments: AttachmentScan;
+  readonly enricher: PageEnricher;
+  readonly #database: MessagesDatabase;
+  readonly #context: PluginContext;
+  readonly #writer: BlockWriter;
+
+  constructor(
+    source: MessagesSource,
+    database: MessagesDatabase,
+    writer: BlockWriter,
+    context: PluginContext,
+  ) {
+    this.#database = database;
+    this.#writer = writer;
+    this.#context = context;
+    this.attachments = new AttachmentScan(source, context);
+    this.enricher = new PageEnricher(source.workFolder);
+  }
+
+  async run(contactLookup: ContactLookup | undefined): Promise<void> {
+    const { logger } = this.#context;
+    const attachments = this.#database.listAttachments();
+    this.counts.attachmentsProcessed = attachments.length;
+    await this.attachments.prescanAttachments(attachments);
+    await this.enricher.enrich([], attachments);
+    const { reactionIndex, chatMessageCounts } = this.#indexReactions();
+    logger.info("Reaction index built", { targets: reactionIndex.size });
+    const buildContext: IMessageBuildContext = {
+      ...(contactLookup && { contactLookup }),
+      ...{ reactionIndex, chatMessageCounts, enrichedMessages: new Map() },
+      chatHandleMap: this.#database.participants,
+      handleMap: this.#database.handles,
+      chatHasAttachments: this.#database.findChatsOf(this.attachments.listMessageGuids()),
+      attachmentsByMessageGuid: this.attachments.byMessage,
+      resourceRegistry: this.attachments.stored,
+    };
+    await this.#writeChats(buildContext);
+    await this.#writeOrphanReactions(reactionIndex);
+    await this.#writer.flush();
+    this.#reportEnd();
+  }
+
+  /** Reactions count for the messages that they are on, not as messages. */
+  #indexReactions() {
+    const rowCounts = this.#database.countRowsByChat();
+    const rows = this.#database.listReactions().filter(isReactionRow);
+    for (const { chat_id } of rows) {
+      if (chat_id !== null) rowCounts.set(chat_id, rowCounts.get(chat_id)! - 1);
+    }
+    const reactionIndex = buildReactionIndex(rows, this.#database.handles);
+    const chatMessageCounts = new Map(
+      this.#database.chats.map(({ chat_ROWID, guid }) => [guid, rowCounts.get(chat_ROWID) ?? 0]),
+    );
+    return { reactionIndex, chatMessageCounts };
+  }
+
+  async #writeChats(buildContext: IMessageBuildContext): Promise<void> {
+    const { cancellationToken } = this.#context;
+    const total = this.#database.chats.length + this.#database.count("message");
+    const enrich = async (page: readonly ChatRecord[]) => {
+      const messages = page.flatMap((record) => (record.kind === "message" ? record.message : []));
+      return { page, ...(await this.enricher.enrich(messages)) };
+    };
+    let done = 0;
+    const pages = this.#database.iterateRecords(MESSAGES_AT_ONCE);
+    for await (const { page, enrichedMessages, areTextsRead } of mapAhead(pages, PAGES_AHEAD, enrich)) {
+      const context = { ...buildContext, enrichedMessages };
+      for (const record of page) {
+        cancellationToken.throwIfCancelled();
+        await this.#writer.write(
+          record.kind === "chat"
+            ? this.#buildChat(record.chat, context)
+            : this.#buildMessage(record.message, context, areTextsRead),
+        );
+        if (done % RECORDS_BETWEEN_PROGRESS === 0) {
+          this.#context.emitProgress((done / total) * 90 + 5, `Processing ${done + 1}/${total}`);
+        }
+        done += 1;
+      }
+    }
+  }
+
+  #buildChat(chat: ChatRow, context: IMessageBuildContext): PluginBlockOutput[] {
+    return this.#guard("chat", chat.guid, () => {
+      const lastTime = chat.last_read_message_timestamp ? null : this.#database.findLastTime(chat.chat_ROWID);
+      const block = buildChatBlock(chat, lastTime, context);
+      this.counts.chatsProcessed += 1;
+      return block;
+    });
+  }
+
+  #buildMessage(
+    message: ChatMessage,
+    context: IMessageBuildContext,
+    areTextsRead: boolean,
+  ): PluginBlockOutput[] {
+    if (isReactionRow(message)) {
+      this.counts.tapbacksSuppressed += 1;
+      return [];
+    }
+    const { guid, text, attributedBody } = message;
+    const isUnread =
+      !areTextsRead && !text && attributedBody && !context.enrichedMessages.get(guid)?.attributedBody;
+    if (isUnread && this.#context.knownBlocks?.find(guid)) {
+      // Its text would be replaced by nothing.
+      this.#context.reportUnread({ uid: guid });
+      return [];
+    }
+    return this.#guard("message", guid, () => {
+      const block = buildMessageBlock(message, context, this.matched);
+      this.counts.messagesProcessed += 1;
+      return block;
+    });
+  }
+
+  async #writeOrphanReactions(reactionIndex: ReactionIndex): Promise<void> {
+    for (const [targetGuid, reactions] of reactionIndex) {
+      this.#context.cancellationToken.throwIfCancelled();
+      if (this.#database.hasMessage(targetGuid)) continue;
+      const blocks = reactions.flatMap((reaction) =>
+        this.#guard(`orphaned reaction for target ${targetGuid}`, targetGuid, () =>
+          buildOrphanReactionBlock(reaction, targetGuid),
+        ),
+      );
+      this.counts.orphanReactions += blocks.length;
+      await this.#writer.write(blocks);
+    }
+  }
+
+  /** What can't be built costs only itself. An update keeps what it has of it. */
+  #guard(kind: string, uid: string, build: () => PluginBlockOutput): PluginBlockOutput[] {
+    try {
+      return [build()];
+    } catch (error) {
+      this.counts.errorsEncountered += 1;
+      this.#context.logger.error(`Error processing ${kind}`, { error: messageOf(error) });
+      this.#context.reportUnread({ uid });
+      return [];
+    }
+  }
+
+  #reportEnd(): void {
+    const { emitProgress, logger } = this.#context;
+    const { blocksWritten } = this.#writer;
+    emitProgress(100, `Completed: ${blocksWritten} blocks`);
+    logger.info("iMessage transformation complete", {
+      ...{ blocksWritten, ...this.counts, handlesMatched: this.matched.handlesMatched },
+      uniqueHandlesMatched: this.matched.uniqueHandlesMatched.size,
+    });
+  }
+}

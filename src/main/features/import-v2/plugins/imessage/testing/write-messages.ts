@@ -1,0 +1,93 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
+import { parseSingleTableSelect, SQL_QUERIES } from "../source/messages-queries.ts";
+
+type Row = Readonly<Record<string, unknown>>;
+
+/** The rows of a database of Messages. Those of the join tables are made of the fields `chat` and `message`. */
+export interface MadeMessages {
+  readonly chats: readonly (Row & { readonly handles?: readonly number[] })[];
+  readonly handles?: readonly Row[];
+  readonly messages: readonly (Row & { readonly chat?: number })[];
+  readonly attachments?: readonly (Row & { readonly message: number })[];
+}
+
+const NANOSECONDS_PER_SECOND = 1e9;
+const SECONDS_FROM_1970_TO_2001 = 978_307_200;
+
+/** As the database counts it. */
+export const messagesTime = (iso: string): number =>
+  (Date.parse(iso) / 1000 - SECONDS_FROM_1970_TO_2001) * NANOSECONDS_PER_SECOND;
+
+/** The connection stays open, as that of Messages does, so that the rows stand in the write-ahead log. */
+export function writeMessages(path: string, made: MadeMessages): Database.Database {
+  mkdirSync(dirname(path), { recursive: true });
+  const database = new Database(path);
+  database.pragma("journal_mode = WAL");
+  for (const { table, columns } of Object.values(SQL_QUERIES).map(parseSingleTableSelect)) {
+    database.exec(`CREATE TABLE IF NOT EXISTS ${table} (ROWID INTEGER PRIMARY KEY, ${columns.join(", ")})`);
+  }
+  database.exec(`
+    CREATE TABLE IF NOT EXISTS _SqliteDatabaseProperties (key TEXT, value TEXT);
+    INSERT INTO _SqliteDatabaseProperties VALUES ('_ClientVersion', '19024')`);
+  addMessages(database, made);
+  return database;
+}
+
+export function addMessages(database: Database.Database, made: Partial<MadeMessages>): void {
+  const insert = (table: string, row: Row) => {
+    const columns = Object.keys(row);
+    const marks = columns.map(() => "?").join(", ");
+    database
+      .prepare(`INSERT INTO ${table} (${columns.join(", ")}) VALUES (${marks})`)
+      .run(Object.values(row));
+  };
+  for (const handle of made.handles ?? []) insert("handle", handle);
+  for (const { handles = [], ...chat } of made.chats ?? []) {
+    insert("chat", chat);
+    for (const handle_id of handles) insert("chat_handle_join", { chat_id: chat.ROWID, handle_id });
+  }
+  for (const { chat, ...message } of made.messages ?? []) {
+    insert("message", message);
+    if (chat !== undefined) insert("chat_message_join", { chat_id: chat, message_id: message.ROWID });
+  }
+  for (const { message, ...attachment } of made.attachments ?? []) {
+    insert("attachment", attachment);
+    insert("message_attachment_join", { message_id: message, attachment_id: attachment.ROWID });
+  }
+}
+
+/** An attributed string as Messages archives it, up to the end of its text. */
+export function archiveText(text: string): Buffer {
+  const bytes = Buffer.from(text);
+  const length = Buffer.alloc(bytes.length < 0x80 ? 1 : 3, 0x81);
+  if (bytes.length < 0x80) length.writeUInt8(bytes.length);
+  else length.writeUInt16LE(bytes.length, 1);
+  const opening =
+    "\x04\x0bstreamtyped\x81\xe8\x03\x84\x01@\x84\x84\x84\x12NSAttributedString\x00\x84\x84\x08NSObject";
+  const string = "\x00\x85\x92\x84\x84\x84\x08NSString\x01\x94\x84\x01+";
+  return Buffer.concat([
+    Buffer.from(opening + string, "latin1"),
+    length,
+    bytes,
+    Buffer.from("\x86\x84\x02iI", "latin1"),
+  ]);
+}
+
+/** Files of a phone as a backup keeps them: under hashes, which its manifest explains. */
+export function writeBackupFiles(folder: string, files: Readonly<Record<string, Buffer>>): void {
+  mkdirSync(folder, { recursive: true });
+  const manifest = new Database(join(folder, "Manifest.db"));
+  manifest.exec("CREATE TABLE IF NOT EXISTS Files (fileID TEXT PRIMARY KEY, domain TEXT, relativePath TEXT)");
+  for (const [relativePath, content] of Object.entries(files)) {
+    const domain = relativePath.startsWith("Library/SMS/Attachments") ? "MediaDomain" : "HomeDomain";
+    const fileId = createHash("sha1").update(`${domain}-${relativePath}`).digest("hex");
+    const path = join(folder, fileId.slice(0, 2), fileId);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+    manifest.prepare("INSERT INTO Files VALUES (?, ?, ?)").run(fileId, domain, relativePath);
+  }
+  manifest.close();
+}
