@@ -1,4 +1,5 @@
 // An archive of X with 200,000 posts, read by its importer, beside a bare parse of them and a bare insert of their rows.
+// The saved articles of a reading service follow, which can be run alone, too.
 import {
   closeSync,
   createReadStream,
@@ -43,6 +44,7 @@ await benchImporter({
   maxRatio: MAX_RATIO,
 });
 rmSync(folder, { recursive: true });
+await import("./articles.ts");
 
 /** Latest first and indented, as X writes them. */
 function writePosts(): void {

@@ -27,6 +27,10 @@ interface ImporterBench {
   /** Whether a block begins a conversation. */
   readonly isConversation?: (row: TempDbBlock) => boolean;
   readonly maxRatio: number;
+  /** What an importer needs beside the common context, to read a service for instance. */
+  readonly context?: object;
+  /** Of what is read, when that is no file. */
+  readonly megabytes?: number;
 }
 
 /**
@@ -43,9 +47,11 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   const heap = watchHeap(conversationCount);
   let bareMs = 0;
   let pausedMs = 0;
+  let blockCount = 0;
 
   const insertAndCatchUp = async (rows: readonly TempDbBlock[]) => {
     await tempDb.insertNewStateBlocksBatch(rows);
+    blockCount += rows.length;
     const bareStartedAt = performance.now();
     const newConversations = rows.filter(isConversation).length;
     bare.insertAll(rows);
@@ -57,16 +63,16 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   };
 
   const startedAt = performance.now();
-  const { metadata } = await plugin.execute(
-    { importInput: { source } } as PluginInput,
-    createImporterContext(folder, insertAndCatchUp),
-  );
+  await plugin.execute({ importInput: { source } } as PluginInput, {
+    ...createImporterContext(folder, insertAndCatchUp),
+    ...bench.context,
+  });
   const importerMs = performance.now() - startedAt - bareMs - pausedMs;
   await tempDb.close();
   bare.close();
 
-  const megabytes = Math.round(statSync(file).size / 1e6);
-  console.log(`${megabytes} MB, ${metadata.blockCount} blocks`);
+  const { megabytes = Math.round(statSync(file).size / 1e6) } = bench;
+  console.log(`${megabytes} MB, ${blockCount} blocks`);
   console.log(`importer ${seconds(importerMs)}, bare parts ${seconds(bareMs)}`);
   console.log(`ratio ${(importerMs / bareMs).toFixed(2)} (at most ${maxRatio})`);
   console.log(`heap after each tenth: ${heap.mebibytes.join(", ")} MiB`);

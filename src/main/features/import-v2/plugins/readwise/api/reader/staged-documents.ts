@@ -1,4 +1,5 @@
-import { appendFileSync, closeSync, openSync, readSync, rmSync } from "node:fs";
+import { appendFileSync, closeSync, mkdirSync, openSync, readSync, rmSync } from "node:fs";
+import { dirname } from "node:path";
 import type { V3Document } from "../readwise-api-records.ts";
 
 /** What the place of a document in the tree depends on. The rest waits on the disk: a library can be larger than memory. */
@@ -17,6 +18,7 @@ export class StagedDocuments {
   #file: number | undefined;
 
   constructor(path: string) {
+    mkdirSync(dirname(path), { recursive: true });
     this.#path = path;
   }
 
