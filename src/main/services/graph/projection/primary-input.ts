@@ -1,0 +1,29 @@
+import type { ResolverInput } from "../identity/resolver-records.ts";
+import { firstText } from "./first-text.ts";
+import type { ProjectionRequest } from "./projection-records.ts";
+
+const LONGEST_LABEL = 160;
+
+/** What a block's own entity is known by. */
+export function buildPrimaryInput({
+  block,
+  entity,
+  observedAt,
+}: Pick<ProjectionRequest, "block" | "entity" | "observedAt">): ResolverInput {
+  const { type, subtype, properties } = entity;
+  const { sourceUid, datasourceName, datastoreGuid } = block;
+  const label = properties.name ?? properties.full_name ?? properties.title ?? (sourceUid || subtype || type);
+  return {
+    kind: type,
+    label: textOf(label).slice(0, LONGEST_LABEL),
+    email: firstText(properties, "email"),
+    phone: firstText(properties, "phone"),
+    handle: firstText(properties, "handle"),
+    sourceId: firstText(properties, "source_id", "sourceId") ?? sourceUid,
+    ...{ sourceSystem: datasourceName, datastoreGuid, observedAt },
+  };
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
+}
