@@ -4,6 +4,9 @@ import type { ProjectionSource } from "../projections/projection-source.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
+/** Of entries whose source doesn't tell when they were written. */
+const NO_TIME = new Date(0).toISOString();
+
 /** A hit with whatever its action has added, as a source for models. */
 export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
   const meta: Fields = isRecord(hit.meta) ? hit.meta : {};
@@ -14,7 +17,7 @@ export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
     uri: hit.uri,
     type: firstText(hit, "sourceDomain") ?? "block",
     source: firstText(hit, "datasourceName", "datastoreName"),
-    date: firstText(hit, "ctime", "mtime"),
+    date: [hit.ctime, hit.mtime].find((time) => time && time !== NO_TIME),
     title: firstText(hit, "title") ?? firstText(meta, "title") ?? firstLine ?? `Block ${hit.id}`,
     content: firstText(hit, "content", "snippet", "excerpt"),
     excerpt,

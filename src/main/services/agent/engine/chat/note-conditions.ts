@@ -17,9 +17,17 @@ export function noteConditions({
   scopeParams = {},
 }: QuestionConditions): PromptContribution[] {
   return [
+    toContribution("today", describeToday()),
     ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
     ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
   ];
+}
+
+/** "Last week" means nothing to a model that doesn't know it. The time of day would change the prompt with each question. */
+function describeToday(now = new Date()): string {
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+  const day = new Intl.DateTimeFormat("en-GB", { dateStyle: "full", timeZone }).format(now);
+  return `Today is ${day}. The user's time zone is ${timeZone}.`;
 }
 
 function toContribution(name: string, content: string): PromptContribution {
