@@ -8,9 +8,10 @@ function compose(
   blockMeta: PlainRecord,
   parsedMeta?: PlainRecord,
   title = "",
+  content = "Hello",
 ): string {
   const block: EmbeddedBlock = {
-    ...{ source_uid: "a", content: "Hello", annotations_text: "\ufffcHello", metadata: null },
+    ...{ source_uid: "a", content, annotations_text: "\ufffcHello", metadata: null },
     ...{ is_boundary: 0, container: null, structure_type: "sequence" },
   };
   const boundary = { ...block, content: title, annotations_text: "", is_boundary: 1, level: 1 };
@@ -86,4 +87,11 @@ it("puts the title of its document before any other block", () => {
 it("cuts a title never in the middle of a character", () => {
   const title = `${"a".repeat(119)}\u{1f35e}`;
   expect(compose("markdown", {}, {}, title).isWellFormed()).toBe(true);
+});
+
+it("reads the texts of saved articles without their markup", () => {
+  const meta = { processed_data: { blockType: "content" } };
+  expect(compose("readwise", meta, {}, "Bread", "<p>Flour &amp; <b>water</b></p>")).toBe(
+    "Bread\nFlour & water",
+  );
 });

@@ -1,3 +1,5 @@
+import { fromHtml } from "hast-util-from-html";
+import { toText } from "hast-util-to-text";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { valueAt } from "./describe-value.ts";
 import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";
@@ -63,6 +65,7 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
 
   readwise(context) {
     const property = (name: string) => valueAt(context.blockMeta, "processed_data", name);
+    if (property("blockType") === "content") return describeArticleText(context);
     return withBody(
       context,
       joinParts(
@@ -128,6 +131,12 @@ function wrap(prefix: string, value: string | undefined, suffix = ""): string | 
 
 function attachSubject(header: string): string {
   return header.replace(" : ", ": ");
+}
+
+/** Of a saved article, whose blocks are HTML. */
+function describeArticleText({ block, boundaryChain }: EmbeddingTextContext): string {
+  const title = boundaryChain[0] && bodyTextOf(boundaryChain[0]);
+  return joinLines(title, toText(fromHtml(block.content, { fragment: true })).trim());
 }
 
 function withBody({ block }: EmbeddingTextContext, header: string): string {
