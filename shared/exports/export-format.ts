@@ -1,3 +1,6 @@
 /** What a datastore can be written as. */
 export const EXPORT_FORMATS = ["markdown", "csv", "html", "enex", "roam-json"] as const;
 export type ExportFormat = (typeof EXPORT_FORMATS)[number];
+
+/** Those of which all documents go into one file. */
+export const SINGLE_FILE_FORMATS: ReadonlySet<string> = new Set(["csv"]);

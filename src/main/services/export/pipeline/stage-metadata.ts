@@ -70,11 +70,12 @@ export interface DeliveredFiles {
   readonly totalSizeBytes: number;
 }
 
-export type PackagingMetadata = DeliveredFiles &
-  (
-    | { readonly skipped: true }
-    | { readonly skipped: false; readonly packageDir: string; readonly sidecarPath: string }
-  );
+export interface PackagingMetadata extends DeliveredFiles {
+  /** The files lie there as they were rendered, without a sidecar. */
+  readonly skipped: boolean;
+  readonly packageDir: string;
+  readonly sidecarPath?: string;
+}
 
 /** What stages leave for later ones. */
 export interface StageMetadata {

@@ -240,14 +240,14 @@ export class ExportTempDatabase {
   }
 
   /** All losses, one by one: there may be millions. Nothing can be written meanwhile. */
-  *iterateLosses(): Generator<LossRecord> {
+  *getLossReport(): Generator<LossRecord> {
     const rows = this.raw.prepare("SELECT * FROM losses ORDER BY id").iterate();
     for (const row of rows as Iterable<LossRecord>)
       yield { ...row, is_recoverable: Boolean(row.is_recoverable) };
   }
 
-  async getLossReport(): Promise<LossRecord[]> {
-    return [...this.iterateLosses()];
+  countLosses(): number {
+    return this.#db.get<{ count: number }>("SELECT COUNT(*) AS count FROM losses")!.count;
   }
 
   async queueTreeForExport(rootId: number, filename: string, blockCount: number): Promise<void> {
@@ -270,6 +270,11 @@ export class ExportTempDatabase {
     const sql =
       "UPDATE export_queue SET status = 'FAILED', completed_at = ?, error_message = ? WHERE root_block_id = ?";
     this.#db.run(sql, Date.now(), message, rootId);
+  }
+
+  countFailedTrees(): number {
+    const sql = "SELECT COUNT(*) AS count FROM export_queue WHERE status = 'FAILED'";
+    return this.#db.get<{ count: number }>(sql)!.count;
   }
 
   async getExportQueueStatus(): Promise<ExportQueueRow[]> {

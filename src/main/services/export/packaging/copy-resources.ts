@@ -1,0 +1,78 @@
+import { closeSync, openSync, readSync } from "node:fs";
+import { join } from "node:path";
+import { ResourceResolver } from "../../../features/import-v2/packages/resource-resolver.ts";
+import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { giveUpWithoutDestination } from "./place-file.ts";
+
+const RESOURCES_FOLDER = "resources";
+const REFERENCE = /resources\/([0-9a-f]{64}(?:\.[\w-]+)?)/g;
+const LONGEST_REFERENCE = 128;
+const CHUNK_BYTES = 1 << 20;
+const MOST_NAMED = 20;
+
+/** Puts the pictures and files that documents show beside them. */
+export async function copyResources(
+  context: ExportStageContext,
+  packageDir: string,
+  documents: readonly string[],
+): Promise<void> {
+  const { fsApi } = context;
+  const names = findResourceNames(
+    documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name))),
+  );
+  if (names.size === 0) return;
+  const find = createFinder(context);
+  const missing: string[] = [];
+  for (const name of names) {
+    try {
+      await fsApi.copyFile(await find(name), fsApi.join(packageDir, RESOURCES_FOLDER, name));
+    } catch (error) {
+      giveUpWithoutDestination(error);
+      context.logger.warn("Failed to copy an attachment", { name, error: messageOf(error) });
+      missing.push(name);
+    }
+  }
+  if (missing.length === 0) return;
+  context.pushWarning({
+    stage: "packaging",
+    code: "RESOURCES_MISSING",
+    message: `${missing.length} of ${names.size} attachment(s) could not be copied`,
+    details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
+  });
+}
+
+function createFinder({ executionContext, input, logger }: ExportStageContext) {
+  const { datastoreId: datastoreGuid } = input;
+  const datastoreDir = join(executionContext.vaultPath, buildDatastorePath(datastoreGuid));
+  const resolver = new ResourceResolver(logger);
+  return async (filename: string): Promise<string> => {
+    const found = await resolver.resolve({ datastoreDir, datastoreGuid, filename });
+    if (!found) throw new Error("The vault doesn't have the file");
+    return found.absolutePath;
+  };
+}
+
+// Documents are many or huge, and this thread has nothing else to do.
+function findResourceNames(paths: readonly string[]): Set<string> {
+  const names = new Set<string>();
+  const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
+  for (const path of paths) {
+    const file = openSync(path, "r");
+    try {
+      let rest = "";
+      for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
+        const text = rest + buffer.toString("latin1", 0, length);
+        for (const { 0: reference, 1: name, index } of text.matchAll(REFERENCE)) {
+          // What reaches the end may go on in the next chunk.
+          if (length < CHUNK_BYTES || index + reference.length < text.length) names.add(name!);
+        }
+        rest = text.slice(-LONGEST_REFERENCE);
+      }
+    } finally {
+      closeSync(file);
+    }
+  }
+  return names;
+}

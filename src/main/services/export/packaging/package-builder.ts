@@ -1,0 +1,75 @@
+import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
+import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { ExportError } from "../pipeline/export-error.ts";
+import type { DeliveredFiles } from "../pipeline/stage-metadata.ts";
+import { placeFile } from "./place-file.ts";
+
+export interface PackageRequest {
+  /** Where the rendered files lie. */
+  readonly sourceDir: string;
+  readonly packageDir: string;
+  readonly fsApi: WorkerFsApi;
+  readonly renderedFiles: readonly string[];
+  readonly logger: StageLogger;
+}
+
+interface PackagedKind {
+  readonly format: string;
+  readonly extension: string;
+  readonly noneText: string;
+  readonly skipText: string;
+  readonly someFailedText: string;
+  readonly assembledText: string;
+}
+
+/** Moves the rendered files of one kind into a package. What can't be moved is left out. */
+export abstract class PackageBuilder {
+  readonly #kind: PackagedKind;
+
+  constructor(kind: PackagedKind) {
+    this.#kind = kind;
+  }
+
+  get format(): string {
+    return this.#kind.format;
+  }
+
+  async build({ renderedFiles, ...request }: PackageRequest): Promise<DeliveredFiles> {
+    const { extension, noneText, someFailedText, assembledText } = this.#kind;
+    const { logger, sourceDir } = request;
+    const wanted = renderedFiles.filter((name) => name.endsWith(extension));
+    if (wanted.length === 0) {
+      logger.info(noneText, { sourceDir });
+      return { files: [], totalSizeBytes: 0 };
+    }
+    const files: string[] = [];
+    let totalSizeBytes = 0;
+    for (const fileName of wanted) {
+      const size = await this.#move(fileName, request);
+      if (size === undefined) continue;
+      files.push(fileName);
+      totalSizeBytes += size;
+    }
+    const failed = wanted.length - files.length;
+    if (failed > 0) logger.warn(someFailedText, { failed, succeeded: files.length });
+    logger.info(assembledText, { fileCount: files.length, totalSizeBytes });
+    return { files, totalSizeBytes };
+  }
+
+  async #move(
+    fileName: string,
+    { fsApi, logger, sourceDir, packageDir }: Omit<PackageRequest, "renderedFiles">,
+  ): Promise<number | undefined> {
+    const source = fsApi.join(sourceDir, fileName);
+    try {
+      const size = await placeFile(fsApi, source, fsApi.join(packageDir, fileName));
+      await fsApi.unlink(source);
+      return size;
+    } catch (error) {
+      if (error instanceof ExportError) throw error;
+      logger.warn(this.#kind.skipText, { fileName, error: messageOf(error) });
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,151 @@
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import type { NormalizedExportSelection, SelectionHierarchy } from "./normalize-export-selection.ts";
+import type { BlockPlace, VaultBlocks } from "./vault-blocks.ts";
+
+/** A block that the export takes, with its place in the exported tree. */
+export interface SelectedBlock {
+  readonly _id: number;
+  readonly container: number | null;
+  readonly sequence: number;
+}
+
+type Selection = Pick<
+  NormalizedExportSelection,
+  "order" | "hierarchy" | "onMissing" | "onCrossDatastoreBlock"
+> & {
+  readonly blockIds: readonly number[];
+};
+type Places = Map<number, BlockPlace>;
+
+interface RefusedBlock {
+  readonly rule: "error" | "skip";
+  readonly code: string;
+  readonly problem: string;
+  readonly reason: string;
+}
+
+/** Finds what a selection comes to: what was picked and what comes along with it, each container before its contents. */
+export class SelectedBlocks {
+  readonly #blocks: VaultBlocks;
+  readonly #datastore: number;
+  readonly #context: Pick<ExportStageContext, "pushWarning">;
+
+  constructor(blocks: VaultBlocks, datastore: number, context: Pick<ExportStageContext, "pushWarning">) {
+    this.#blocks = blocks;
+    this.#datastore = datastore;
+    this.#context = context;
+  }
+
+  find(selection: Selection): SelectedBlock[] {
+    const picked = this.#pick(selection);
+    const selected: Places = new Map(picked.map((place) => [place._id, place]));
+    for (const place of this.#widen(picked, selection.hierarchy)) {
+      if (!selected.has(place._id)) selected.set(place._id, place);
+    }
+    return containersFirst(selected, numberRoots(selected, selection));
+  }
+
+  #pick({ blockIds, onMissing, onCrossDatastoreBlock }: Selection): BlockPlace[] {
+    const found = new Map(this.#blocks.findPlaces(blockIds).map((place) => [place._id, place]));
+    return blockIds.flatMap((id) => {
+      const place = found.get(id);
+      if (!place) {
+        const [problem, reason] = ["not found", "was not found"];
+        this.#refuse(id, { rule: onMissing, code: "SELECTED_BLOCK_MISSING", problem, reason });
+        return [];
+      }
+      if (place.datastore === this.#datastore) return [place];
+      const [problem, reason] = ["belongs to another datastore", "belongs to another datastore"];
+      const code = "SELECTED_BLOCK_CROSS_DATASTORE";
+      this.#refuse(id, { rule: onCrossDatastoreBlock, code, problem, reason });
+      return [];
+    });
+  }
+
+  #refuse(blockId: number, { rule, code, problem, reason }: RefusedBlock): void {
+    if (rule === "error") throw new Error(`Selected block ${problem}: ${blockId}`);
+    const message = `Selected block ${blockId} ${reason} and was skipped`;
+    this.#context.pushWarning({ stage: "source-selection", code, message, details: { blockId } });
+  }
+
+  #widen(picked: readonly BlockPlace[], { mode, maxDepth }: SelectionHierarchy): Iterable<BlockPlace> {
+    const contentsOf = (places: readonly BlockPlace[], depth?: number) =>
+      this.#expandBreadthFirst(
+        places.map(({ _id }) => _id),
+        depth,
+      );
+    if (mode === "children") return contentsOf(picked, 1);
+    if (mode === "descendants") return contentsOf(picked, maxDepth);
+    if (mode === "entry-descendants") {
+      const entries = picked.filter((place) => place.is_entry === 1);
+      return contentsOf(entries, maxDepth);
+    }
+    return mode === "ancestors" ? this.#climb(picked, maxDepth) : [];
+  }
+
+  *#expandBreadthFirst(
+    seedIds: readonly number[],
+    maxDepth = Number.POSITIVE_INFINITY,
+  ): Generator<BlockPlace> {
+    const visited = new Set<number>();
+    let level = seedIds;
+    for (let depth = 0; depth < maxDepth; depth++) {
+      const parents = level.filter((id) => !visited.has(id));
+      if (parents.length === 0) return;
+      for (const id of parents) visited.add(id);
+      const children = this.#blocks.findChildren(parents, this.#datastore);
+      yield* children;
+      level = children.map(({ _id }) => _id);
+    }
+  }
+
+  *#climb(picked: readonly BlockPlace[], maxDepth = Number.POSITIVE_INFINITY): Generator<BlockPlace> {
+    const visited = new Set<number>();
+    let level = picked;
+    for (let depth = 0; depth < maxDepth; depth++) {
+      const containers = new Set(level.flatMap(({ container }) => container ?? []));
+      const unvisited = [...containers].filter((id) => !visited.has(id));
+      if (unvisited.length === 0) return;
+      for (const id of unvisited) visited.add(id);
+      level = this.#blocks.findPlaces(unvisited).filter((place) => place.datastore === this.#datastore);
+      yield* level;
+    }
+  }
+}
+
+/** The places of the roots in the chosen order. A block is a root when its container stays behind. */
+function numberRoots(selected: Places, { blockIds, order }: Selection): Map<number, number> {
+  const ranks = new Map(blockIds.map((id, rank) => [id, rank]));
+  const rankOf = ({ _id }: BlockPlace) => ranks.get(_id) ?? ranks.size;
+  const byTree = (a: BlockPlace, b: BlockPlace) => a.sequence - b.sequence || a._id - b._id;
+  const comparisons = {
+    input: (a: BlockPlace, b: BlockPlace) => rankOf(a) - rankOf(b) || byTree(a, b),
+    "search-rank": (a: BlockPlace, b: BlockPlace) => rankOf(a) - rankOf(b) || byTree(a, b),
+    "created-at": (a: BlockPlace, b: BlockPlace) => (a.ctime ?? 0) - (b.ctime ?? 0) || byTree(a, b),
+    "updated-at": (a: BlockPlace, b: BlockPlace) => (a.mtime ?? 0) - (b.mtime ?? 0) || byTree(a, b),
+    "block-id": (a: BlockPlace, b: BlockPlace) => a._id - b._id,
+    "stable-tree": byTree,
+  };
+  const compare = comparisons[order.by];
+  const roots = [...selected.values()].filter(({ container }) => !container || !selected.has(container));
+  roots.sort(order.direction === "desc" ? (a, b) => compare(b, a) : compare);
+  return new Map(roots.map(({ _id }, place) => [_id, place]));
+}
+
+function containersFirst(selected: Places, roots: ReadonlyMap<number, number>): SelectedBlock[] {
+  const contents = new Map<number, BlockPlace[]>();
+  for (const place of selected.values()) {
+    if (roots.has(place._id)) continue;
+    const siblings = contents.get(place.container!);
+    if (siblings) siblings.push(place);
+    else contents.set(place.container!, [place]);
+  }
+  const ordered: SelectedBlock[] = [...roots].map(([_id, sequence]) => ({ _id, container: null, sequence }));
+  // The list grows while it is walked.
+  for (const { _id } of ordered) {
+    for (const { _id: id, container, sequence } of contents.get(_id) ?? []) {
+      ordered.push({ _id: id, container, sequence });
+    }
+  }
+  return ordered;
+}

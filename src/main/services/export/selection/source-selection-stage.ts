@@ -1,0 +1,121 @@
+import { chunksOf } from "../../../libs/chunks-of.ts";
+import { inTransaction } from "../../agent/memory/copies/in-transaction.ts";
+import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import type { SourceSelectionMetadata } from "../pipeline/stage-metadata.ts";
+import { type NormalizedExportSelection, normalizeExportSelection } from "./normalize-export-selection.ts";
+import { SelectedBlocks } from "./selected-blocks.ts";
+import { type ExportedDatastore, VaultBlocks } from "./vault-blocks.ts";
+
+const PAGE_ROWS = 1000;
+const COPIED_PERCENT = 30;
+const COMPLETE_PERCENT = 35;
+
+/** Copies the blocks that are to be exported out of the vault, so that all later stages see the same ones. */
+export class SourceSelectionStage implements ExportPipelineStage {
+  readonly name = "source-selection";
+  readonly requiresTables = [];
+  readonly providesTable = "source_blocks";
+  readonly requiresMetadata = [];
+  readonly providesMetadata = "sourceSelection";
+  readonly parallelizable = false;
+
+  async execute(context: ExportStageContext): Promise<void> {
+    const selection = normalizeExportSelection(context.input.selection);
+    if (selection.requiresQueryResolution) {
+      throw new Error(
+        "Export search-results selection requires concrete results before source selection can materialize blocks.",
+      );
+    }
+    // Whatever is imported or deleted meanwhile, the blocks belong to one moment.
+    await inTransaction(context.vaultDb.db, "read", () => copyBlocks(context, selection));
+  }
+}
+
+async function copyBlocks(context: ExportStageContext, selection: NormalizedExportSelection): Promise<void> {
+  const { input, logger, vaultDb } = context;
+  const { datastoreId } = input;
+  const { type: selectionType } = selection;
+  logger.info("Loading blocks from vault", { datastoreId, selectionType });
+  const vault = new VaultBlocks(vaultDb.db);
+  const datastore = vault.findDatastore(datastoreId);
+  if (!datastore) throw new Error(`Datastore not found: ${datastoreId}`);
+  const { sourceFormat } = datastore;
+  const nothing = { totalBlocks: 0, rootCount: 0, maxTreeDepth: 0, sourceFormat, datastoreId };
+
+  const totalBlocks = vault.count(datastore.id);
+  logger.info(`Found ${totalBlocks} blocks in datastore`, { totalBlocks, selectionType });
+  if (selectionType === "datastore" && totalBlocks === 0) {
+    context.provide("sourceSelection", nothing);
+    return;
+  }
+
+  const copied =
+    selectionType === "datastore"
+      ? await copyDatastore(context, vault, { ...datastore, totalBlocks })
+      : await copySelection(context, vault, datastore, selection);
+  const metadata = copied === 0 ? nothing : await measureTrees(context, { ...nothing, totalBlocks: copied });
+  context.provide("sourceSelection", metadata);
+  context.emitProgress(COMPLETE_PERCENT, "Source selection complete");
+}
+
+async function copyDatastore(
+  context: ExportStageContext,
+  vault: VaultBlocks,
+  { id, totalBlocks }: ExportedDatastore & { readonly totalBlocks: number },
+): Promise<number> {
+  let copied = 0;
+  await context.tempDb.acceptInAnyOrder(async () => {
+    let page = vault.readPage(id, 0, PAGE_ROWS);
+    while (page.length > 0) {
+      await context.tempDb.insertSourceBlocksBatch(page);
+      copied += page.length;
+      const percent = Math.min(COPIED_PERCENT, Math.round((copied / totalBlocks) * COPIED_PERCENT));
+      context.emitProgress(percent, `Loaded ${copied}/${totalBlocks} blocks`);
+      const cursor = page.at(-1)!._id;
+      const details = { cursor, processedCount: copied, totalBlocks };
+      context.logger.debug(`Inserted batch of ${page.length} blocks`, details);
+      page = vault.readPage(id, cursor, PAGE_ROWS);
+    }
+  });
+  return copied;
+}
+
+async function copySelection(
+  context: ExportStageContext,
+  vault: VaultBlocks,
+  datastore: ExportedDatastore,
+  selection: NormalizedExportSelection,
+): Promise<number> {
+  const { tempDb, logger } = context;
+  const { type: selectionType, blockIds = [] } = selection;
+  const selected = new SelectedBlocks(vault, datastore.id, context).find({ ...selection, blockIds });
+  if (selected.length === 0) {
+    logger.info("Selection resolved to zero source blocks", { selectionType });
+    return 0;
+  }
+  for (const page of chunksOf(selected, PAGE_ROWS)) {
+    const blocks = new Map(vault.readBlocks(page.map(({ _id }) => _id)).map((block) => [block._id, block]));
+    await tempDb.insertSourceBlocksBatch(page.map((place) => ({ ...blocks.get(place._id)!, ...place })));
+  }
+  context.emitProgress(COPIED_PERCENT, `Loaded ${selected.length}/${blockIds.length} selected blocks`);
+  const details = { requested: blockIds.length, materialized: selected.length, selectionType };
+  logger.info("Selected source blocks loaded", details);
+  return selected.length;
+}
+
+async function measureTrees(
+  { tempDb, logger, input }: ExportStageContext,
+  copied: SourceSelectionMetadata,
+): Promise<SourceSelectionMetadata> {
+  logger.info("Computing tree metadata");
+  await tempDb.computeTreeMetadata();
+  const rootCount = (await tempDb.getRootBlockIds()).length;
+  const metadata = { ...copied, rootCount, maxTreeDepth: await tempDb.getMaxTreeDepth() };
+  const { datastoreId: _, ...details } = metadata;
+  logger.info("Source selection complete", {
+    ...details,
+    selectionType: input.selection?.type ?? "datastore",
+  });
+  return metadata;
+}

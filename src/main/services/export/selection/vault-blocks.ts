@@ -1,0 +1,85 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { chunksOf } from "../../../libs/chunks-of.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import type { NewSourceBlock } from "../working-database/rows.ts";
+
+export interface ExportedDatastore {
+  readonly id: number;
+  readonly sourceFormat: string;
+}
+
+/** Where a block stands and how it is sorted. A selection can have hundreds of thousands, so their texts come later. */
+export interface BlockPlace {
+  readonly _id: number;
+  readonly container: number | null;
+  readonly sequence: number;
+  readonly ctime: number | null;
+  readonly mtime: number | null;
+  readonly datastore: number;
+  readonly is_entry: number;
+}
+
+const NATIVE_FORMAT = "kestrune";
+const IDS_PER_QUERY = 900;
+
+const PLACE = "SELECT _id, container, sequence, ctime, mtime, datastore, is_entry FROM block";
+const SOURCE_BLOCK = `
+  SELECT _id, source_uid, content, container, sequence, annotations_text, annotations_blocks, annotations_marks,
+    metadata, ctime, mtime
+  FROM block`;
+
+/** What an export reads of the vault. */
+export class VaultBlocks {
+  readonly #vault: QueryConnection;
+
+  constructor(vault: QueryConnection) {
+    this.#vault = vault;
+  }
+
+  /** Nothing for one that is being deleted. */
+  findDatastore(guid: string): ExportedDatastore | undefined {
+    const row = this.#vault.get<{ _id: number; name: string | null; metadata: string | null }>(
+      `SELECT datastore._id, datasource.name, datasource.metadata
+       FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+       WHERE datastore.guid = ? AND datastore.status IS NOT 'deleting'`,
+      guid,
+    );
+    if (!row) return undefined;
+    const { sourceFormat } = parseRecord(row.metadata) ?? {};
+    const stated = typeof sourceFormat === "string" && sourceFormat;
+    return { id: row._id, sourceFormat: stated || row.name || NATIVE_FORMAT };
+  }
+
+  count(datastore: number): number {
+    const sql = "SELECT COUNT(*) AS count FROM block WHERE datastore = ?";
+    return this.#vault.get<{ count: number }>(sql, datastore)!.count;
+  }
+
+  readPage(datastore: number, afterId: number, rows: number): NewSourceBlock[] {
+    const sql = `${SOURCE_BLOCK} WHERE datastore = ? AND _id > ? ORDER BY _id LIMIT ?`;
+    return this.#vault.all<NewSourceBlock>(sql, datastore, afterId, rows);
+  }
+
+  findPlaces(ids: readonly number[]): BlockPlace[] {
+    return this.#forIds<BlockPlace>(`${PLACE} WHERE _id IN (SELECT value FROM json_each(?))`, ids);
+  }
+
+  findChildren(containerIds: readonly number[], datastore: number): BlockPlace[] {
+    const sql = `${PLACE} INDEXED BY idx_block_container
+      WHERE container IN (SELECT value FROM json_each(?)) AND datastore = ?
+      ORDER BY container, sequence, _id`;
+    return this.#forIds<BlockPlace>(sql, containerIds, datastore);
+  }
+
+  readBlocks(ids: readonly number[]): NewSourceBlock[] {
+    return this.#forIds<NewSourceBlock>(`${SOURCE_BLOCK} WHERE _id IN (SELECT value FROM json_each(?))`, ids);
+  }
+
+  #forIds<Row>(sql: string, ids: readonly number[], ...further: readonly number[]): Row[] {
+    const found: Row[] = [];
+    for (const chunk of chunksOf(ids, IDS_PER_QUERY)) {
+      for (const row of this.#vault.all<Row>(sql, JSON.stringify(chunk), ...further)) found.push(row);
+    }
+    return found;
+  }
+}
