@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { MessageAttachment } from "./message-attachment.ts";
 import type { MessageIR } from "./message-ir.ts";
 import type { TurnPart } from "./turn-parts.ts";
 
@@ -41,7 +42,9 @@ export interface HistoryMessage {
   type: "text";
   content: unknown;
   timestamp: number;
-  /** Of an answer: its run, whose parts follow. */
+  /** What went with a question. */
+  attachments?: MessageAttachment[] | undefined;
+  /** The run that answers. Of an answer, its parts follow. */
   executionId?: string | undefined;
   ir?: MessageIR | undefined;
   parts?: TurnPart[] | undefined;
@@ -54,7 +57,9 @@ export interface ThreadHistoryPage {
   messages: HistoryMessage[];
   total: number;
   hasMore: boolean;
+  /** Missing where there is no such conversation, or where it could not be read. */
   thread?: AgentThreadSummary | undefined;
+  hasFailed?: true;
 }
 
 /** A conversation that goes on with another model. */

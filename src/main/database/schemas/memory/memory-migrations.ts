@@ -228,6 +228,15 @@ const createMemorySnapshots: SchemaMigration = {
   },
 };
 
+const addMessageAttachments: SchemaMigration = {
+  version: 7,
+  name: "add_message_attachments",
+  isTransactional: true,
+  up(connection) {
+    addMissingColumns(connection, "agent_messages", ["attachments TEXT"]);
+  },
+};
+
 export const memoryMigrations: readonly SchemaMigration[] = [
   createAgentMemoryTables,
   createSummaryCheckpoints,
@@ -235,4 +244,5 @@ export const memoryMigrations: readonly SchemaMigration[] = [
   createMessageParts,
   addMessageExecutionFields,
   createMemorySnapshots,
+  addMessageAttachments,
 ];

@@ -10,6 +10,7 @@ import type { RunResult } from "../steps/run-result.ts";
 import { AnswerDraft } from "./answer-draft.ts";
 import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { describeAttachments } from "./describe-attachments.ts";
 import {
   type ExternalHistory,
   type ExternalHistoryOptions,
@@ -33,7 +34,9 @@ export class ChatRunner {
     const input = readChatJobInput(job);
     // The application may have ended between the answer and the end of its job.
     if (await turnKeeper.hasAnswer(executionId)) return;
-    const question = await turnKeeper.persistQuestion({ executionId, ...input });
+    const question = await turnKeeper.persistQuestion({
+      ...{ executionId, ...input, attachments: describeAttachments(input.attachmentRefs) },
+    });
     const finding = this.#findAgent(input.agentId);
     // Whatever is told of a run names the versions of its agent, which has to be read before.
     await Promise.allSettled([finding]);

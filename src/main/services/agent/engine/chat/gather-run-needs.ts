@@ -2,8 +2,12 @@ import type { TurnAttachmentResolution } from "../../attachments/resolution/turn
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
+import { describeAttachments } from "./describe-attachments.ts";
 import { narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
-import { prepareLiveAttachmentContextForRun } from "./prepare-live-attachment-context.ts";
+import {
+  type LiveAttachmentRequest,
+  prepareLiveAttachmentContextForRun,
+} from "./prepare-live-attachment-context.ts";
 import { prepareRunModel } from "./prepare-run-model.ts";
 import {
   type RuntimeScopeAuthority,
@@ -20,10 +24,8 @@ export interface RunNeeds extends RunToolbox {
 }
 
 /** Who answers and under which rules, with which tools, and what the user has attached. */
-export async function gatherRunNeeds(
-  parts: ChatRunnerParts,
-  { executionId, input, agent }: StartedChat,
-): Promise<RunNeeds> {
+export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat): Promise<RunNeeds> {
+  const { executionId, input, agent } = chat;
   const { agentId, threadId, vaultId, prompt: userQuery, attachmentRefs = [] } = input;
   const run = { executionId, agentId, threadId, vaultId };
   const [model, scope] = await Promise.all([
@@ -33,14 +35,11 @@ export async function gatherRunNeeds(
   const { scopeParams, scopeAuthority } = scope;
   const datastoreScope = narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database);
   const [attachments, prompt, toolbox] = await Promise.all([
-    prepareLiveAttachmentContextForRun(
-      {
-        ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams },
-        projectId: scopeParams.projectId?.toString(),
-        modelFileCapabilities: model.modelInfo?.fileCapabilities,
-      },
-      parts,
-    ),
+    keepAttachments(parts, chat, {
+      ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams },
+      projectId: scopeParams.projectId?.toString(),
+      modelFileCapabilities: model.modelInfo?.fileCapabilities,
+    }),
     composeRunPrompt(
       { ...run, agent, scopeParams, datastoreScope, userQuery, hasAttachments: attachmentRefs.length > 0 },
       parts,
@@ -50,4 +49,18 @@ export async function gatherRunNeeds(
     }),
   ]);
   return { model, scope, attachments, prompt, ...toolbox };
+}
+
+/** The question remembers its files: they can be opened later, and go with it when it is asked again. */
+async function keepAttachments(
+  parts: ChatRunnerParts,
+  { executionId, input }: StartedChat,
+  request: LiveAttachmentRequest,
+): Promise<TurnAttachmentResolution | undefined> {
+  const resolution = await prepareLiveAttachmentContextForRun(request, parts);
+  if (resolution) {
+    const attachments = describeAttachments(request.attachmentRefs, resolution);
+    await parts.turnKeeper.persistQuestion({ executionId, ...input, attachments });
+  }
+  return resolution;
 }

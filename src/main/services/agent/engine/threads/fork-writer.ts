@@ -31,8 +31,8 @@ export class ForkWriter implements ForkMemoryWriter {
     readonly threadId: string;
     readonly messages: readonly InjectedMessage[];
   }): Promise<void> {
-    const messages = request.messages.map(({ id, role, content, createdAt }) => ({
-      ...{ id, role, content, stepIndex: 0, tokenCount: null },
+    const messages = request.messages.map(({ createdAt, metadata: _ofTheFork, ...message }) => ({
+      ...{ ...message, stepIndex: 0, tokenCount: null },
       createdAt: createdAt.toISOString(),
     }));
     await this.#stores.messageStore.append(request.threadId, messages);

@@ -35,7 +35,8 @@ export async function readConversationToFork(
   return { messages: [summary, ...following], coveredCount: continues.coveredMessageCount };
 }
 
-function toSummaryMessage({ id, role, content, createdAt }: AgentMessage): SummaryMessage {
+function toSummaryMessage({ id, role, content, createdAt, attachments }: AgentMessage): SummaryMessage {
   const text = messageContentToText(content) || JSON.stringify(content);
-  return { id, role, content: text, createdAt: new Date(createdAt) };
+  const message = { id, role, content: text, createdAt: new Date(createdAt) };
+  return { ...message, ...(attachments && { attachments }) };
 }

@@ -1,5 +1,6 @@
 import type { GetHistoryRequest } from "../../../../../../shared/agent/agent-requests.ts";
 import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared/agent/agent-threads.ts";
+import { unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { CitationSidecar } from "../../../vault-query/citations/citation-sidecar.ts";
@@ -27,7 +28,7 @@ export class ThreadHistory {
       return await this.#read(request);
     } catch (error) {
       this.#logger.error("Failed to get history", { error });
-      return { messages: [], total: 0, hasMore: false };
+      return { messages: [], total: 0, hasMore: false, hasFailed: true };
     }
   }
 
@@ -49,8 +50,12 @@ export class ThreadHistory {
         : await messageStore.getMessages(threadId, { limit: limit + 1, ...(end && { before: end }) });
     const messages = found.slice(-limit);
     const parts = await this.#readParts(threadId, messages);
+    const answered = new Set([...messages, end].flatMap((message) => listAnswered(message)));
     return {
-      messages: messages.map((message) => toHistoryMessage(message, parts)),
+      messages: messages.flatMap((message) => {
+        const shown = toHistoryMessage(message, parts);
+        return answered.has(message.executionId) ? shown : [shown, ...listWordless(shown, parts)];
+      }),
       total: await messageStore.getMessageCount(threadId),
       hasMore: found.length > limit,
       ...(thread && { thread: await this.#summaries.describe(thread) }),
@@ -61,21 +66,36 @@ export class ThreadHistory {
     threadId: string,
     messages: readonly AgentMessage[],
   ): Promise<ReadonlyMap<string, TurnPart[]>> {
-    const answers = messages.filter(({ role }) => role === "assistant");
-    const executionIds = answers.flatMap(({ executionId }) => executionId ?? []);
+    const executionIds = [...new Set(messages.flatMap(({ executionId }) => executionId ?? []))];
     const parts = await this.#stores.messagePartsStore.getOrderedParts(threadId, executionIds);
     return Map.groupBy(parts, ({ executionId }) => executionId);
   }
 }
 
+const listAnswered = (message: AgentMessage | null | undefined) =>
+  message?.role === "assistant" ? [message.executionId] : [];
+
+/** An answer that ended before its first word has no message, but may have done something. */
+function listWordless(
+  { threadId, role, timestamp, executionId = "" }: HistoryMessage,
+  partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
+): HistoryMessage[] {
+  const parts = role === "user" && partsOfAnswers.get(executionId);
+  if (!parts) return [];
+  const answer = { role: "assistant", type: "text", content: "", timestamp: timestamp + 1 } as const;
+  return [{ ...answer, id: unfinishedAnswerIdOf(executionId), threadId, executionId, parts }];
+}
+
 function toHistoryMessage(
-  { id, threadId, role, content, createdAt, executionId = "", ir, promptProjection }: AgentMessage,
+  { id, threadId, role, content, createdAt, executionId = "", attachments, ...sidecars }: AgentMessage,
   partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
 ): HistoryMessage {
+  const { ir, promptProjection } = sidecars;
   const parts = role === "assistant" && partsOfAnswers.get(executionId);
   return {
     ...{ id, threadId, role, type: "text", content, timestamp: toMilliseconds(createdAt) },
     ...(executionId && { executionId }),
+    ...(attachments && { attachments }),
     ...(ir && { ir }),
     ...(parts && { parts }),
     ...(promptProjection && { sources: listCitedBlocks(promptProjection, content) }),

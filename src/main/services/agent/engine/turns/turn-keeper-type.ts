@@ -1,8 +1,9 @@
 import type { MessagePosition } from "../../memory/history/message-position.ts";
+import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { RunResult } from "../steps/run-result.ts";
 
 /** A question and whoever answers it. */
-export interface ChatTurn {
+export interface ChatTurn extends Pick<AgentMessage, "attachments"> {
   /** Names the answer. Another attempt at it has the same. */
   readonly executionId: string;
   readonly agentId: string;

@@ -1,8 +1,9 @@
 import { questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
+import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { MessageStore } from "../../memory/messages/message-store.ts";
 
-export interface Question {
+export interface Question extends Pick<AgentMessage, "attachments"> {
   readonly executionId: string;
   readonly threadId: string;
   readonly prompt: string;
@@ -13,12 +14,13 @@ export interface Question {
 /** Gives the place that the question has in its conversation: one that is written again keeps the first. */
 export async function writeQuestion(
   messageStore: MessageStore,
-  { executionId, threadId, prompt, askedAt }: Question,
+  { executionId, threadId, prompt, askedAt, attachments }: Question,
 ): Promise<MessagePosition> {
   const id = questionIdOf(executionId);
   const createdAt = new Date(askedAt).toISOString();
   const question = { id, role: "user", content: prompt, stepIndex: 0, tokenCount: null, createdAt } as const;
-  await messageStore.append(threadId, [question]);
+  const turn = { executionId, ...(attachments && { attachments }) };
+  await messageStore.append(threadId, [{ ...question, ...turn }]);
   const written = await messageStore.getMessage(threadId, id);
   return { id, createdAt: written?.createdAt ?? createdAt };
 }

@@ -1,4 +1,5 @@
-import type { ZodType } from "zod";
+import { type ZodType, z } from "zod";
+import { MessageAttachmentSchema } from "../../../../../../shared/agent/message-attachment.ts";
 import { MessageIRSchema } from "../../../../../../shared/agent/message-ir.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import {
@@ -18,7 +19,10 @@ export interface AgentMessageRow {
   readonly execution_id: string | null;
   readonly ir: string | null;
   readonly prompt_projection: string | null;
+  readonly attachments: string | null;
 }
+
+const AttachmentsSchema = z.array(MessageAttachmentSchema);
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.messages");
 
@@ -26,7 +30,7 @@ export function toAgentMessageRow(
   threadId: string,
   message: Omit<AgentMessage, "threadId">,
 ): AgentMessageRow {
-  const { ir, promptProjection } = message;
+  const { ir, promptProjection, attachments } = message;
   return {
     id: message.id,
     thread_id: threadId,
@@ -38,12 +42,14 @@ export function toAgentMessageRow(
     execution_id: message.executionId ?? null,
     ir: ir ? JSON.stringify(ir) : null,
     prompt_projection: promptProjection ? JSON.stringify(promptProjection) : null,
+    attachments: attachments?.length ? JSON.stringify(attachments) : null,
   };
 }
 
 export function toAgentMessage(row: AgentMessageRow, surface: MessageSurface = "renderer"): AgentMessage {
   const ir = decodeSidecar(row, "ir", MessageIRSchema);
   const promptProjection = decodeSidecar(row, "prompt_projection", CitationSidecarSchema);
+  const attachments = decodeSidecar(row, "attachments", AttachmentsSchema);
   return {
     id: row.id,
     threadId: row.thread_id,
@@ -53,6 +59,7 @@ export function toAgentMessage(row: AgentMessageRow, surface: MessageSurface = "
     tokenCount: row.token_count,
     createdAt: row.created_at,
     ...(row.execution_id && { executionId: row.execution_id }),
+    ...(attachments && { attachments }),
     ...(ir && { ir }),
     ...(promptProjection && { promptProjection: reduceFor(surface, promptProjection) }),
   };
@@ -61,7 +68,7 @@ export function toAgentMessage(row: AgentMessageRow, surface: MessageSurface = "
 /** What was kept with a message must not keep the message from being read. */
 function decodeSidecar<Sidecar>(
   row: AgentMessageRow,
-  column: "ir" | "prompt_projection",
+  column: "ir" | "prompt_projection" | "attachments",
   schema: ZodType<Sidecar>,
 ): Sidecar | undefined {
   const json = row[column];

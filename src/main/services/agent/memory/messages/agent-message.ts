@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MessageAttachmentSchema } from "../../../../../../shared/agent/message-attachment.ts";
 import { MessageIRSchema } from "../../../../../../shared/agent/message-ir.ts";
 import { CitationSidecarSchema } from "../../../vault-query/citations/citation-sidecar.ts";
 
@@ -15,8 +16,10 @@ export const AgentMessageSchema = z.object({
   tokenCount: z.number().nullable(),
   /** ISO-8601 text. With the id, it orders a conversation: an answer is at least a millisecond later than its question. */
   createdAt: z.iso.datetime({ precision: 3 }),
-  /** Of an answer, whose parts are kept under it. */
+  /** Of an answer, whose parts are kept under it, and of its question. */
   executionId: z.string().optional(),
+  /** What went with a question. */
+  attachments: z.array(MessageAttachmentSchema).optional(),
   ir: MessageIRSchema.optional(),
   /** The sources that an answer cites. */
   promptProjection: CitationSidecarSchema.optional(),

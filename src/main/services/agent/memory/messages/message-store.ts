@@ -11,15 +11,18 @@ export interface MessagePage {
   readonly surface?: MessageSurface;
 }
 
-// A message that is written again keeps its place in the conversation.
+// A message that is written again keeps its place in the conversation, and what went with it.
 const WRITE_MESSAGE = `
   INSERT INTO agent_messages
-    (id, thread_id, role, content, step_index, token_count, created_at, execution_id, ir, prompt_projection)
+    (id, thread_id, role, content, step_index, token_count, created_at, execution_id, ir, prompt_projection,
+     attachments)
   VALUES
-    (@id, @thread_id, @role, @content, @step_index, @token_count, @created_at, @execution_id, @ir, @prompt_projection)
+    (@id, @thread_id, @role, @content, @step_index, @token_count, @created_at, @execution_id, @ir, @prompt_projection,
+     @attachments)
   ON CONFLICT (id) DO UPDATE SET
     content = excluded.content, step_index = excluded.step_index, token_count = excluded.token_count,
-    execution_id = excluded.execution_id, ir = excluded.ir, prompt_projection = excluded.prompt_projection
+    execution_id = excluded.execution_id, ir = excluded.ir, prompt_projection = excluded.prompt_projection,
+    attachments = coalesce(excluded.attachments, attachments)
   WHERE thread_id = excluded.thread_id AND role = excluded.role`;
 
 const NO_LIMIT = -1;

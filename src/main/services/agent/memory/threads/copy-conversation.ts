@@ -22,9 +22,10 @@ const COPIED_MESSAGES = `
 
 const COPY_MESSAGES = `
   INSERT INTO agent_messages
-    (id, thread_id, role, content, step_index, token_count, created_at, execution_id, ir, prompt_projection)
+    (id, thread_id, role, content, step_index, token_count, created_at, execution_id, ir, prompt_projection,
+     attachments)
   SELECT copy.value ->> 'newId', @to, role, content, step_index, token_count, created_at,
-    copy.value ->> 'newExecutionId', ir, prompt_projection
+    copy.value ->> 'newExecutionId', ir, prompt_projection, attachments
   FROM json_each(@copies) AS copy CROSS JOIN agent_messages AS message ON message.id = copy.value ->> 'id'`;
 
 const COPY_PARTS = `

@@ -10,8 +10,8 @@ export function buildForkInjectedMessages(
 ): InjectedMessage[] {
   // Messages of the same time are ordered by their ids.
   const ids = verbatimMessages.map(() => randomUUID()).sort();
-  const copies = verbatimMessages.map(({ role, content, timestamp }, index) => ({
-    ...{ id: ids[index]!, role, content, createdAt: timestamp },
+  const copies = verbatimMessages.map(({ timestamp, ...message }, index) => ({
+    ...{ ...message, id: ids[index]!, createdAt: timestamp },
   }));
   if (!summary) return copies;
   const [first] = copies;
