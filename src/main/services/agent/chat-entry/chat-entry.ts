@@ -1,5 +1,6 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter.ts";
@@ -41,7 +42,10 @@ export class ChatEntry {
     const request = await this.#scope.resolveProjectScope(inVault);
     const scoped = await this.#chooseModel(request);
     if (scoped.threadId) return this.#submit(scoped, scoped.threadId);
-    const thread = await engine.createThread({ agentId: scoped.agentId, vaultId: scoped.vaultId ?? "" });
+    const thread = await engine.createThread({
+      ...{ agentId: scoped.agentId, vaultId: scoped.vaultId ?? "" },
+      title: titleFromPrompt(scoped.prompt),
+    });
     try {
       return await this.#submit({ ...scoped, threadId: thread.id }, thread.id);
     } catch (error) {

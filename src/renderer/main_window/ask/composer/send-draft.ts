@@ -1,5 +1,6 @@
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
@@ -55,7 +56,7 @@ async function beginWithCollection(
 ): Promise<StreamChatResult> {
   const { vaultId, agentId } = request;
   const { id: threadId } = await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, {
-    ...{ vaultId, metadata: { collectionGuid } },
+    ...{ vaultId, title: titleFromPrompt(request.prompt), metadata: { collectionGuid } },
     ...(agentId && { agentId }),
   });
   try {

@@ -87,8 +87,13 @@ export class ThreadDesk extends ThreadList {
     const { threadManager } = this.#parts;
     if (title) await threadManager.updateTitle(threadId, title);
     if (status) await threadManager.updateStatus(threadId, status);
-    const changes = { ...metadata, ...(model !== undefined && { _model: model ?? undefined }) };
-    if (metadata || model !== undefined) await threadManager.updateMetadata(threadId, changes);
+    const changes = {
+      ...metadata,
+      ...(model !== undefined && { _model: model ?? undefined }),
+      // From now on the conversation isn't called after its question.
+      ...(title && { isNamed: true }),
+    };
+    if (Object.keys(changes).length > 0) await threadManager.updateMetadata(threadId, changes);
   }
 
   async #require(threadId: string): Promise<AgentThread> {

@@ -1,4 +1,5 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
 import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
@@ -15,7 +16,6 @@ import {
   mapExternalRuntimeOutcome,
   measureExternalRuntimeTurn,
 } from "./external-runtime-turn.ts";
-import { titleFromPrompt } from "./title-from-prompt.ts";
 import { writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 
@@ -99,7 +99,8 @@ export class ExternalTurnKeeper {
       async () => {
         await threadManager.updateMetadata(threadId, metadata);
         const isFirstTurn = (await messageStore.getMessageCount(threadId)) <= (hasAssistantText ? 2 : 1);
-        const name = isFirstTurn ? titleFromPrompt(input.userPrompt) : undefined;
+        const isNamed = (await threadManager.get(threadId))?.metadata.isNamed;
+        const name = isFirstTurn && !isNamed ? titleFromPrompt(input.userPrompt) : undefined;
         if (name) await threadManager.updateTitle(threadId, name);
         return name;
       },

@@ -96,6 +96,13 @@ describe("a turn of the assistant", () => {
     ]);
   });
 
+  it("leaves a conversation the name that somebody gave it meanwhile", async () => {
+    await stores.threadManager.updateTitle(threadId, "Holidays");
+    await stores.threadManager.updateMetadata(threadId, { isNamed: true });
+    await keep("job-1", "Where is it?", ended("There."));
+    expect(await readTitle()).toBe("Holidays");
+  });
+
   it("is one turn, however often it is tried", async () => {
     const place = await keeper.persistQuestion({
       ...{ executionId: "job-1", agentId: "ada", threadId, vaultId: VAULT, prompt: "Hello" },

@@ -1,4 +1,5 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
 import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
@@ -12,7 +13,6 @@ import type { ExternalRuntimeTurnPersistenceInput } from "./external-runtime-tur
 import { ExternalTurnKeeper, type ExternalTurnKeeperParts } from "./external-turn-keeper.ts";
 import { forgetAttempt } from "./forget-attempt.ts";
 import { readAnswerText } from "./read-answer-text.ts";
-import { titleFromPrompt } from "./title-from-prompt.ts";
 import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
 import { writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
@@ -142,11 +142,12 @@ export class TurnKeeper implements ChatTurnKeeper {
     });
   }
 
-  /** After its first answer, however many questions went without one. */
+  /** After its first answer, however many questions went without one. A name that somebody has given it meanwhile stays. */
   async #nameThread({ threadId, prompt }: EndedTurn): Promise<void> {
     const { stores, publisher } = this.#parts;
     const title = titleFromPrompt(prompt);
     if (!title || hasSeveralAnswers(stores, threadId)) return;
+    if ((await stores.threadManager.get(threadId))?.metadata.isNamed) return;
     await stores.threadManager.updateTitle(threadId, title);
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title });
   }
