@@ -21,6 +21,12 @@ export const AgentIpcChannel = {
   GET_HISTORY: "agent:get-history",
   /** What the tools of an answer gave back, by the ids of their calls. */
   GET_TOOL_RESULTS: "agent:get-tool-results",
+  /** What the agent of a project has written, as `ConversationFile`. */
+  LIST_WRITTEN_FILES: "agent:list-written-files",
+  /** A file that went with a question, by its grant: a `ConversationFile`, or null. */
+  FIND_ATTACHED_FILE: "agent:find-attached-file",
+  /** The same as an `AttachedFile`. */
+  READ_ATTACHED_FILE: "agent:read-attached-file",
   /** What models have cost, as `Spending`. */
   GET_SPENDING: "agent:get-spending",
   GET_PROVIDERS: "agent:get-providers",

@@ -20,6 +20,8 @@ import { StreamChatRequestSchema } from "../../../../shared/agent/stream-chat.ts
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
+const GrantRequestSchema = z.object({ grantId: z.string().min(1) });
+
 export const agentChannelConfig = buildChannelConfig((channels) =>
   channels
     .withDirectResponseChannel(AgentIpcChannel.STREAM_CHAT, {
@@ -73,6 +75,18 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(AgentIpcChannel.GET_TOOL_RESULTS, {
       requestSchema: z.object({ executionId: z.string().min(1) }),
       description: "Read what the tools of an answer gave back",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_WRITTEN_FILES, {
+      requestSchema: z.object({ vaultId: z.string().min(1), projectId: z.string().min(1) }),
+      description: "List the files that the agent of a project has written",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.FIND_ATTACHED_FILE, {
+      requestSchema: GrantRequestSchema,
+      description: "Find a file that went with a question",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.READ_ATTACHED_FILE, {
+      requestSchema: GrantRequestSchema,
+      description: "Read a file that went with a question",
     })
     .withDirectResponseChannel(AgentIpcChannel.GET_SPENDING, {
       requestSchema: z.object({}).optional(),

@@ -36,6 +36,7 @@ import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
 import { EventRetention } from "./retention/event-retention.ts";
 import { AgentWorkspaces } from "./workspace/agent-workspaces.ts";
+import { answerFileRequests } from "./workspace/answer-file-requests.ts";
 
 export interface AgentParts {
   readonly dbInfra: DatabaseInfrastructure;
@@ -233,6 +234,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   #answerRequests(): void {
+    answerFileRequests(this, this.#workspaces);
     answerChatRequests(this);
     answerThreadRequests(this);
     answerApprovalRequests(this, this.#approvals);

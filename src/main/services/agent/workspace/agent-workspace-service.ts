@@ -254,6 +254,18 @@ export class AgentWorkspaceService {
     return this.#store.listActiveThreadWorkspaces();
   }
 
+  /** What the agent of a project writes lies in one for each scope that it has had. */
+  listProjectWorkspaces(project: Pick<WorkspaceScope, "vaultId" | "projectId">): Promise<AgentWorkspace[]> {
+    return this.#store.listActiveProjectWorkspaces(project);
+  }
+
+  /** A file that was attached, in whichever conversation it is still there. */
+  async findFileOfGrant(grantId: string) {
+    const entry = await this.#store.findManifestEntryOfGrant(grantId);
+    const workspace = entry && (await this.#store.getWorkspace(entry.workspaceId));
+    return workspace ? { workspace, entry } : null;
+  }
+
   /** Deletes all that a project's agent has written. */
   async cleanupProject(project: Pick<WorkspaceScope, "vaultId" | "projectId">): Promise<void> {
     const workspaces = await this.#store.listActiveProjectWorkspaces(project);

@@ -137,6 +137,15 @@ export class AgentWorkspaceStore {
       .map(toEntry);
   }
 
+  async findManifestEntryOfGrant(grantId: string): Promise<WorkspaceManifestEntry | null> {
+    const row = this.#connect().get<StoredRow>(
+      `SELECT entry.* FROM agent_workspace_manifest_entries AS entry JOIN agent_workspaces USING (workspace_id)
+       WHERE grant_id = ? AND revoked_at IS NULL AND status = 'active' LIMIT 1`,
+      grantId,
+    );
+    return row ? toEntry(row) : null;
+  }
+
   #write(write: (connection: QueryConnection) => void): Promise<void> {
     return writeWithoutStalling(this.#connect, write);
   }
