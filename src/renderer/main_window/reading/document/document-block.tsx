@@ -5,6 +5,7 @@ import { FileInPlace } from "../../content/media/file-in-place.tsx";
 import { formatCount } from "../../formats/numbers.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
+import { ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
 import { MailHeader } from "../mail/mail-header.tsx";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { Bookmark } from "./bookmark.tsx";
@@ -29,6 +30,8 @@ export function DocumentBlock(props: DocumentBlockProps) {
   const { row } = place;
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
+  if (row.contact && row.depth === 0) return <ContactHeader row={row} contact={row.contact} />;
+  if (row.contactDetail) return <ContactLine detail={row.contactDetail} isMarked={props.isMarked} />;
   if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
   if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;

@@ -1,6 +1,7 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
+import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type Mail, readMail } from "../mail/mail.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import type { CitedWork } from "./cited-work.tsx";
@@ -58,6 +59,10 @@ export interface DocumentRow {
   readonly bookmark: string | null;
   /** What it is that was read. */
   readonly work: CitedWork | null;
+  /** It begins a contact's card. */
+  readonly contact: Contact | null;
+  /** It is a line of such a card. */
+  readonly contactDetail: ContactDetail | null;
 }
 
 interface Message {
@@ -163,12 +168,15 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     mail: entity.type === "Email" ? readMail(properties) : null,
     bookmark: entity.type === "Bookmark" ? textOf(properties.url) || null : null,
     work: shape[2] === "source" ? readWork(properties) : null,
+    contact: readContact(shape, properties),
+    contactDetail: readContactDetail(shape, recordOf(metadata.normalized)),
   };
 }
 
-const readWork = ({ author, sourceUrl, source_url }: Fields): CitedWork => ({
+const readWork = ({ author, sourceUrl, source_url, notes }: Fields): CitedWork => ({
   author: textOf(author),
   address: textOf(sourceUrl) || textOf(source_url),
+  notes: textOf(notes),
 });
 
 function readFileInPlace({ type, properties }: Fields, { previewRenderers }: Fields) {
@@ -306,8 +314,9 @@ function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: 
   return { side: "other", name: name ?? "Somebody", model: "" };
 }
 
-/** How much room was left, and that a document was saved. */
-function isSilent({ blockType, toolName, isError }: Fields): boolean {
+/** How much room was left, that a document was saved, and what the top of a contact's card shows or only programs need. */
+function isSilent({ blockType, toolName, isError, fieldType }: Fields): boolean {
+  if (blockType === "contact-detail") return fieldType === "organization" || fieldType === "group";
   const isSaved = blockType === "assistant_tool_result" && toolName === "artifacts" && isError !== true;
   return isSaved || blockType === "assistant_token_budget";
 }

@@ -1,0 +1,26 @@
+import { expect, it } from "vitest";
+import { readContactDetail } from "./contact.ts";
+
+const read = (kind: string, normalized: Record<string, unknown>) =>
+  readContactDetail(["list", "item", "contact-detail", kind], normalized);
+
+it.each([
+  ["phone", { number: "1", label: "cell" }, { label: "Mobile", value: "1", address: null }],
+  ["email", { email: "a@b.c", label: "other" }, { label: "Mail", value: "a@b.c", address: "mailto:a@b.c" }],
+  ["url", { url: "b.c" }, { label: "Website", value: "b.c", address: "https://b.c" }],
+  ["url", { url: "javascript:1" }, { label: "Website", value: "javascript:1", address: "javascript:1" }],
+  [
+    "birthday",
+    { date: "--0203" },
+    { label: "Birthday", value: expect.stringMatching(/^(?=.*3)(?!.*\d{4})/), address: null },
+  ],
+  [
+    "birthday",
+    { date: "19850412" },
+    { label: "Birthday", value: expect.stringMatching(/^(?=.*12).*1985/), address: null },
+  ],
+  ["birthday", { date: "in May" }, { label: "Birthday", value: "in May", address: null }],
+  ["group", { group: "item1" }, null],
+])("writes a contact’s %s %j", (kind, normalized, expected) => {
+  expect(read(kind, normalized)).toEqual(expected);
+});

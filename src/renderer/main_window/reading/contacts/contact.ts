@@ -1,0 +1,66 @@
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What stands beside the name of a contact. */
+export interface Contact {
+  /** Such as "Baker, Mill". */
+  readonly position: string;
+}
+
+/** A line of a contact's card. */
+export interface ContactDetail {
+  readonly label: string;
+  readonly value: string;
+  /** Opens it in its program. */
+  readonly address: string | null;
+}
+
+/** The members of a detail that hold it, and what it is called where the contact has no word of its own for it. */
+const KINDS: Readonly<Record<string, readonly [member: string, name: string]>> = {
+  email: ["email", "Mail"],
+  phone: ["number", "Phone"],
+  address: ["formatted", "Address"],
+  url: ["url", "Website"],
+  social: ["username", "Chat"],
+  birthday: ["date", "Birthday"],
+  note: ["text", "Notes"],
+};
+
+/** Importers write labels as the programs do that they come from. */
+const LABELS: Readonly<Record<string, string>> = { cell: "Mobile", iphone: "iPhone", other: "", impp: "" };
+
+export function readContact(shape: readonly unknown[], properties: Fields): Contact | null {
+  if (shape[2] !== "contact") return null;
+  return { position: [properties.job_title, properties.organization].filter(Boolean).join(", ") };
+}
+
+/** Null for what is no detail, and for those that the top of the card shows or that only programs need. */
+export function readContactDetail(shape: readonly unknown[], normalized: Fields): ContactDetail | null {
+  const [member, name] = (shape[2] === "contact-detail" && KINDS[String(shape[3])]) || [];
+  const value = member && normalized[member];
+  if (typeof value !== "string" || !name) return null;
+  const label = String(normalized.label ?? normalized.platform ?? "");
+  const known = LABELS[label.toLowerCase()] ?? label.charAt(0).toUpperCase() + label.slice(1);
+  return {
+    label: known || name,
+    value: shape[3] === "birthday" ? writeBirthday(value) : value,
+    address: addressOf(String(shape[3]), value),
+  };
+}
+
+function addressOf(kind: string, value: string): string | null {
+  if (kind === "email") return `mailto:${value}`;
+  if (kind !== "url") return null;
+  return /^[a-z][a-z\d+.-]*:/i.test(value) ? value : `https://${value}`;
+}
+
+const dayAndMonth = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "long", timeZone: "UTC" });
+const wholeDay = new Intl.DateTimeFormat(undefined, { dateStyle: "long", timeZone: "UTC" });
+
+/** Programs that don't know the year write none, or 1604. */
+function writeBirthday(text: string): string {
+  const [, year, month, day] = /^(\d{4}|--)-?(\d\d)-?(\d\d)(?!\d)/.exec(text) ?? [];
+  if (!year) return text;
+  const hasYear = year !== "--" && year !== "1604";
+  const date = Date.UTC(hasYear ? Number(year) : 2000, Number(month) - 1, Number(day));
+  return (hasYear ? wholeDay : dayAndMonth).format(date);
+}
