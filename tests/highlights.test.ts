@@ -11,7 +11,7 @@ const DAY = "2024-05-01T08:00:00Z";
 const DATES = { highlighted_at: DAY, created_at: DAY, updated_at: DAY };
 
 const BOOK = {
-  ...{ user_book_id: 1, title: "The Rye Book", author: "Ann", category: "books", source_url: null },
+  ...{ user_book_id: 1, title: "The Rye Book", author: "Ann", category: "books", document_note: "From Bo" },
   highlights: [
     {
       id: 11,
@@ -50,6 +50,7 @@ it("fetches highlights and whole articles, and later what is new", async () => {
   await ada.click("button", "Import");
   await ada.click("button", /^Read(?!wise)/);
   await ada.click("treeitem", /^The Rye Book/);
+  await ada.read("From Bo");
   await ada.read("Or longer");
 
   await beginImport(ada, "readwise");

@@ -8,6 +8,8 @@ export interface CitedWork {
   readonly author: string;
   /** Where it can be found on the web. */
   readonly address: string;
+  /** What the reader says about all of it. */
+  readonly notes: string;
 }
 
 export const CitedWorkTitle = ({ row: { source, time }, work }: { row: DocumentRow; work: CitedWork }) => (
@@ -25,5 +27,6 @@ export const CitedWorkTitle = ({ row: { source, time }, work }: { row: DocumentR
         </AddressLink>
       </p>
     )}
+    {work.notes && <p className="mt-4 whitespace-pre-line">{withoutOverrides(work.notes)}</p>}
   </header>
 );

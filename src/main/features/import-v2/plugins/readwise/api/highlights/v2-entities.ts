@@ -14,6 +14,8 @@ export function extractV2CitationEntity(book: V2Book) {
         ...{ title: book.title, author: book.author, sourceType: book.category, platform: book.source },
         ...{ sourceUrl: book.source_url, asin: book.asin },
         ...{ coverImageUrl: book.cover_image_url, readwiseUrl: book.readwise_url },
+        // What the user says about the book itself.
+        ...(book.document_note && { notes: book.document_note }),
       },
     },
     shape: ListShapes.container.source(),
