@@ -1,9 +1,32 @@
-import type { KnownDatasource } from "../datasource-descriptor.ts";
+import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
-export const ICS_CALENDAR: KnownDatasource = {
+export const ICS_CALENDAR: ImportableDatasource = {
   id: "ics-calendar",
   name: "Calendar",
   icon: "calendar",
   entry: ["event", "events"],
   aliases: ["ics", "calendar"],
+  textFormat: "plain",
+  importer: {
+    name: "ICS",
+    supportedTypes: ["ics"],
+    supportsDirectory: false,
+    supportsMultipleFiles: true,
+    guide: {
+      brings: "Your events with their places, notes and guests",
+      steps: [
+        "Google Calendar: open Settings, then Import & export, and choose Export. Unpack the file that you get.",
+        "Apple Calendar: select a calendar, then choose File, Export and Export. Outlook can save a calendar as an iCalendar file, too.",
+        "Choose the .ics file, or several of them: each becomes a calendar of its own.",
+      ],
+    },
+    manifest: {
+      version: "4.0.0",
+      capabilities: ["events", "source-archive"],
+      metadataDomainType: "event",
+      metadataSchemaVersion: "1.0.0",
+      schemaCompatibility: [">=1.0.0 <3.0.0"],
+      archivePolicy: "full",
+    },
+  },
 };

@@ -24,6 +24,8 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
     new (
       await import("../plugins/apple-contacts-archive/apple-contacts-archive-plugin-v2.ts")
     ).AppleContactsArchivePluginV2(),
+  "ics-calendar": async () =>
+    new (await import("../plugins/ics-calendar/ics-calendar-plugin-v2.ts")).IcsCalendarPluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
   filesystem: async () =>
     new (await import("../plugins/filesystem/filesystem-plugin-v2.ts")).FilesystemPluginV2(),

@@ -38,7 +38,14 @@ const ACCOUNT = {
         ...{ name: "Bob", type: "personal_chat", id: 1 },
         messages: [
           message(1, { photo: PHOTO, text: "", reactions: [{ type: "emoji", count: 2, emoji: "👍" }] }),
-          { id: 2, type: "service", date: `${DAY}2`, date_unixtime: "later", actor: "Bob", text: "" },
+          {
+            id: 2,
+            type: "service",
+            date: `${DAY}2`,
+            date_unixtime: String(FIRST_SECOND + 2),
+            actor: "Bob",
+            text: "",
+          },
           message(3, {
             ...{ from: "Bob", from_id: "user70", reply_to_message_id: 1, edited: `${DAY}4` },
             text: ["See ", { type: "link", text: "https://a.org" }],
