@@ -24,10 +24,10 @@ const common = {
 /** Which blocks of a datastore are exported. */
 export const exportSelectionSchema = z.discriminatedUnion("type", [
   z.object({ type: z.literal("datastore"), ...common }),
-  z.object({ type: z.literal("block-ids"), blockIds: z.array(blockId), ...common }),
+  z.object({ type: z.literal("block-ids"), blockIds: z.array(blockId).readonly(), ...common }),
   z.object({
     type: z.literal("search-results"),
-    results: z.array(z.object({ blockId })).optional(),
+    results: z.array(z.object({ blockId })).readonly().optional(),
     ...common,
   }),
 ]);
