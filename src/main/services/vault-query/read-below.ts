@@ -1,14 +1,15 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { loadTreeRows } from "../data-grid/queries/document-rows.ts";
 import { selectDocumentIds } from "../data-grid/queries/document-walk.ts";
+import { readSpeaker } from "./read-speaker.ts";
 import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
 
 const MOST_BLOCKS = 400;
 const MAX_DEPTH = 100;
 
 /**
- * The text below a block, as it is read from top to bottom: the block of a note or a conversation is only its title. What
- * the reader may not know of isn't there.
+ * The text below a block, as it is read from top to bottom: the block of a note or a conversation is only its title. Where
+ * people take turns, it says who speaks. What the reader may not know of isn't there.
  */
 export function readBelow(
   db: QueryConnection,
@@ -21,11 +22,14 @@ export function readBelow(
   const rows = loadTreeRows(db, ids, rootId, mostChars);
   let text = "";
   let before = title;
-  for (const { _id, content } of rows) {
+  let speaker: string | undefined;
+  for (const { _id, content, metadata } of rows) {
     // A message repeats its first paragraph.
     if (_id === rootId || hidden.has(_id) || typeof content !== "string" || content === before) continue;
     before = content;
-    text += `${text && "\n\n"}${content}`;
+    const next = readSpeaker(metadata);
+    text += `${text && "\n\n"}${next && next !== speaker ? `${next}: ` : ""}${content}`;
+    speaker = next ?? speaker;
     if (text.length > mostChars) break;
   }
   if (text.length <= mostChars && ids.length < MOST_BLOCKS) return text;

@@ -58,7 +58,12 @@ describe("hits that can be cited", () => {
   it("have a handle, an id to ask for more, and a datastore", () => {
     const hits = [
       hitOf(5, { datasourceName: "mail", sourceDomain: "message", snippet: "A snippet" }),
-      hitOf(6, { ctime: "1970-01-01T00:00:00.000Z", mtime: "", excerpt: "", meta: { title: "Of the source" } }),
+      hitOf(6, {
+        ctime: "1970-01-01T00:00:00.000Z",
+        mtime: "",
+        excerpt: "",
+        meta: { title: "Of the source" },
+      }),
       hitOf(7, { excerpt: "" }),
     ];
     const limitations = ["ids-not-found:9"];

@@ -53,6 +53,24 @@ it("writes each kind together, in the order in which the kinds came", async () =
   expect(result.tokenCount).toBe(estimate(files[0]!) + estimate(files[1]!) + estimate(blocks.join("\n")));
 });
 
+it("says who spoke in a conversation", async () => {
+  const { addBlock, attach } = await startVault();
+  const container = addBlock("Ferry");
+  const say = (content: string, subtype: string, properties = {}) =>
+    addBlock(content, {
+      container,
+      metadata: JSON.stringify({ shape: ["chat", "turn"], entity: { type: "Turn", subtype, properties } }),
+    });
+  say("When does it leave?", "user");
+  say("I mean today.", "user");
+  say("At eight.", "assistant");
+  say("Wait for me!", "message", { sender_name: "Mira\nKovač" });
+  const { formattedText } = await processor.processAttachments([attach(container)], { vaultId: VAULT });
+  expect(formattedText).toContain(
+    "Ferry\n\nUser: When does it leave?\n\nI mean today.\n\nAssistant: At eight.\n\nMira Kovač: Wait for me!",
+  );
+});
+
 it("shows of blocks what was asked for, and nothing of those that are kept away from the AI", async () => {
   const { addBlock, addDatastore, attach } = await startVault();
   const secret = addBlock("Secret", { datastore: addDatastore({ ai_access: "denied" }) });
