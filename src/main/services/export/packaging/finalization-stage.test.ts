@@ -13,11 +13,7 @@ const LOSS = {
   created_at: 0,
 };
 
-function provideStages(
-  context: ExportStageContext,
-  artifactLayout: ProjectionLayout,
-  averageLossiness = 0.1,
-): void {
+function provideStages(context: ExportStageContext, artifactLayout: ProjectionLayout): void {
   context.provide("sourceSelection", {
     totalBlocks: 100,
     rootCount: 10,
