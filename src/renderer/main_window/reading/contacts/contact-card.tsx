@@ -13,8 +13,7 @@ import type { Contact, ContactDetail } from "./contact.ts";
 /** The top of a contact's card. Its numbers and addresses stand below it. */
 export function ContactHeader({ row, contact }: { readonly row: DocumentRow; readonly contact: Contact }) {
   const name = withoutOverrides(row.source.trim());
-  const photo = row.attachments.find((file) => readMediaFile(file).storedUri);
-  const others = row.attachments.filter((file) => file !== photo && readMediaFile(file).name !== "");
+  const [photo, ...others] = row.attachments.filter((file) => readMediaFile(file).storedUri);
   return (
     <header className="pt-3 pb-4">
       <div className="flex items-center gap-5">
@@ -28,6 +27,13 @@ export function ContactHeader({ row, contact }: { readonly row: DocumentRow; rea
               {contact.position}
             </p>
           )}
+          {contact.photoAddresses.map((address) => (
+            <p key={address} className="mt-1 text-sm">
+              <AddressLink url={address} className="text-accent-primary hover:underline">
+                Photo on the web
+              </AddressLink>
+            </p>
+          ))}
         </div>
       </div>
       {others.length > 0 && (

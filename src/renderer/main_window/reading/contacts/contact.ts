@@ -4,6 +4,8 @@ type Fields = Readonly<Record<string, unknown>>;
 export interface Contact {
   /** Such as "Baker, Mill". */
   readonly position: string;
+  /** Photos that the card only names. Nothing is fetched. */
+  readonly photoAddresses: readonly string[];
 }
 
 /** A line of a contact's card. */
@@ -30,7 +32,11 @@ const LABELS: Readonly<Record<string, string>> = { cell: "Mobile", iphone: "iPho
 
 export function readContact(shape: readonly unknown[], properties: Fields): Contact | null {
   if (shape[2] !== "contact") return null;
-  return { position: [properties.job_title, properties.organization].filter(Boolean).join(", ") };
+  const { job_title, organization, photo_uris } = properties;
+  return {
+    position: [job_title, organization].filter(Boolean).join(", "),
+    photoAddresses: Array.isArray(photo_uris) ? photo_uris.map(String) : [],
+  };
 }
 
 /** Null for what is no detail, and for those that the top of the card shows or that only programs need. */

@@ -25,7 +25,7 @@ async function importFiles(files: Record<string, string>, name = "", pluginConfi
 it("makes a block of a contact, and one of each detail", async () => {
   const text = card(
     ...["UID:urn:uuid:ABC-1", "FN:Ada Byron", "N:Byron;Ada;;;", "TITLE:Countess", "REV:20240115T103000Z"],
-    ...["item1.TEL;VALUE=uri:tel:+1-555", "item1.X-ABLabel:_$!<Mobile>!$_", "TEL;TYPE=work,pref:2"],
+    ...["item1.TEL;VALUE=uri:tel:+1-555", "item1.X-ABLabel:_$!<Mobile>!$_", "TEL;TYPE=work,fax,pref:2"],
     ...["ADR;TYPE=home:;1 Main St;;;;;", "BDAY:19850412", "ANNIVERSARY:--0203", `LOGO;ENCODING=b:${PHOTO}`],
     ...[`PHOTO;ENCODING=b;TYPE=PNG:${PHOTO}`, "PHOTO:https://example.com/a.png", "PHOTO;ENCODING=b:?"],
   );
@@ -44,7 +44,7 @@ it("makes a block of a contact, and one of each detail", async () => {
           ...{ first_name: "Ada", has_photo: true, photo_uris: ["https://example.com/a.png"] },
           phones: [
             { number: "+1-555", label: "mobile", is_primary: true },
-            { number: "2", label: "work", is_primary: true },
+            { number: "2", label: "work fax", is_primary: true },
           ],
         },
       },
@@ -55,7 +55,7 @@ it("makes a block of a contact, and one of each detail", async () => {
     `PHOTO;ENCODING=b;TYPE=PNG:[redacted binary payload: ${PHOTO.length} chars]`,
   );
   expect(blocks.slice(2).map(({ content }) => content)).toEqual([
-    ...["Countess", "mobile: +1-555", "work: 2", "home: 1 Main St", "19850412", "item1"],
+    ...["Countess", "mobile: +1-555", "work fax: 2", "home: 1 Main St", "19850412", "item1"],
   ]);
   expect(result).toMatchObject({
     metadata: { blockCount: 8, contactsProcessed: 1 },

@@ -61,7 +61,9 @@ function labellerOf({ unknownProperties }: VcfContact) {
       .map(({ group, valueDecoded }) => [group, normalizeAppleLabel(valueDecoded)]),
   );
   return ({ types, pref, group }: Labelled, index: number) => {
-    const label = types[0] ?? (group === null ? undefined : ownLabels.get(group));
+    const [type = group === null ? undefined : ownLabels.get(group), ...others] = types;
+    // Whoever calls it would hear a whistle.
+    const label = type && others.includes("fax") ? `${type} fax` : type;
     return { ...(label && { label }), is_primary: index === 0 || pref === 1 };
   };
 }
