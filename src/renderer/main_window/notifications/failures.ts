@@ -1,5 +1,5 @@
 import { SharedUiChannel } from "../../../../shared/channels/shared-ui.ts";
-import { isAnswerShown } from "../ask/live/follow-answers.ts";
+import { isFollowed } from "../ask/live/follow-answers.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
@@ -33,8 +33,8 @@ export const failureStore = new Store<Failures>(NONE);
 export function followFailures(): void {
   bridge.on<PushedEvent>(SharedUiChannel.NOTIFICATIONS_ERROR, (event) => {
     const { executionId } = (event.data ?? {}) as { readonly executionId?: string };
-    // The conversation itself says what went wrong, and what to do.
-    if (executionId && isAnswerShown(executionId)) return;
+    // The conversation says what went wrong, and what to do.
+    if (executionId && isFollowed(executionId)) return;
     const failure = toFailure(event);
     const { list, unread } = failureStore.value;
     // The same failure may come by several ways, and again and again.

@@ -7,7 +7,8 @@ import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { LiveAnswers } from "./live-answers.ts";
-import { isShown, noteAnswer } from "./unread.ts";
+import { tellFailure } from "./tell-failure.ts";
+import { noteAnswer } from "./unread.ts";
 
 /** What jobs are told of by: some name their execution, others carry the whole job. */
 interface JobNews {
@@ -26,9 +27,6 @@ const ANSWER_CHANNELS = [
   StreamRendererChannel.AGENT_ERROR,
   StreamRendererChannel.AGENT_ABORTED,
 ];
-
-/** What somebody wants to know of who isn't there. */
-const ENDS: readonly string[] = [StreamRendererChannel.AGENT_COMPLETE, StreamRendererChannel.AGENT_ERROR];
 
 /** After them, another answer may have its turn, or the same one another attempt. */
 const TURN_CHANGES = [
@@ -52,7 +50,7 @@ export const liveAnswers = new LiveAnswers();
 export function followAnswers(): void {
   for (const channel of ANSWER_CHANNELS) {
     bridge.on<StreamPayload>(channel, (payload) => {
-      if (ENDS.includes(channel)) {
+      if (channel === StreamRendererChannel.AGENT_COMPLETE) {
         noteAnswer(liveAnswers.store.value.get(payload.executionId ?? ""));
       }
       liveAnswers.hear(channel, payload);
@@ -75,16 +73,15 @@ export function followAnswers(): void {
   }
 }
 
-/** Whether somebody has its conversation before them. */
-export function isAnswerShown(executionId: string): boolean {
-  const answer = liveAnswers.store.value.get(executionId);
-  return answer !== undefined && isShown(answer.threadId);
-}
+/** Whether the window tells itself what becomes of it. */
+export const isFollowed = (executionId: string): boolean => liveAnswers.store.value.has(executionId);
 
 /** Asks what is open, for a window that begins anew, and for what nobody tells: whose turn it is. */
 export async function readOpenAnswers(): Promise<void> {
   try {
     await liveAnswers.read(() => ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}));
+    // Those that are tried again are open again.
+    for (const answer of liveAnswers.store.value.values()) if (answer.state === "failed") tellFailure(answer);
   } catch (error) {
     writeLog("warn", "The open answers could not be read", { error });
   }

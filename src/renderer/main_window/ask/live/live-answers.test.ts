@@ -37,3 +37,15 @@ it("misses nothing of an answer that goes on while the window reads what there i
   await answers.read(async () => [chat]);
   expect(readShown()).toEqual(["The heron fishes today"]);
 });
+
+it("says that an answer has failed, also right after its last words", () => {
+  let draw = () => {};
+  const answers = new LiveAnswers((show) => {
+    draw = show;
+  });
+  answers.begin({ ...EXECUTION, threadId: "thread-1" });
+  answers.hear(StreamRendererChannel.AGENT_CHUNK, { ...EXECUTION, partId: "text-0", seq: 0, token: "The" });
+  answers.hear(StreamRendererChannel.AGENT_ERROR, { ...EXECUTION, error: { message: "Lost" } });
+  draw();
+  expect(answers.store.value.get("run-1")).toMatchObject({ state: "failed", error: { message: "Lost" } });
+});

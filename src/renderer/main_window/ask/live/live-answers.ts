@@ -1,4 +1,5 @@
 import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { toTurnPartEvent } from "../../../../../shared/agent/to-turn-part-event.ts";
 import {
   applyTurnPartEvent,
@@ -18,6 +19,8 @@ export interface LiveAnswer {
   readonly threadId: string;
   /** What was asked; empty until that is known. */
   readonly prompt: string;
+  /** What went with it, where this window has sent it. */
+  readonly attachments?: readonly MessageAttachment[] | undefined;
   /** Milliseconds since the epoch. */
   readonly askedAt: number;
   readonly state: "waiting" | "writing" | "paused" | "done" | "stopped" | "failed";
@@ -30,7 +33,8 @@ export interface LiveAnswer {
 
 export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;
 
-export type NewAnswer = Pick<LiveAnswer, "executionId" | "threadId"> & Partial<Pick<LiveAnswer, "prompt">>;
+export type NewAnswer = Pick<LiveAnswer, "executionId" | "threadId"> &
+  Partial<Pick<LiveAnswer, "prompt" | "attachments">>;
 
 /** A channel, and what was told over it. */
 type News = readonly [channel: string, payload: StreamPayload];
@@ -70,14 +74,15 @@ export class LiveAnswers {
   }
 
   /** Whoever knows more of an answer that has begun may say it later. */
-  begin({ executionId, threadId, prompt = "" }: NewAnswer): void {
+  begin({ executionId, threadId, prompt = "", attachments }: NewAnswer): void {
     const known = this.#find(executionId);
     if (known) {
-      if (prompt) this.#put({ ...known, threadId, prompt });
+      if (prompt) this.#put({ ...known, threadId, prompt, attachments });
       return;
     }
     this.#parts.set(executionId, new Map());
-    this.#put({ executionId, threadId, prompt, askedAt: Date.now(), state: "waiting", parts: [] });
+    const question = { executionId, threadId, prompt, attachments, askedAt: Date.now() };
+    this.#put({ ...question, state: "waiting", parts: [] });
   }
 
   /** Reads all answers that are open in the main part. Of those that the window follows already it knows the texts. */
@@ -140,6 +145,7 @@ export class LiveAnswers {
       ...{ executionId, threadId, prompt, askedAt: createdAt, state: STATES[status] },
       parts: this.#listParts(executionId),
       ...(waitsFor && { waitsFor }),
+      ...(known?.attachments && { attachments: known.attachments }),
       ...(known?.error && { error: known.error }),
     });
     for (const [channel, payload] of this.#early.get(executionId) ?? []) this.hear(channel, payload);
@@ -157,6 +163,7 @@ export class LiveAnswers {
   #fail(executionId: string, error: StreamError = { message: "" }): void {
     const answer = this.#find(executionId);
     this.#parts.set(executionId, new Map());
+    this.#grown.delete(executionId);
     if (answer) this.#put({ ...answer, state: "failed", parts: [], error });
   }
 
