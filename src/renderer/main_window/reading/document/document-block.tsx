@@ -5,8 +5,10 @@ import { FileInPlace } from "../../content/media/file-in-place.tsx";
 import { formatCount } from "../../formats/numbers.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
+import { EventCard } from "../calendar/event-card.tsx";
 import { ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
 import { MailHeader } from "../mail/mail-header.tsx";
+import { AfterMessage, BeforeMessage } from "../messages/notes-on-message.tsx";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { Bookmark } from "./bookmark.tsx";
 import { BranchStepper } from "./branch-stepper.tsx";
@@ -32,6 +34,7 @@ export function DocumentBlock(props: DocumentBlockProps) {
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
   if (row.contact && row.depth === 0) return <ContactHeader row={row} contact={row.contact} />;
   if (row.contactDetail) return <ContactLine detail={row.contactDetail} isMarked={props.isMarked} />;
+  if (row.event) return <EventCard row={row} event={row.event} isMarked={props.isMarked} />;
   if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
   if (row.depth === 0 && (place.hasChildren || row.fileInPlace)) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;
@@ -79,6 +82,7 @@ function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: Doc
           {asides !== null && asides.count > 1 && (
             <p className="pt-2 text-xs font-medium text-text-tertiary">{row.aside}</p>
           )}
+          {row.notes && <BeforeMessage notes={row.notes} />}
           {row.attachments.length > 0 && (
             <div className="py-1.5">
               <Attachments files={row.attachments} />
@@ -99,6 +103,7 @@ function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: Doc
               </div>
             </div>
           )}
+          {row.notes && <AfterMessage notes={row.notes} />}
           {sources && <SourceList sources={sources} title={row.aside ? undefined : "Sources"} />}
         </div>
       )}

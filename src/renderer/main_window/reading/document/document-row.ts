@@ -1,8 +1,10 @@
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
+import { type CalendarEvent, readCalendarEvent } from "../calendar/calendar-event.ts";
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type Mail, readMail } from "../mail/mail.ts";
+import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import type { CitedWork } from "./cited-work.tsx";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
@@ -63,6 +65,10 @@ export interface DocumentRow {
   readonly contact: Contact | null;
   /** It is a line of such a card. */
   readonly contactDetail: ContactDetail | null;
+  /** It is an entry of a calendar. */
+  readonly event: CalendarEvent | null;
+  /** What people did with the message that it is. */
+  readonly notes: MessageNotes | null;
 }
 
 interface Message {
@@ -135,6 +141,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const speaker = isTurn || isPost || moment ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const original = recordOf(metadata.original);
+  const event = readCalendarEvent(shape, properties, original);
   return {
     id: block._id,
     depth: block.depth,
@@ -142,9 +149,10 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     key: block.sort_path,
     content,
     hasText:
-      !NO_TEXT.some((pattern) => pattern.test(block.content)) &&
-      !isNameOf(attachments[0], block.content) &&
-      (withoutMarkers(content.text) !== "" || hasObject(content)),
+      event !== null ||
+      (!NO_TEXT.some((pattern) => pattern.test(block.content)) &&
+        !isNameOf(attachments[0], block.content) &&
+        (withoutMarkers(content.text) !== "" || hasObject(content))),
     attachments,
     fileInPlace: readFileInPlace(entity, recordOf(metadata.processed_data)),
     page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
@@ -170,6 +178,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     work: shape[2] === "source" ? readWork(properties) : null,
     contact: readContact(shape, properties),
     contactDetail: readContactDetail(shape, recordOf(metadata.normalized)),
+    event,
+    notes: entity.type === "Message" ? readMessageNotes(metadata, properties) : null,
   };
 }
 

@@ -34,6 +34,8 @@ interface Times {
 
 export const uidOfChat = ({ id }: Pick<ExportedChat, "id">): string => `telegram_chat_${id}`;
 
+const uidOfMessage = (chatUid: string, id: TelegramMessage["id"]): string => `telegram_msg_${chatUid}_${id}`;
+
 /** Makes the blocks of an export. */
 export class ExportBlocks {
   readonly #createBlock: AbstractBasePlugin["createBlock"];
@@ -110,7 +112,9 @@ export class ExportBlocks {
     sequence: number,
     place: Omit<MessagePlace, "time">,
   ): PluginBlockOutput {
-    const sourceUid = `telegram_msg_${place.chatUid}_${message.id}`;
+    const sourceUid = uidOfMessage(place.chatUid, message.id);
+    // The one that is answered may also be in another chat.
+    const answered = record.reply_to_peer_id == null ? message.reply_to_message_id : undefined;
     const time = readTime(message) ?? new Date(0);
     const { component_entities: components = [], ...described } = extractMessageEntity(message, {
       ...{ ...place, time },
@@ -126,7 +130,10 @@ export class ExportBlocks {
           KEPT_OF_MESSAGE.flatMap((key) => (key in record ? [[key, record[key]]] : [])),
         ),
         ...(media.length > 0 && { component_entities: media }),
-        processed_data: { ...processed_data, is_from_me: place.isFromMe },
+        processed_data: {
+          ...{ ...processed_data, is_from_me: place.isFromMe },
+          ...(answered != null && { reply_to_uid: uidOfMessage(place.chatUid, answered) }),
+        },
         display_metadata: {
           ...{ ...display_metadata, hasMedia: media.length > 0 },
           ...(resourceRefs.length > 0 && { resourceRefs }),

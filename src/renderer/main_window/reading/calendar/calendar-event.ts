@@ -1,0 +1,72 @@
+import { describeRecurrence } from "./describe-recurrence.ts";
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What a calendar tells of an event besides its title. */
+export interface CalendarEvent {
+  readonly start: Date | null;
+  readonly end: Date | null;
+  readonly isAllDay: boolean;
+  /** In which it was planned, such as "Europe/Berlin". */
+  readonly timeZone: string;
+  /** Such as "Every week on Friday". */
+  readonly recurrence: string;
+  /** Single dates of a series that differ from the others. */
+  readonly changes: readonly { readonly start: Date | null; readonly title: string }[];
+  readonly location: string;
+  readonly organizer: string;
+  readonly guests: readonly string[];
+  readonly address: string;
+  readonly description: string;
+}
+
+const ANSWERS: Readonly<Record<string, string>> = {
+  ...{
+    accepted: "comes",
+    declined: "doesn’t come",
+    tentative: "may come",
+    "needs-action": "hasn’t answered",
+  },
+};
+
+export function readCalendarEvent(
+  shape: readonly unknown[],
+  properties: Fields,
+  original: Fields,
+): CalendarEvent | null {
+  if (shape[2] !== "event") return null;
+  const { start_datetime, startDate, end_datetime, endDate, is_all_day, attendees } = properties;
+  return {
+    start: readTime(start_datetime ?? startDate),
+    end: readTime(end_datetime ?? endDate),
+    isAllDay: is_all_day === true || shape.includes("all-day"),
+    timeZone: textOf(original.timezone),
+    recurrence: describeRecurrence(recordOf(original.rrule)),
+    changes: Object.values(recordOf(original.recurrences)).map((changed) => {
+      const { start, summary } = recordOf(changed);
+      return { start: readTime(start), title: textOf(recordOf(summary).val ?? summary) };
+    }),
+    location: textOf(properties.location),
+    organizer: withoutScheme(textOf(properties.organizer)),
+    guests: Array.isArray(attendees) ? attendees.map((guest) => describeGuest(recordOf(guest))) : [],
+    address: textOf(properties.url),
+    description: textOf(properties.description),
+  };
+}
+
+function describeGuest({ name, email, status }: Fields): string {
+  const answer = ANSWERS[textOf(status)];
+  return (textOf(name) || withoutScheme(textOf(email))) + (answer ? ` (${answer})` : "");
+}
+
+const withoutScheme = (address: string): string => address.replace(/^mailto:/i, "");
+
+function readTime(value: unknown): Date | null {
+  const time = new Date(textOf(value));
+  return Number.isNaN(time.getTime()) ? null : time;
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+const recordOf = (value: unknown): Fields =>
+  typeof value === "object" && value !== null ? (value as Fields) : {};

@@ -1,0 +1,29 @@
+import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
+import type { CalendarEvent } from "./calendar-event.ts";
+
+type EventTime = Pick<CalendarEvent, "start" | "end" | "isAllDay">;
+
+/** "3 March 2024 at 14:05 – 15:00", as the clock of this computer shows it. */
+export function writeEventTime({ start, end, isAllDay }: EventTime): string {
+  if (!start) return "";
+  if (isAllDay) {
+    // The end is the first day after it.
+    const last = end && new Date(end.getFullYear(), end.getMonth(), end.getDate() - 1);
+    return last && last > start ? `${formatDay(start)} – ${formatDay(last)}` : formatDay(start);
+  }
+  if (!end || end <= start) return formatMoment(start);
+  const isSameDay = start.toDateString() === end.toDateString();
+  return `${formatMoment(start)} – ${isSameDay ? formatClock(end) : formatMoment(end)}`;
+}
+
+/** "10:00 in Europe/Berlin". Nothing where the clocks there show the same. */
+export function writeTimeInZone({ start, isAllDay, timeZone }: CalendarEvent): string {
+  if (!start || isAllDay || !timeZone) return "";
+  try {
+    const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "short", timeZone }).format(start);
+    return clock === formatClock(start) ? "" : `${clock} in ${timeZone.replaceAll("_", " ")}`;
+  } catch {
+    // Calendars also have zones of their own.
+    return "";
+  }
+}

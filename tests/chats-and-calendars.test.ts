@@ -1,0 +1,67 @@
+import { join } from "node:path";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { itForAda } from "./support/settled-in.ts";
+
+const at = (minute: number) => ({ date_unixtime: String(Date.UTC(2024, 4, 1, 10, minute) / 1000) });
+
+const CHAT = {
+  ...{ name: "Choir", type: "private_group", id: 5 },
+  messages: [
+    { id: 1, type: "message", ...at(0), from: "Ann", from_id: "user1", text: "Who brings the cake?" },
+    { id: 2, type: "message", ...at(1), from: "Cy", from_id: "user3", text: "Not me." },
+    {
+      ...{
+        id: 3,
+        type: "message",
+        ...at(2),
+        from: "Bob",
+        from_id: "user2",
+        text: "I do!",
+        photo: "photos/a.gif",
+      },
+      ...{ reply_to_message_id: 1, edited_unixtime: "1714557900", edited: "2024-05-01T12:05:00" },
+      reactions: [{ type: "emoji", count: 2, emoji: "🎂", recent: [{ from: "Ann", from_id: "user1" }] }],
+    },
+  ],
+};
+
+itForAda("A chat is read with its replies, pictures and reactions", async ({ application, ada }) => {
+  const folder = join(application.userDataFolder, "ChatExport");
+  writeFiles(folder, { "result.json": CHAT, "photos/a.gif": PIXEL });
+  await beginImport(ada, "telegram");
+  await ada.fill("Unpacked export", folder);
+  await ada.click("button", "Import");
+  await ada.read("Added 1 chat");
+
+  await ada.press("Control+3");
+  await ada.click("treeitem", /^Groups/);
+  await ada.press("ArrowRight");
+  await ada.click("treeitem", /^Choir/);
+  await ada.see("I do!");
+  await ada.see("🎂 2");
+  await ada.see("Edited");
+  await ada.find("link", "Go to the message that this answers");
+});
+
+itForAda("An event says when and where it is, and how often", async ({ application, ada }) => {
+  const file = join(application.userDataFolder, "Family.ics");
+  const lines = [
+    ...["BEGIN:VCALENDAR", "VERSION:2.0", "BEGIN:VEVENT", "UID:a", "SUMMARY:Choir", "LOCATION:Town hall"],
+    ...["DTSTART;TZID=Asia/Tokyo:20240301T100000", "DTEND;TZID=Asia/Tokyo:20240301T113000"],
+    ...["RRULE:FREQ=WEEKLY;BYDAY=FR", "DESCRIPTION:Bring the scores.", "END:VEVENT", "END:VCALENDAR", ""],
+  ];
+  writeFiles(application.userDataFolder, { "Family.ics": lines.join("\r\n") });
+  await beginImport(ada, "ics-calendar");
+  await ada.fill("Files", file);
+  await ada.click("button", "Import");
+  await ada.read("Added 2 entries");
+
+  await ada.press("Control+3");
+  await ada.click("treeitem", /^Family/);
+  await ada.see("Town hall");
+  await ada.see("Every week on Friday");
+  await ada.see("in Asia/Tokyo");
+  await ada.see("Bring the scores.");
+});
