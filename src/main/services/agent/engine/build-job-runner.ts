@@ -31,7 +31,7 @@ export interface JobRunnerBasis {
 export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasis) {
   const { agentRegistry: registry, executionStore: store, whenSecretsOpen } = options;
   const { actionRegistry, database } = options;
-  const turnKeeper = new TurnKeeper(basis);
+  const turnKeeper = new TurnKeeper({ ...basis, runArtifacts: store });
   const chats = new ChatRunner({
     ...{ ...options, ...basis, registry, turnKeeper, threads: basis.authority },
     stepEngine: new StepEngine(),

@@ -1,6 +1,7 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
 import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import type { RunArtifactStore } from "../../jobs/run-artifact-store.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -9,6 +10,7 @@ import type { RunResult } from "../steps/run-result.ts";
 import { annotateAnswer } from "./annotate-answer.ts";
 import { attemptStage } from "./attempt-stage.ts";
 import { chooseTurnParts } from "./choose-turn-parts.ts";
+import { describeUsage } from "./describe-usage.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "./external-runtime-turn.ts";
 import { ExternalTurnKeeper, type ExternalTurnKeeperParts } from "./external-turn-keeper.ts";
 import { forgetAttempt } from "./forget-attempt.ts";
@@ -19,6 +21,8 @@ import { writeRunJournal } from "./write-run-journal.ts";
 
 export interface TurnKeeperParts extends ExternalTurnKeeperParts {
   readonly answers: Pick<LiveAnswers, "getLatestParts">;
+  /** Knows what each conversation has cost. */
+  readonly runArtifacts?: Pick<RunArtifactStore, "recordUsage">;
 }
 
 interface EndedTurn extends ChatTurn {
@@ -71,6 +75,7 @@ export class TurnKeeper implements ChatTurnKeeper {
     if (text) await this.#persistAnswer(turn, question);
     await attemptStage(executionId, "Failed to persist ordered turn parts", () => this.#persistParts(turn));
     await attemptStage(executionId, "Failed to persist run journal", () => this.#persistJournal(turn));
+    await attemptStage(executionId, "Failed to persist usage", () => this.#persistUsage(turn));
     if (text) {
       await attemptStage(executionId, "Thread title update failed", () => this.#nameThread(turn));
     }
@@ -120,6 +125,11 @@ export class TurnKeeper implements ChatTurnKeeper {
     const recorded = buildTurnPartsFromSteps(executionId, journalSteps, closingWords);
     const parts = chooseTurnParts(answers.getLatestParts(executionId), recorded);
     await stores.messagePartsStore.writeParts(threadId, parts);
+  }
+
+  async #persistUsage(turn: EndedTurn): Promise<void> {
+    const usage = describeUsage(turn);
+    if (usage) await this.#parts.runArtifacts?.recordUsage(usage);
   }
 
   async #persistJournal({ executionId, agentId, threadId, vaultId, result }: EndedTurn): Promise<void> {
