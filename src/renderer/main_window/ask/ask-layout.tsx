@@ -9,11 +9,13 @@ import { ConversationList, NewConversation } from "./conversations/conversation-
 interface AskLayoutProps {
   readonly title: string;
   readonly actions?: ReactNode;
+  /** On the right of the conversation. */
+  readonly side?: ReactNode;
   readonly children: ReactNode;
 }
 
 /** The list of conversations, and one beside it. Where there is no room for both, they take turns. */
-export function AskLayout({ title, actions, children }: AskLayoutProps) {
+export function AskLayout({ title, actions, side, children }: AskLayoutProps) {
   const { path, parts, params } = useRoute();
   const isListWanted = params.show === "list";
   return (
@@ -49,6 +51,7 @@ export function AskLayout({ title, actions, children }: AskLayoutProps) {
         <div className={cx("flex h-full min-w-0 flex-1 flex-col", isListWanted && "max-lg:hidden")}>
           {children}
         </div>
+        {side}
       </div>
     </Screen>
   );

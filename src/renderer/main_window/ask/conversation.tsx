@@ -1,4 +1,4 @@
-import { Ellipsis, SearchX } from "lucide-react";
+import { Ellipsis, PanelRight, SearchX } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { useStore } from "../bridge/store.ts";
@@ -14,6 +14,8 @@ import { conversationMenu } from "./conversations/conversation-menu.ts";
 import { isOpen } from "./live/live-answers.ts";
 import { markRead, unreadThreads } from "./live/unread.ts";
 import { useAnswerStates } from "./live/use-live-answers.ts";
+import { ConversationSide } from "./side/conversation-side.tsx";
+import { useSide } from "./side/use-side.ts";
 import { openTranscript } from "./transcript/transcript.ts";
 import { TranscriptView } from "./transcript/transcript-view.tsx";
 
@@ -24,6 +26,7 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
   usePushed<PushedEvent<{ readonly threadId?: string }>>(AgentEventType.THREAD_UPDATED, ({ data }) => {
     if (data.threadId === threadId) void transcript.refresh();
   });
+  const { isOpen: isSideOpen, isSheet, setOpen: setSideOpen } = useSide();
   const unread = useStore(unreadThreads);
   useEffect(() => {
     if (unread.includes(threadId)) markRead(threadId);
@@ -48,9 +51,23 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
       title={thread?.title ?? "Conversation"}
       actions={
         thread && (
-          <Menu groups={conversationMenu(thread)}>
-            <IconButton icon={Ellipsis} label="More for this conversation" />
-          </Menu>
+          <>
+            <IconButton
+              icon={PanelRight}
+              label="About this conversation"
+              aria-pressed={isSideOpen}
+              onClick={() => setSideOpen(!isSideOpen)}
+            />
+            <Menu groups={conversationMenu(thread)}>
+              <IconButton icon={Ellipsis} label="More for this conversation" />
+            </Menu>
+          </>
+        )
+      }
+      side={
+        thread &&
+        isSideOpen && (
+          <ConversationSide {...{ thread, transcript, isSheet }} onClose={() => setSideOpen(false)} />
         )
       }
     >

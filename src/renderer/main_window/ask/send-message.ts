@@ -1,15 +1,15 @@
 import type { SuccessResult } from "../../../../shared/agent/agent-requests.ts";
+import { toMessageAttachment } from "../../../../shared/agent/message-attachment.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { liveAnswers } from "./live/follow-answers.ts";
-import { noteAttached } from "./transcript/attached-names.ts";
 
 /** Has the assistant answer. Without a thread, the message begins one. The conversation shows it at once. */
 export async function sendMessage(request: StreamChatRequest): Promise<StreamChatResult> {
   const result = await ask<StreamChatResult>(AgentIpcChannel.STREAM_CHAT, request);
-  liveAnswers.begin({ ...result, prompt: request.prompt });
-  noteAttached(result.executionId, request.attachmentRefs);
+  const { prompt, attachmentRefs } = request;
+  liveAnswers.begin({ ...result, prompt, attachments: attachmentRefs?.map(toMessageAttachment) });
   return result;
 }
 

@@ -12,11 +12,13 @@ interface ScopeChoiceProps {
   readonly thread: AgentThreadSummary | undefined;
   /** What is chosen for the next message. */
   readonly chosen: Scope | undefined;
+  /** Stands on the button in place of the scope's name. */
+  readonly label?: string | undefined;
   readonly onChange: (scope: Scope | undefined) => void;
 }
 
 /** What the assistant may read for a conversation. Once that has begun, it can only become less. */
-export function ScopeChoice({ thread, chosen, onChange }: ScopeChoiceProps) {
+export function ScopeChoice({ thread, chosen, label, onChange }: ScopeChoiceProps) {
   const { data: sources = [] } = useReadableDatastores();
   const { data: allProjects = [] } = useProjects();
   const { data: projects = [] } = useActiveProjects();
@@ -48,11 +50,11 @@ export function ScopeChoice({ thread, chosen, onChange }: ScopeChoiceProps) {
         <Button
           kind="quiet"
           size="small"
-          aria-label={`May read: ${name}`}
+          aria-label={label ?? `May read: ${name}`}
           className="max-w-full min-w-0 shrink"
         >
           <Layers aria-hidden className="size-3.5 shrink-0" />
-          <span className="truncate">{name}</span>
+          <span className="truncate">{label ?? name}</span>
           <ChevronDown aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
         </Button>
       }

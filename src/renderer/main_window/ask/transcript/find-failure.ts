@@ -10,6 +10,8 @@ export interface AnswerFailure {
 }
 
 const UNNAMED = "The assistant could not answer";
+/** "LLM Provider Error" only says that there is one. */
+const NAMELESS = / error$/i;
 /** Titles of failures are written like those of books. */
 const TITLE_WORD = /(?<=\s)\p{Lu}(?=\p{Ll})/gu;
 
@@ -37,4 +39,4 @@ function describeError({ title, userMessage, message, category, code = "" }: Str
 }
 
 const nameFailure = (title = ""): string =>
-  title && title !== "Agent error" ? title.replace(TITLE_WORD, (letter) => letter.toLowerCase()) : UNNAMED;
+  title && !NAMELESS.test(title) ? title.replace(TITLE_WORD, (letter) => letter.toLowerCase()) : UNNAMED;

@@ -1,14 +1,22 @@
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { questionIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
 import { textOfMessage } from "./text-of-message.ts";
+
+export interface AskedQuestion {
+  /** Only what is kept has one. */
+  readonly messageId?: string;
+  readonly text: string;
+  readonly attachments?: readonly MessageAttachment[] | undefined;
+}
 
 /** A question, with what the assistant answered to it, or something that stands alone. */
 export interface Turn {
   /** The same while it is written and when it is read again. */
   readonly id: string;
   readonly askedAt: number;
-  readonly question?: { readonly messageId?: string; readonly text: string };
+  readonly question?: AskedQuestion;
   /** Names the answer's run, where one is known. */
   readonly executionId?: string;
   readonly answer?: HistoryMessage;
@@ -36,8 +44,8 @@ function addMessage(turns: Turn[], message: HistoryMessage): void {
   const text = textOfMessage(message);
   const last = turns.at(-1);
   if (role === "user") {
-    const executionId = QUESTION_ID.exec(id)?.[1];
-    const question = { messageId: id, text };
+    const executionId = message.executionId ?? QUESTION_ID.exec(id)?.[1];
+    const question = { messageId: id, text, attachments: message.attachments };
     turns.push({ id: executionId ?? id, askedAt, question, ...(executionId && { executionId }) });
   } else if (role === "system") {
     turns.push({ id, askedAt, notice: text });
@@ -54,7 +62,7 @@ function addMessage(turns: Turn[], message: HistoryMessage): void {
 const isAnswerTo = ({ executionId }: Turn, answer: HistoryMessage): boolean =>
   !executionId || !answer.executionId || executionId === answer.executionId;
 
-const toTurn = ({ executionId, prompt, askedAt }: LiveAnswer): Turn => ({
+const toTurn = ({ executionId, prompt, askedAt, attachments }: LiveAnswer): Turn => ({
   ...{ id: executionId, executionId, askedAt },
-  question: { text: prompt },
+  question: { text: prompt, attachments },
 });

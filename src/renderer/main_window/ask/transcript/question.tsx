@@ -1,28 +1,27 @@
-import { Check, Copy, Paperclip, Pencil } from "lucide-react";
+import { Check, Copy, Pencil } from "lucide-react";
 import { useState } from "react";
-import { useStore } from "../../bridge/store.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Problem } from "../../problems/problem.tsx";
-import { askAnew } from "../ask-anew.ts";
-import { attachedNames } from "./attached-names.ts";
+import { askAnew, type KeptQuestion } from "../ask-anew.ts";
+import { AttachedThings } from "./attached-things.tsx";
+import type { AskedQuestion } from "./list-turns.ts";
 import { useCopy } from "./use-copy.ts";
 
 interface QuestionProps {
   readonly threadId: string;
-  /** Only what is kept can be changed. */
-  readonly messageId: string | undefined;
-  readonly text: string;
-  readonly executionId: string | undefined;
+  readonly question: AskedQuestion;
 }
 
 /** What the person wrote. */
-export function Question({ threadId, messageId, text, executionId }: QuestionProps) {
+export function Question({ threadId, question }: QuestionProps) {
+  const { messageId, text, attachments = [] } = question;
   const [isEditing, setEditing] = useState(false);
   const [isCopied, copy] = useCopy();
-  const attached = useStore(attachedNames)[executionId ?? ""] ?? [];
   if (isEditing && messageId) {
-    return <QuestionEditor {...{ threadId, messageId, text }} onClose={() => setEditing(false)} />;
+    return (
+      <QuestionEditor {...{ threadId, messageId, text, attachments }} onClose={() => setEditing(false)} />
+    );
   }
   return (
     <div className="group/question mb-1 flex items-center justify-end gap-1">
@@ -37,37 +36,25 @@ export function Question({ threadId, messageId, text, executionId }: QuestionPro
         className="max-w-lg min-w-0 rounded-2xl rounded-br-md bg-surface-2 px-4 py-2.5 text-base wrap-anywhere whitespace-pre-wrap select-text"
       >
         {text}
-        {attached.length > 0 && (
-          <ul aria-label="Attached" className="mt-1.5 flex flex-wrap gap-1.5 text-sm text-text-secondary">
-            {attached.map((name) => (
-              <li key={name} className="flex min-w-0 items-center gap-1.5">
-                <Paperclip aria-hidden className="size-3.5 shrink-0" />
-                <span className="truncate">{name}</span>
-              </li>
-            ))}
-          </ul>
-        )}
+        {attachments.length > 0 && <AttachedThings attachments={attachments} />}
       </div>
     </div>
   );
 }
 
-interface QuestionEditorProps {
-  readonly threadId: string;
-  readonly messageId: string;
-  readonly text: string;
+interface QuestionEditorProps extends KeptQuestion {
   readonly onClose: () => void;
 }
 
-function QuestionEditor({ threadId, messageId, text, onClose }: QuestionEditorProps) {
-  const [changed, setChanged] = useState(text);
+function QuestionEditor({ onClose, ...question }: QuestionEditorProps) {
+  const [changed, setChanged] = useState(question.text);
   const [sending, setSending] = useState<{ readonly error?: unknown }>();
   const isBusy = sending !== undefined && !("error" in sending);
   const send = async () => {
     if (!changed.trim() || isBusy) return;
     setSending({});
     try {
-      await askAnew({ threadId, messageId, text: changed.trim() });
+      await askAnew({ ...question, text: changed.trim() });
     } catch (error) {
       setSending({ error });
     }

@@ -40,6 +40,7 @@ export class Transcript {
     try {
       const page = await this.#read({ threadId: this.#threadId });
       if (refresh !== this.#refreshCount) return;
+      if (page.hasFailed) throw new Error("Failed to read the conversation");
       this.store.set(({ messages, hasOlder }) => ({
         ...joinLatest(messages, hasOlder, page),
         thread: page.thread ?? null,
@@ -61,6 +62,8 @@ export class Transcript {
     const [oldest] = this.store.value.messages;
     if (!oldest || !this.store.value.hasOlder) return;
     const page = await this.#read({ threadId: this.#threadId, before: oldest.id });
+    // The next time that somebody looks back, it is tried again.
+    if (page.hasFailed) return;
     this.store.set((state) => {
       // It was read anew meanwhile.
       if (state.messages[0]?.id !== oldest.id) return state;

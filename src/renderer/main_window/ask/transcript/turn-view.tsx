@@ -23,14 +23,14 @@ export const TurnView = memo(function TurnView({ threadId, turn, nextAskedAt }: 
   const messageId = question?.messageId;
   const askAgain = async () => {
     try {
-      if (question && messageId) await askAnew({ threadId, messageId, text: question.text });
+      if (question && messageId) await askAnew({ ...question, threadId, messageId });
     } catch (error) {
       notify("error", `It could not be asked again. ${explainBriefly(error)}`);
     }
   };
   return (
     <article className="group/turn flex flex-col gap-2">
-      {question && <Question {...{ threadId, messageId, executionId }} text={question.text} />}
+      {question && <Question threadId={threadId} question={question} />}
       <Answer
         executionId={executionId}
         message={answer}

@@ -9,7 +9,7 @@ import { explainProblem } from "../../problems/explain-problem.ts";
 import type { StoredFile } from "./stored-file.ts";
 
 /** What can be done with a file outside of the window. */
-export function fileActions({ path, target }: StoredFile, name: string): MenuItem[] {
+export function fileActions({ path, target }: Pick<StoredFile, "path" | "target">, name: string): MenuItem[] {
   return [
     {
       label: "Open in its program",

@@ -1,0 +1,46 @@
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { formatDay } from "../../formats/times.ts";
+import { useModelCatalog } from "../../models/use-model-catalog.ts";
+import { useProjects } from "../../projects/use-projects.ts";
+import { hrefTo } from "../../routing/route.ts";
+import { nameModel } from "../../settings/assistant/model-choice.tsx";
+import { scopeOf } from "../composer/scope.ts";
+
+/** Whose the conversation is, and who answers in it. */
+export function BelongsTo({ thread }: { readonly thread: AgentThreadSummary }) {
+  const { data: catalog } = useModelCatalog();
+  const { data: projects = [] } = useProjects();
+  const scope = scopeOf(thread);
+  const project = scope.kind === "project" && projects.find(({ _id }) => _id === scope.id);
+  return (
+    <dl className="grid grid-cols-[auto_1fr] gap-x-5 gap-y-1.5 pb-4 [&_dd]:min-w-0 [&_dd]:wrap-anywhere [&_dt]:text-text-tertiary">
+      {project && (
+        <>
+          <dt>Project</dt>
+          <dd>
+            <a
+              href={hrefTo(`/projects/${project._id}`)}
+              className="rounded text-text-link underline-offset-2 hover:underline"
+            >
+              {project.name}
+            </a>
+          </dd>
+        </>
+      )}
+      {thread.model && (
+        <>
+          <dt>Model</dt>
+          <dd>{nameModel(catalog?.models ?? [], thread.model)}</dd>
+        </>
+      )}
+      {thread.agentName && (
+        <>
+          <dt>Agent</dt>
+          <dd dir="auto">{thread.agentName}</dd>
+        </>
+      )}
+      <dt>Begun</dt>
+      <dd>{formatDay(thread.created)}</dd>
+    </dl>
+  );
+}

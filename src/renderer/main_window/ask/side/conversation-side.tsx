@@ -1,0 +1,86 @@
+import { BookOpenText } from "lucide-react";
+import { useMemo } from "react";
+import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { useStore } from "../../bridge/store.ts";
+import { countOf, formatCount, formatDollars } from "../../formats/numbers.ts";
+import { Button } from "../../primitives/button.tsx";
+import { SidePanel } from "../../primitives/side-panel.tsx";
+import { openResource } from "../../routing/open-resource.ts";
+import { useAnswerStates } from "../live/use-live-answers.ts";
+import { listTurns } from "../transcript/list-turns.ts";
+import type { Transcript } from "../transcript/transcript.ts";
+import { useArtifacts } from "../transcript/use-artifacts.ts";
+import { BelongsTo } from "./belongs-to.tsx";
+import { Attached, WrittenFiles } from "./files.tsx";
+import { listSources } from "./list-sources.ts";
+import { MayRead } from "./may-read.tsx";
+import { SideRow } from "./side-row.tsx";
+import { SideSection } from "./side-section.tsx";
+import { StepsSoFar } from "./steps-so-far.tsx";
+import { sumUsage } from "./sum-usage.ts";
+
+interface ConversationSideProps {
+  readonly thread: AgentThreadSummary;
+  readonly transcript: Transcript;
+  readonly isSheet: boolean;
+  readonly onClose: () => void;
+}
+
+/** What a conversation rests on, what was done in it, and what it may do. */
+export function ConversationSide({ thread, transcript, isSheet, onClose }: ConversationSideProps) {
+  const { messages, hasOlder } = useStore(transcript.store);
+  const answers = useAnswerStates(thread.id);
+  const turns = listTurns(messages, answers);
+  const sources = useMemo(() => listSources(messages), [messages]);
+  const attachments = turns.flatMap(({ question }) => question?.attachments ?? []);
+  const { projectId } = (thread.metadata.scopeLock ?? {}) as { readonly projectId?: string | null };
+  const hasSteps = turns.some(({ answer, executionId }) => answer?.parts ?? executionId);
+  return (
+    <SidePanel title="About this conversation" isSheet={isSheet} onClose={onClose}>
+      <BelongsTo thread={thread} />
+      <MayRead thread={thread} />
+      {sources.length > 0 && (
+        <SideSection title="Sources of the answers">
+          <ul>
+            {sources.map(({ title, blockId, answerCount }) => (
+              <SideRow
+                key={title}
+                icon={BookOpenText}
+                name={title}
+                note={answerCount > 1 && countOf(answerCount, "answer")}
+                onOpen={() => void openResource(`kestrune://block/${blockId}`)}
+              />
+            ))}
+          </ul>
+        </SideSection>
+      )}
+      <Attached attachments={attachments} />
+      {projectId && <WrittenFiles projectId={projectId} />}
+      {hasSteps && (
+        <SideSection title="What the assistant did">
+          <StepsSoFar turns={turns} />
+        </SideSection>
+      )}
+      {hasOlder && (
+        <Button kind="quiet" size="small" onClick={() => void transcript.readOlder()} className="-ml-2.5">
+          Look further back
+        </Button>
+      )}
+      <Cost threadId={thread.id} />
+    </SidePanel>
+  );
+}
+
+function Cost({ threadId }: { readonly threadId: string }) {
+  const { data } = useArtifacts(threadId);
+  const { readTokens, writtenTokens, costUsd } = useMemo(() => sumUsage(data ?? []), [data]);
+  if (readTokens + writtenTokens === 0) return null;
+  return (
+    <SideSection title="Cost so far">
+      <p className="tabular-nums">{costUsd > 0 ? formatDollars(costUsd) : "Nothing"}</p>
+      <p className="text-text-tertiary tabular-nums">
+        {formatCount(readTokens)} tokens read, {formatCount(writtenTokens)} written
+      </p>
+    </SideSection>
+  );
+}

@@ -1,0 +1,68 @@
+import { useQuery } from "@tanstack/react-query";
+import { Ellipsis, FileText } from "lucide-react";
+import type { ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { ask } from "../../bridge/ask.ts";
+import { fileActions } from "../../content/media/file-actions.ts";
+import { formatBytes } from "../../formats/numbers.ts";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Menu } from "../../primitives/menu.tsx";
+import { useVault } from "../../queries/vault-context.ts";
+import { iconOf } from "../transcript/attached-things.tsx";
+import { openAttached } from "../transcript/open-attached.ts";
+import { SideRow } from "./side-row.tsx";
+import { SideSection } from "./side-section.tsx";
+
+/** What went with the questions. */
+export function Attached({ attachments }: { readonly attachments: readonly MessageAttachment[] }) {
+  if (attachments.length === 0) return null;
+  return (
+    <SideSection title="Attached">
+      <ul>
+        {attachments.map((attachment) => (
+          <SideRow
+            key={attachment.grantId ?? attachment.blockId ?? attachment.name}
+            icon={iconOf(attachment)}
+            name={attachment.name}
+            note={attachment.sizeBytes !== undefined && formatBytes(attachment.sizeBytes)}
+            onOpen={() => void openAttached(attachment)}
+          />
+        ))}
+      </ul>
+    </SideSection>
+  );
+}
+
+/** What the agent of a project has written, for all conversations of the project. */
+export function WrittenFiles({ projectId }: { readonly projectId: string }) {
+  const { id: vaultId } = useVault();
+  const { data: files = [] } = useQuery({
+    queryKey: ["written-files", vaultId, projectId],
+    queryFn: () => ask<ConversationFile[]>(AgentIpcChannel.LIST_WRITTEN_FILES, { vaultId, projectId }),
+    staleTime: 0,
+  });
+  if (files.length === 0) return null;
+  return (
+    <SideSection title="Written for this project">
+      <ul>
+        {files.map(({ name, path, sizeBytes }) => {
+          const actions = fileActions({ path, target: { type: "physical", path } }, name);
+          return (
+            <SideRow
+              key={path}
+              icon={FileText}
+              name={name}
+              note={sizeBytes !== null && formatBytes(sizeBytes)}
+              onOpen={() => actions[0]?.onSelect?.()}
+            >
+              <Menu groups={[actions]}>
+                <IconButton icon={Ellipsis} label={`More for ${name}`} />
+              </Menu>
+            </SideRow>
+          );
+        })}
+      </ul>
+    </SideSection>
+  );
+}

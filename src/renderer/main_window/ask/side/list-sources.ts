@@ -1,0 +1,24 @@
+import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+
+export interface CitedSource {
+  readonly title: string;
+  /** Where it opens: the place that was cited first. */
+  readonly blockId: string;
+  /** How many answers rest on it. */
+  readonly answerCount: number;
+}
+
+/** What the answers cite, the most used first. Several places of one document have its name. */
+export function listSources(messages: readonly HistoryMessage[]): readonly CitedSource[] {
+  const found = new Map<string, CitedSource>();
+  for (const { sources = {} } of messages) {
+    const ofAnswer = new Map(
+      Object.values(sources).map(({ title = "Entry without a title", blockId }) => [title, blockId]),
+    );
+    for (const [title, blockId] of ofAnswer) {
+      const known = found.get(title) ?? { title, blockId, answerCount: 0 };
+      found.set(title, { ...known, answerCount: known.answerCount + 1 });
+    }
+  }
+  return [...found.values()].sort((one, other) => other.answerCount - one.answerCount);
+}

@@ -1,0 +1,40 @@
+import { BookOpenText, FileImage, FileText, type LucideIcon } from "lucide-react";
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import { formatBytes } from "../../formats/numbers.ts";
+import { openAttached } from "./open-attached.ts";
+
+/** What went with a question. Each opens. */
+export const AttachedThings = ({ attachments }: { readonly attachments: readonly MessageAttachment[] }) => (
+  <ul aria-label="Attached" className="mt-2 flex flex-wrap gap-1.5 whitespace-normal">
+    {attachments.map((attachment, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: what was attached never changes
+      <li key={index} className="max-w-full">
+        <AttachedThing attachment={attachment} />
+      </li>
+    ))}
+  </ul>
+);
+
+function AttachedThing({ attachment }: { readonly attachment: MessageAttachment }) {
+  const { name, sizeBytes } = attachment;
+  const Icon = iconOf(attachment);
+  return (
+    <button
+      type="button"
+      title={name}
+      onClick={() => void openAttached(attachment)}
+      className="flex h-7 max-w-64 items-center gap-1.5 rounded-md border border-border-default px-2 text-sm text-text-secondary transition-colors hover:bg-surface-3 hover:text-text-primary"
+    >
+      <Icon aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
+      <span dir="auto" className="truncate">
+        {name}
+      </span>
+      {sizeBytes !== undefined && (
+        <span className="shrink-0 text-xs text-text-tertiary">{formatBytes(sizeBytes)}</span>
+      )}
+    </button>
+  );
+}
+
+export const iconOf = ({ kind }: Pick<MessageAttachment, "kind">): LucideIcon =>
+  kind === "image" ? FileImage : kind === "block" ? BookOpenText : FileText;
