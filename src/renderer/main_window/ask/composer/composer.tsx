@@ -62,20 +62,21 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const isOver = useFileDrop(card, takeFiles);
 
   const hasNoModel = models?.length === 0;
+  // Until it is known who answers here, what is to be sent waits.
+  const isUndecided = isReading || (models === undefined && !error);
   const isClosed = (source: AttachedEntry["source"]) =>
     closed !== undefined && !mayAssistantRead(source, closed);
   const untaken = model ? findUntaken(attachments, model, isClosed) : new Map<string, string>();
   const isReady = text.trim() !== "" && model !== undefined && untaken.size === 0;
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
-    // Until it is known who answers here, nothing is sent.
-    setWanted(isReading);
+    setWanted(isUndecided);
     if (isReady && !sending.isPending) sending.mutate();
   };
   const sendWanted = useEffectEvent(() => isWanted && send());
   useEffect(() => {
-    if (!isReading) sendWanted();
-  }, [isReading]);
+    if (!isUndecided) sendWanted();
+  }, [isUndecided]);
   const chooseModel = (chosen: AvailableCatalogModel) => {
     // What was said was never meant for another provider.
     if (thread && (!model || providerOf(model) !== providerOf(chosen))) return setOtherModel(chosen);
