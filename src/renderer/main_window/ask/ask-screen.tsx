@@ -7,6 +7,7 @@ import { Conversation } from "./conversation.tsx";
 import { ConversationDialog } from "./conversations/conversation-dialogs.tsx";
 import { conversationQuestion } from "./conversations/conversation-question.ts";
 import { readOpenAnswers } from "./live/follow-answers.ts";
+import { AddressQuestion } from "./transcript/address-question.tsx";
 
 /** Conversations with the assistant: the list, and beside it the one that the address names. */
 export default function AskScreen() {
@@ -16,6 +17,7 @@ export default function AskScreen() {
   return (
     <>
       {threadId ? <Conversation key={threadId} threadId={threadId} /> : <Beginning />}
+      <AddressQuestion />
       {question && <ConversationDialog question={question} onClose={() => conversationQuestion.set(null)} />}
     </>
   );

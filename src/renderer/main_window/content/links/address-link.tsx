@@ -1,5 +1,6 @@
-import type { MouseEvent, ReactNode } from "react";
-import { canOpenAddress, openAddress } from "./open-address.ts";
+import { type MouseEvent, type ReactNode, use } from "react";
+import { canOpenAddress } from "./open-address.ts";
+import { OpenAddressContext } from "./open-address-context.ts";
 
 interface AddressLinkProps {
   readonly url: string;
@@ -8,16 +9,16 @@ interface AddressLinkProps {
 }
 
 /** Opens outside of the window. The tooltip tells where it leads, whatever its text pretends. */
-export const AddressLink = ({ url, className, children }: AddressLinkProps) =>
-  canOpenAddress(url) ? (
+export function AddressLink({ url, className, children }: AddressLinkProps) {
+  const open = use(OpenAddressContext);
+  if (!canOpenAddress(url)) return children;
+  const openLink = (event: MouseEvent<HTMLAnchorElement>) => {
+    event.preventDefault();
+    if (event.button < 2) open(event.currentTarget.href);
+  };
+  return (
     <a href={url} title={url} className={className} onClick={openLink} onAuxClick={openLink}>
       {children}
     </a>
-  ) : (
-    children
   );
-
-function openLink(event: MouseEvent<HTMLAnchorElement>): void {
-  event.preventDefault();
-  if (event.button < 2) openAddress(event.currentTarget.href);
 }
