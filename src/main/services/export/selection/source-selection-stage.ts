@@ -52,7 +52,7 @@ async function copyBlocks(context: ExportStageContext, selection: NormalizedExpo
 
   const copied =
     selectionType === "datastore"
-      ? await copyDatastore(context, vault, { ...datastore, totalBlocks })
+      ? await copyDatastore(context, { ...datastore, totalBlocks })
       : await copySelection(context, vault, datastore, selection);
   const metadata = copied === 0 ? nothing : await measureTrees(context, { ...nothing, totalBlocks: copied });
   context.provide("sourceSelection", metadata);
@@ -61,22 +61,17 @@ async function copyBlocks(context: ExportStageContext, selection: NormalizedExpo
 
 async function copyDatastore(
   context: ExportStageContext,
-  vault: VaultBlocks,
   { id, totalBlocks }: ExportedDatastore & { readonly totalBlocks: number },
 ): Promise<number> {
   let copied = 0;
-  await context.tempDb.acceptInAnyOrder(async () => {
-    let page = vault.readPage(id, 0, PAGE_ROWS);
-    while (page.length > 0) {
-      await context.tempDb.insertSourceBlocksBatch(page);
-      copied += page.length;
-      const percent = Math.min(COPIED_PERCENT, Math.round((copied / totalBlocks) * COPIED_PERCENT));
-      context.emitProgress(percent, `Loaded ${copied}/${totalBlocks} blocks`);
-      const cursor = page.at(-1)!._id;
-      const details = { cursor, processedCount: copied, totalBlocks };
-      context.logger.debug(`Inserted batch of ${page.length} blocks`, details);
-      page = vault.readPage(id, cursor, PAGE_ROWS);
-    }
+  await context.tempDb.copyDatastore({
+    vaultPath: context.executionContext.dbPath,
+    datastore: id,
+    onCopied: (blocks) => {
+      copied = blocks;
+      const percent = Math.min(COPIED_PERCENT, Math.round((blocks / totalBlocks) * COPIED_PERCENT));
+      context.emitProgress(percent, `Loaded ${blocks}/${totalBlocks} blocks`);
+    },
   });
   return copied;
 }
@@ -98,6 +93,8 @@ async function copySelection(
     const blocks = new Map(vault.readBlocks(page.map(({ _id }) => _id)).map((block) => [block._id, block]));
     await tempDb.insertSourceBlocksBatch(page.map((place) => ({ ...blocks.get(place._id)!, ...place })));
   }
+  logger.info("Computing tree metadata");
+  await tempDb.computeTreeMetadata();
   context.emitProgress(COPIED_PERCENT, `Loaded ${selected.length}/${blockIds.length} selected blocks`);
   const details = { requested: blockIds.length, materialized: selected.length, selectionType };
   logger.info("Selected source blocks loaded", details);
@@ -108,8 +105,6 @@ async function measureTrees(
   { tempDb, logger, input }: ExportStageContext,
   copied: SourceSelectionMetadata,
 ): Promise<SourceSelectionMetadata> {
-  logger.info("Computing tree metadata");
-  await tempDb.computeTreeMetadata();
   const rootCount = (await tempDb.getRootBlockIds()).length;
   const metadata = { ...copied, rootCount, maxTreeDepth: await tempDb.getMaxTreeDepth() };
   const { datastoreId: _, ...details } = metadata;

@@ -55,11 +55,6 @@ export class VaultBlocks {
     return this.#vault.get<{ count: number }>(sql, datastore)!.count;
   }
 
-  readPage(datastore: number, afterId: number, rows: number): NewSourceBlock[] {
-    const sql = `${SOURCE_BLOCK} WHERE datastore = ? AND _id > ? ORDER BY _id LIMIT ?`;
-    return this.#vault.all<NewSourceBlock>(sql, datastore, afterId, rows);
-  }
-
   findPlaces(ids: readonly number[]): BlockPlace[] {
     return this.#forIds<BlockPlace>(`${PLACE} WHERE _id IN (SELECT value FROM json_each(?))`, ids);
   }

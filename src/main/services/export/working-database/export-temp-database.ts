@@ -1,5 +1,6 @@
 import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { type CopiedDatastore, copyDatastore } from "./copy-datastore.ts";
 import type {
   ExportQueueRow,
   LossRecord,
@@ -112,7 +113,7 @@ export class ExportTempDatabase {
     this.#endStage(stage, "failed");
   }
 
-  /** Containers must be stored before what they contain, or the batch fails. See `acceptInAnyOrder`. */
+  /** Containers must be stored before what they contain, or the batch fails. */
   async insertSourceBlocksBatch(blocks: readonly NewSourceBlock[]): Promise<void> {
     this.#insertAll(INSERT_SOURCE_BLOCK, blocks, (block) => [
       block._id,
@@ -130,20 +131,12 @@ export class ExportTempDatabase {
     this.#debug(`Inserted ${blocks.length} source blocks`);
   }
 
-  /** Lets blocks come before their containers. Those whose containers never come are roots. */
-  async acceptInAnyOrder(insertBlocks: () => Promise<void>): Promise<void> {
-    this.raw.pragma("foreign_keys = OFF");
-    try {
-      await insertBlocks();
-      this.#db.run(
-        `UPDATE source_blocks SET container = NULL
-         WHERE container IS NOT NULL AND container NOT IN (SELECT _id FROM source_blocks)`,
-      );
-    } finally {
-      this.raw.pragma("foreign_keys = ON");
-    }
+  /** Copies a whole datastore of the vault, with the places of its blocks. */
+  async copyDatastore(source: CopiedDatastore): Promise<void> {
+    copyDatastore(this.raw, source);
   }
 
+  /** Needed after batches alone. */
   async computeTreeMetadata(): Promise<void> {
     this.#db.run(COMPUTE_TREE_METADATA);
     this.#debug("Computed tree metadata");
