@@ -11,6 +11,7 @@ import { WorkerDbClient } from "../main/database/worker/worker-db-client.ts";
 import { readWorkspaceHistory } from "../main/services/agent/workspace/history/read-workspace-history.ts";
 import { DATASTORE_DELETION_OPERATIONS } from "../main/services/datastore/deletion/worker-operations.ts";
 import { EMBEDDING_OPERATIONS } from "../main/services/embeddings/embedding-operations.ts";
+import { fillGraphQueue } from "../main/services/graph/jobs/graph-queue.ts";
 
 export interface UtilityTask {
   readonly operation: string;
@@ -21,7 +22,7 @@ const OPERATIONS = {
   ...{ walCheckpoint, compactDatabase, optimizeDatabase },
   ...DATASTORE_DELETION_OPERATIONS,
   ...EMBEDDING_OPERATIONS,
-  readWorkspaceHistory,
+  ...{ readWorkspaceHistory, fillGraphQueue },
 };
 const BY_NAME = new Map(Object.entries(OPERATIONS));
 

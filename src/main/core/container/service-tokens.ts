@@ -19,6 +19,7 @@ import type { EmbeddingSubsystem } from "../../services/embeddings/embedding-sub
 import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llama-status-store.ts";
 import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query-embedding.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
+import type { GraphSubsystem } from "../../services/graph/graph-subsystem.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
@@ -129,7 +130,7 @@ export const ServiceTokens = {
   FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),
   TempDbConsumerRegistry: new ServiceToken<TempDbConsumerRegistry>("temp-db-consumer-registry"),
   AugmentationSubsystem: new ServiceToken<AugmentationSubsystem>("augmentation-subsystem"),
-  GraphSubsystem: new ServiceToken("graph-subsystem"),
+  GraphSubsystem: new ServiceToken<GraphSubsystem>("graph-subsystem"),
   VectorInfrastructure: new ServiceToken<VectorInfrastructure>("vector-infrastructure"),
   QueryEmbeddingService: new ServiceToken<QueryEmbeddings>("query-embedding-service"),
   HybridSearchService: new ServiceToken<HybridSearch>("hybrid-search-service"),

@@ -1,7 +1,9 @@
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
+import { createGraphSubsystem } from "../../services/graph/create-graph-subsystem.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
@@ -52,5 +54,11 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "ModelCatalogSubsystem",
     token: ServiceTokens.ModelCatalogSubsystem,
     create: () => createModelCatalogSubsystem(container),
+  },
+  {
+    name: "GraphSubsystem",
+    token: ServiceTokens.GraphSubsystem,
+    create: () =>
+      createGraphSubsystem(container, parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false)),
   },
 ];

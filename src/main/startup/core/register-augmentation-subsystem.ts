@@ -23,6 +23,11 @@ const OPERATIONS: readonly OperationLoader[] = [
   },
 ];
 
+const loadGraph: OperationLoader = async (host) => {
+  const { loadGraphOperation } = await import("../../services/graph/load-graph-operation.ts");
+  return loadGraphOperation(host);
+};
+
 const logger = OTelLoggerFactory.getLogger("kestrune.startup");
 const container = DIContainer.getInstance();
 
@@ -34,10 +39,11 @@ export function registerAugmentationSubsystem({ connectionManager }: DatabaseInf
       logger: OTelLoggerFactory.getLogger("kestrune.augmentation.temp-dbs"),
     });
     container.rebind(ServiceTokens.TempDbConsumerRegistry, tempDbs, SINGLETON);
-    const allowGraphProjectionResume = parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false);
+    const isGraphEnabled = parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false);
     const augmentation = new AugmentationSubsystem(container.resolve(ServiceTokens.CentralEventBus), {
-      ...{ connectionManager, tempDbs, operations: OPERATIONS },
-      recovery: { allowGraphProjectionResume },
+      ...{ connectionManager, tempDbs },
+      operations: isGraphEnabled ? [...OPERATIONS, loadGraph] : OPERATIONS,
+      recovery: { allowGraphProjectionResume: isGraphEnabled },
       whenReady: () => getMigrationReadinessBarrier().whenReady(),
     });
     container.rebind(ServiceTokens.AugmentationSubsystem, augmentation, SINGLETON);

@@ -46,7 +46,7 @@ class BlockProjection {
 
   constructor(request: ProjectionRequest) {
     this.#request = request;
-    this.#primary = buildPrimaryInput(request);
+    this.#primary = buildPrimaryInput(request.block, request.entity, request.observedAt);
     this.resolverInputs = [this.#primary];
   }
 

@@ -5,13 +5,11 @@ import type { ProjectionRequest } from "./projection-records.ts";
 const LONGEST_LABEL = 160;
 
 /** What a block's own entity is known by. */
-export function buildPrimaryInput({
-  block,
-  entity,
-  observedAt,
-}: Pick<ProjectionRequest, "block" | "entity" | "observedAt">): ResolverInput {
-  const { type, subtype, properties } = entity;
-  const { sourceUid, datasourceName, datastoreGuid } = block;
+export function buildPrimaryInput(
+  { sourceUid, datasourceName, datastoreGuid }: Omit<ProjectionRequest["block"], "id" | "metadata">,
+  { type, subtype, properties }: ProjectionRequest["entity"],
+  observedAt: number,
+): ResolverInput {
   const label = properties.name ?? properties.full_name ?? properties.title ?? (sourceUid || subtype || type);
   return {
     kind: type,
