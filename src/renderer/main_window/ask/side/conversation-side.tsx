@@ -11,7 +11,7 @@ import { listTurns } from "../transcript/list-turns.ts";
 import type { Transcript } from "../transcript/transcript.ts";
 import { useArtifacts } from "../transcript/use-artifacts.ts";
 import { BelongsTo } from "./belongs-to.tsx";
-import { Attached, WrittenFiles } from "./files.tsx";
+import { Attached, keyOfAttached, WrittenFiles } from "./files.tsx";
 import { listSources } from "./list-sources.ts";
 import { MayRead } from "./may-read.tsx";
 import { SideRow } from "./side-row.tsx";
@@ -32,7 +32,8 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
   const answers = useAnswerStates(thread.id);
   const turns = listTurns(messages, answers);
   const sources = useMemo(() => listSources(messages), [messages]);
-  const attachments = turns.flatMap(({ question }) => question?.attachments ?? []);
+  const attached = turns.flatMap(({ question }) => question?.attachments ?? []);
+  const attachments = [...new Map(attached.map((each) => [keyOfAttached(each), each])).values()];
   const { projectId } = (thread.metadata.scopeLock ?? {}) as { readonly projectId?: string | null };
   const hasSteps = turns.some(({ answer, executionId }) => answer?.parts ?? executionId);
   return (
@@ -77,7 +78,9 @@ function Cost({ threadId }: { readonly threadId: string }) {
   if (readTokens + writtenTokens === 0) return null;
   return (
     <SideSection title="Cost so far">
-      <p className="tabular-nums">{costUsd > 0 ? formatDollars(costUsd) : "Nothing"}</p>
+      <p className="tabular-nums first-letter:uppercase">
+        {costUsd > 0 ? formatDollars(costUsd) : "Nothing"}
+      </p>
       <p className="text-text-tertiary tabular-nums">
         {formatCount(readTokens)} tokens read, {formatCount(writtenTokens)} written
       </p>

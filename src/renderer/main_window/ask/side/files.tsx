@@ -14,7 +14,10 @@ import { openAttached } from "../transcript/open-attached.ts";
 import { SideRow } from "./side-row.tsx";
 import { SideSection } from "./side-section.tsx";
 
-/** What went with the questions. */
+export const keyOfAttached = ({ grantId, blockId, name }: MessageAttachment): string =>
+  grantId ?? blockId ?? name;
+
+/** What went with the questions, each thing once. */
 export function Attached({ attachments }: { readonly attachments: readonly MessageAttachment[] }) {
   if (attachments.length === 0) return null;
   return (
@@ -22,7 +25,7 @@ export function Attached({ attachments }: { readonly attachments: readonly Messa
       <ul>
         {attachments.map((attachment) => (
           <SideRow
-            key={attachment.grantId ?? attachment.blockId ?? attachment.name}
+            key={keyOfAttached(attachment)}
             icon={iconOf(attachment)}
             name={attachment.name}
             note={attachment.sizeBytes !== undefined && formatBytes(attachment.sizeBytes)}

@@ -136,6 +136,23 @@ it("shows the latest messages, then those before them", async () => {
   });
 });
 
+it("shows what was done for questions whose answers were stopped before their first word", async () => {
+  const { id: threadId } = await desk.createThread({ vaultId: VAULT });
+  const attachments = [{ kind: "file", name: "plan.pdf", sizeBytes: 3 } as const];
+  const question = { executionId: "run 1", attachments };
+  await stores.messageStore.append(threadId, [message(1, question), message(2, { executionId: "run 2" })]);
+  const step = { kind: "reasoning", partId: "p1", executionId: "run 1", seq: 0, text: "Hm" } as const;
+  await stores.messagePartsStore.writeParts(threadId, [step]);
+  const { messages } = await history.getHistory({ threadId });
+  expect(messages).toMatchObject([
+    { id: "m1", attachments },
+    { id: "run 1:unfinished-answer", role: "assistant", content: "", parts: [step] },
+    { id: "m2" },
+  ]);
+  stores.connection.run("DROP TABLE agent_message_parts");
+  expect(await history.getHistory({ threadId })).toMatchObject({ messages: [], hasFailed: true });
+});
+
 it("clears one conversation, or all that the vault shows", async () => {
   const [one, other] = [
     await desk.createThread({ vaultId: VAULT }),

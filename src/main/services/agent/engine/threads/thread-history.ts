@@ -3,10 +3,10 @@ import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared
 import { unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import type { CitationSidecar } from "../../../vault-query/citations/citation-sidecar.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
+import { toHistoryMessage } from "./to-history-message.ts";
 import { toMilliseconds } from "./to-milliseconds.ts";
 
 const PAGE_SIZE = 50;
@@ -50,12 +50,15 @@ export class ThreadHistory {
         : await messageStore.getMessages(threadId, { limit: limit + 1, ...(end && { before: end }) });
     const messages = found.slice(-limit);
     const parts = await this.#readParts(threadId, messages);
-    const answered = new Set([...messages, end].flatMap((message) => listAnswered(message)));
+    const answers = [...messages, end].filter((message) => message?.role === "assistant");
+    const answered = new Set(answers.map((message) => message?.executionId));
+    const shown = messages.map(async (message) => {
+      const isOpen = message.role === "user" && !answered.has(message.executionId);
+      const wordless = isOpen && (await this.#findWordlessAnswer(message, parts));
+      return [toHistoryMessage(message, parts), ...(wordless ? [wordless] : [])];
+    });
     return {
-      messages: messages.flatMap((message) => {
-        const shown = toHistoryMessage(message, parts);
-        return answered.has(message.executionId) ? shown : [shown, ...listWordless(shown, parts)];
-      }),
+      messages: (await Promise.all(shown)).flat(),
       total: await messageStore.getMessageCount(threadId),
       hasMore: found.length > limit,
       ...(thread && { thread: await this.#summaries.describe(thread) }),
@@ -70,43 +73,18 @@ export class ThreadHistory {
     const parts = await this.#stores.messagePartsStore.getOrderedParts(threadId, executionIds);
     return Map.groupBy(parts, ({ executionId }) => executionId);
   }
-}
 
-const listAnswered = (message: AgentMessage | null | undefined) =>
-  message?.role === "assistant" ? [message.executionId] : [];
-
-/** An answer that ended before its first word has no message, but may have done something. */
-function listWordless(
-  { threadId, role, timestamp, executionId = "" }: HistoryMessage,
-  partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
-): HistoryMessage[] {
-  const parts = role === "user" && partsOfAnswers.get(executionId);
-  if (!parts) return [];
-  const answer = { role: "assistant", type: "text", content: "", timestamp: timestamp + 1 } as const;
-  return [{ ...answer, id: unfinishedAnswerIdOf(executionId), threadId, executionId, parts }];
-}
-
-function toHistoryMessage(
-  { id, threadId, role, content, createdAt, executionId = "", attachments, ...sidecars }: AgentMessage,
-  partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
-): HistoryMessage {
-  const { ir, promptProjection } = sidecars;
-  const parts = role === "assistant" && partsOfAnswers.get(executionId);
-  return {
-    ...{ id, threadId, role, type: "text", content, timestamp: toMilliseconds(createdAt) },
-    ...(executionId && { executionId }),
-    ...(attachments && { attachments }),
-    ...(ir && { ir }),
-    ...(parts && { parts }),
-    ...(promptProjection && { sources: listCitedBlocks(promptProjection, content) }),
-  };
-}
-
-/** A run may have read many more. Those cited together, as in "[S1, S2]", count as well. */
-function listCitedBlocks({ citationMap }: CitationSidecar, content: unknown): HistoryMessage["sources"] {
-  const written = new Set(JSON.stringify(content)?.match(/\w+/g));
-  const cited = Object.entries(citationMap).filter(([handle]) => written.has(handle));
-  return Object.fromEntries(
-    cited.map(([handle, { blockId, title }]) => [handle, { blockId, ...(title !== undefined && { title }) }]),
-  );
+  /** An answer that ended before its first word has no message, but may have done something. */
+  async #findWordlessAnswer(
+    { threadId, executionId, createdAt }: AgentMessage,
+    partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
+  ): Promise<HistoryMessage | undefined> {
+    if (!executionId) return undefined;
+    const parts = partsOfAnswers.get(executionId);
+    const run = parts ? null : await this.#stores.stepJournalStore.getRun(executionId);
+    if (!parts && run?.outcome !== "cancelled") return undefined;
+    const timestamp = toMilliseconds(createdAt) + 1;
+    const answer = { role: "assistant", type: "text", content: "", timestamp } as const;
+    return { ...answer, id: unfinishedAnswerIdOf(executionId), threadId, executionId, parts: parts ?? [] };
+  }
 }
