@@ -1,55 +1,51 @@
-import { existsSync } from "node:fs";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { openGraphApplication } from "./testing/open-graph-application.ts";
 
-const from = (sender: string, sourceUid: string) =>
-  `Message ${sourceUid} SENT_BY Account ${sender} (${sourceUid})`;
-const WAIT = { timeout: 20_000 };
+const note = (author: string, ...tags: string[]) =>
+  `---\nauthor: ${author}\ntags: [${tags.join(", ")}]\n---\nSee [the site](https://example.org/).`;
 
-it("follows each import, and needs its temporary database no longer than that", async () => {
-  const { start, write, remove, announce, relations, listJobs } = await openGraphApplication();
-  await start();
-  write("a", "ann");
-  write("b", "bob");
-  const tempDbPath = announce({ added: ["a", "b"] }, false);
-  await vi.waitFor(() => expect(relations()).toEqual([from("ann", "a"), from("bob", "b")]), WAIT);
-  await vi.waitFor(() => expect(existsSync(tempDbPath)).toBe(false), WAIT);
+it("is after updates and a way back what a fresh projection of the same blocks gives", async () => {
+  const vault = await openGraphApplication();
+  await vault.start();
+  await vault.importNotes({ plan: note("Ann", "garden", "house"), trip: note("Bob", "sea") });
+  await vault.waitForJobs(1);
+  const first = vault.relations();
+  expect(first.join("\n")).toMatch(/Document plan ABOUT Topic garden .*WRITTEN_BY Author Ann/s);
 
-  write("a", "cleo");
-  remove("b");
-  announce({ modified: ["a"], deleted: ["b"] }, true);
-  await vi.waitFor(() => expect(relations()).toEqual([from("cleo", "a")]), WAIT);
-  await vi.waitFor(() => {
-    expect(listJobs().map(({ status, failedTasks }) => [status, failedTasks])).toEqual([
-      ["completed", 0],
-      ["completed", 0],
-    ]);
-  }, WAIT);
+  await vault.importNotes({ plan: note("Cleo", "garden"), trip: null, list: note("Ann", "sea") });
+  await vault.waitForJobs(2);
+  const second = vault.relations();
+  expect(second.join("\n")).not.toMatch(/Bob|house/);
+
+  await vault.rewind(1);
+  await vault.waitForJobs(3);
+  expect(vault.relations()).toEqual(first);
+
+  vault.dropGraph();
+  vault.selectVault();
+  await vault.waitForJobs(4);
+  expect(vault.relations()).toEqual(first);
 });
 
-it("projects once what it has never seen, and what has changed while it was switched off", async () => {
-  const { start, write, announce, relations, listJobs, selectVault, tempDbs } = await openGraphApplication();
-  write("a", "ann");
-  const first = await start();
-  await vi.waitFor(() => expect(relations()).toEqual([from("ann", "a")]), WAIT);
-  await vi.waitFor(() => expect(listJobs()).toMatchObject([{ status: "completed" }]), WAIT);
-  selectVault();
-  write("b", "cleo");
-  announce({ added: ["b"] }, true);
-  await vi.waitFor(() => expect(relations()).toEqual([from("ann", "a"), from("cleo", "b")]), WAIT);
-  expect(listJobs()).toHaveLength(2);
-  await first.stop();
+it("catches up with what has changed while it was switched off", async () => {
+  const vault = await openGraphApplication();
+  const before = await vault.start();
+  await vault.importNotes({ plan: note("Ann", "garden") });
+  await vault.waitForJobs(1);
+  // It has nothing to catch up with.
+  vault.selectVault();
+  await before.stop();
 
-  const off = await start(false);
-  write("a", "bob");
-  await tempDbs.registerTempDb("vault-1a", "import-1", announce({ modified: ["a"] }, true), {
-    consumers: ["graph"],
-  });
-  selectVault();
-  await vi.waitFor(() => expect(tempDbs.listWaitingConsumers("vault-1a")).toEqual([]), WAIT);
-  expect(relations()).toContain(from("ann", "a"));
-  await off.stop();
+  const meanwhile = await vault.start(false);
+  await vault.importNotes({ plan: note("Bob", "house") });
+  await vault.tempDbs.registerTempDb("vault-1a", "import-1", "/nowhere", { consumers: ["graph"] });
+  vault.selectVault();
+  await expect.poll(() => vault.tempDbs.listWaitingConsumers("vault-1a")).toEqual([]);
+  expect(vault.relations().join("\n")).toMatch(/Ann/);
+  await meanwhile.stop();
 
-  await start();
-  await vi.waitFor(() => expect(relations()).toEqual([from("bob", "a"), from("cleo", "b")]), WAIT);
+  await vault.start();
+  await vault.waitForJobs(2);
+  expect(vault.relations().join("\n")).toMatch(/ABOUT Topic house .*WRITTEN_BY Author Bob/s);
+  expect(vault.relations().join("\n")).not.toMatch(/Ann|garden/);
 });

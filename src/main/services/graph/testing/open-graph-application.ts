@@ -1,10 +1,8 @@
-import { randomUUID } from "node:crypto";
-import { join } from "node:path";
-import Database from "better-sqlite3";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
-import { emptyImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import type { ServiceToken } from "../../../core/container/service-token.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -14,33 +12,40 @@ import { DatabaseAPI } from "../../../database/database-api.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
-import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
-import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { importInThread } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { AugmentationJobRegistry } from "../../augmentation/jobs/augmentation-job-registry.ts";
 import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer-registry.ts";
+import { PackageWorker } from "../../datastore/packages/package-worker.ts";
+import { DatastoreRewinds, type DatastoreRewindsServices } from "../../datastore/rewind/datastore-rewinds.ts";
+import { RewindCoordinator } from "../../datastore/rewind/rewind-coordinator.ts";
+import { RewindThreads } from "../../datastore/rewind/rewind-threads.ts";
 import { startWorkerPool } from "../../embeddings/testing/start-worker-pool.ts";
 import { createGraphSubsystem } from "../create-graph-subsystem.ts";
 import { loadGraphOperation } from "../load-graph-operation.ts";
 import { listRelations } from "./graph-vault.ts";
 
-const VAULT = "vault-1a";
+const VAULT_ID = "vault-1a";
 const SINGLETON = { type: "singleton" };
-const silent = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} };
+const logger = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} };
 
-type Diff = Readonly<Partial<Record<"added" | "deleted" | "modified", readonly string[]>>>;
-
-/** A vault with a datastore of messages, and all that projects it. Each `start` is a further start of the application. */
+/** A vault of notes, and all that projects it. Each `start` is a further start of the application. */
 export async function openGraphApplication() {
   vi.stubEnv("TEST_HARNESS", "true");
-  const infrastructure = tempInfrastructure({}, VAULT);
-  const api = new DatabaseAPI(appContext(), infrastructure);
-  await initializeVaultDatabase(api, VAULT);
-  const [folder, dataPath] = [tempFolder(), tempFolder()];
-  const vault = () => infrastructure.connectionManager.getConnection(`${VAULT}.db`);
-  const datasource = addRow(vault(), "datasource", { name: "imessage" });
-  const datastore = addRow(vault(), "datastore", { guid: "messages", datasource, status: "active" });
+  const database = tempInfrastructure({}, VAULT_ID);
+  const { connectionManager } = database;
+  await initializeVaultDatabase(new DatabaseAPI(appContext(), database), VAULT_ID);
+  const dataPath = tempFolder();
+  const names = vaultDatabaseNames(VAULT_ID);
+  const dbPath = connectionManager.getDatabasePath(names.blocks);
+  const vault = () => connectionManager.getConnection(names.blocks);
+  const client = new WorkerDbClient({ dbPath });
+  await client.connect();
+  onTestFinished(() => client.close());
 
   const container = DIContainer.getInstance();
   const bind = <Service>(token: ServiceToken<Service>, service: unknown) =>
@@ -49,77 +54,89 @@ export async function openGraphApplication() {
   const eventBus = new CentralEventBus();
   const publish = (type: string, data: object) =>
     eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
-  const tempDbs = new TempDbConsumerRegistry({ getVaultDatabase: vault, logger: silent });
+  const tempDbs = new TempDbConsumerRegistry({ getVaultDatabase: vault, logger });
   bind(ServiceTokens.CentralEventBus, eventBus);
-  bind(ServiceTokens.DatabaseInfra, infrastructure);
+  bind(ServiceTokens.DatabaseInfra, database);
   bind(ServiceTokens.TempDbConsumerRegistry, tempDbs);
   bind(ServiceTokens.WorkerPoolSubsystem, await startWorkerPool());
   bind(ServiceTokens.VaultSubsystem, {
-    getActiveVaultId: () => VAULT,
+    getActiveVaultId: () => VAULT_ID,
     isBeingDeleted: () => false,
     getVaultService: () => ({ getVaultInfo: async (id: string) => ({ id, dataPath }) }),
   });
-
-  const start = async (isProjectionEnabled = true) => {
-    const augmentation = new AugmentationSubsystem(eventBus, {
-      ...{ connectionManager: infrastructure.connectionManager, tempDbs },
-      operations: isProjectionEnabled ? [async (host) => loadGraphOperation(host)] : [],
-      recovery: { allowGraphProjectionResume: isProjectionEnabled },
-      whenReady: async () => {},
-    });
-    bind(ServiceTokens.AugmentationSubsystem, augmentation);
-    await augmentation.initialize();
-    const graph = createGraphSubsystem(container, isProjectionEnabled);
-    bind(ServiceTokens.GraphSubsystem, graph);
-    await graph.initialize();
-    const stop = async () => {
-      await graph.shutdown();
-      await augmentation.shutdown();
-    };
-    onTestFinished(stop);
-    return { stop };
-  };
+  const source = join(dataPath, "notes");
+  mkdirSync(source);
+  let datastoreGuid: string | undefined;
 
   return {
-    ...{ start, tempDbs },
-    relations: () => listRelations(vault()),
-    listJobs: () => new AugmentationJobRegistry(vault).listJobs(VAULT),
-    write(sourceUid: string, sender: string): void {
-      const metadata = JSON.stringify({ entity: { type: "Message", properties: { sender } } });
-      const { changes } = vault().run(
-        "UPDATE block SET metadata = ? WHERE source_uid = ?",
-        metadata,
-        sourceUid,
-      );
-      if (changes === 0) addRow(vault(), "block", { source_uid: sourceUid, datastore, metadata });
-    },
-    remove: (sourceUid: string) => vault().run("DELETE FROM block WHERE source_uid = ?", sourceUid),
-    /** Announces the import that has brought these changes. */
-    announce(diff: Diff, isUpdate: boolean): string {
-      const importId = randomUUID();
-      const eventId = addRow(vault(), "event", { guid: importId, type: EVENT_TYPE_IDS.import });
-      const names = JSON.stringify({ datastoreName: "messages", datasourceName: "Messages" });
-      const event = { event_id: eventId, datastore: null, datastore_guid: "messages", metadata: names };
-      addRow(vault(), "event_import", event);
-      const tempDbPath = join(folder, `${importId}.sqlite`);
-      const statistics = emptyImportStatistics();
-      statistics.activity.blocksAdded = leaveDiff(tempDbPath, diff);
-      publish(ImportV2EventType.OPERATION_COMPLETED, {
-        ...{ importId, vaultId: VAULT, datastoreGuid: "messages", datastoreId: "messages", statistics },
-        ...{ datastoreName: "messages", datasourceName: "Messages", tempDbPath, isUpdate, durationMs: 1 },
-        ...{ timestamp: Date.now(), correlation: { triggeredBy: "user" } },
+    tempDbs,
+    async start(isProjectionEnabled = true) {
+      vi.stubEnv("KESTRUNE_GRAPH_PROJECTION_ENABLED", String(isProjectionEnabled));
+      const augmentation = new AugmentationSubsystem(eventBus, {
+        ...{ connectionManager, tempDbs },
+        operations: isProjectionEnabled ? [async (host) => loadGraphOperation(host)] : [],
+        recovery: { allowGraphProjectionResume: isProjectionEnabled },
+        whenReady: async () => {},
       });
-      return tempDbPath;
+      bind(ServiceTokens.AugmentationSubsystem, augmentation);
+      await augmentation.initialize();
+      const graph = createGraphSubsystem(container, isProjectionEnabled);
+      bind(ServiceTokens.GraphSubsystem, graph);
+      await graph.initialize();
+      const stop = async () => {
+        await graph.shutdown();
+        await augmentation.shutdown();
+      };
+      onTestFinished(stop);
+      return { stop };
     },
-    selectVault: () => publish(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT, dataPath } }),
+    /** Imports a folder of notes, or brings it up to date. A note without a text goes. */
+    async importNotes(notes: Readonly<Record<string, string | null>>): Promise<void> {
+      for (const [name, text] of Object.entries(notes)) {
+        if (text === null) rmSync(join(source, `${name}.md`));
+        else writeFileSync(join(source, `${name}.md`), text);
+      }
+      const isUpdate = datastoreGuid !== undefined;
+      const place = { client, folder: dataPath, dbPath };
+      const { tempDbPath, ...result } = await importInThread(place, "markdown", source, datastoreGuid);
+      datastoreGuid = result.datastoreGuid!;
+      const { OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
+      publish(isUpdate ? UPDATE_OPERATION_COMPLETED : OPERATION_COMPLETED, {
+        ...{ importId: basename(tempDbPath, ".sqlite"), vaultId: VAULT_ID, isUpdate, tempDbPath },
+        ...{ datastoreId: datastoreGuid, datastoreGuid, datastoreName: "Notes", datasourceName: "markdown" },
+        ...{ statistics: result.statistics, durationMs: 1, timestamp: Date.now() },
+        correlation: { triggeredBy: "user" },
+      });
+    },
+    /** Takes the notes back to the state after an earlier import. */
+    async rewind(targetSequence: number): Promise<void> {
+      const threads = new PackageWorker(logger);
+      const services = { logger, dbInfra: database } as unknown as DatastoreRewindsServices;
+      const coordinator = new RewindCoordinator({ logger, threads: new RewindThreads(services, threads) });
+      const place = { id: VAULT_ID, path: dataPath, databasePath: dbPath } as UserVault;
+      const outcome = await coordinator.rewind(place, { datastoreGuid: datastoreGuid!, targetSequence });
+      await threads.shutdown();
+      if (outcome.status !== "completed") throw new Error(`The notes stay as they are: ${outcome.status}`);
+      const rewinds = new DatastoreRewinds(services);
+      await rewinds.triggerRewindReaugmentation(VAULT_ID, datastoreGuid!, outcome);
+    },
+    /** As in a vault that is older than its graph. */
+    dropGraph(): void {
+      for (const table of ["relation_assertion", "canonical_entity"]) vault().run(`DELETE FROM ${table}`);
+      vault().run("DELETE FROM vault_settings WHERE key <> 'vault_salt'");
+    },
+    selectVault: () => publish(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT_ID, dataPath } }),
+    relations: () => listRelations(vault()),
+    async waitForJobs(count: number): Promise<void> {
+      const list = () => new AugmentationJobRegistry(vault).listJobs(VAULT_ID);
+      const expected = Array.from({ length: count }, () => ({ status: "completed", failedTasks: 0 }));
+      await vi.waitFor(
+        () => {
+          const found = list().map(({ status, failedTasks }) => ({ status, failedTasks }));
+          if (JSON.stringify(found) !== JSON.stringify(expected)) throw new Error(JSON.stringify(found));
+        },
+        { timeout: 25_000, interval: 50 },
+      );
+    },
   };
-}
-
-function leaveDiff(path: string, diff: Diff): number {
-  const tempDb = new Database(path);
-  tempDb.exec("CREATE TABLE diff_result (source_uid TEXT, diff_type TEXT)");
-  const rows = Object.entries(diff).flatMap(([type, uids]) => uids.map((uid) => [uid, type]));
-  for (const row of rows) tempDb.prepare("INSERT INTO diff_result VALUES (?, ?)").run(row);
-  tempDb.close();
-  return rows.length;
 }
