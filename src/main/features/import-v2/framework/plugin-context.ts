@@ -19,7 +19,10 @@ export interface PluginWarning {
 }
 
 /** One block with all that lies below it, or all roots whose `source_uid` begins so. */
-export type UnreadReport = { readonly uid: string } | { readonly rootsFrom: string };
+export type UnreadReport = ({ readonly uid: string } | { readonly rootsFrom: string }) & {
+  /** It is as it was, and was left out only to save time: nobody needs to hear of it. */
+  readonly isUnchanged?: boolean;
+};
 
 /** What a plugin works with while it imports. */
 export interface PluginContext

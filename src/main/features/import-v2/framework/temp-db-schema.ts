@@ -44,7 +44,9 @@ CREATE TABLE IF NOT EXISTS unread (
   id INTEGER PRIMARY KEY,
   source_uid TEXT NOT NULL,
   -- Whether it is only the beginning that the names of several roots share.
-  is_beginning INTEGER NOT NULL
+  is_beginning INTEGER NOT NULL,
+  -- Whether the importer knew without reading that it is as before.
+  is_unchanged INTEGER NOT NULL
 );
 
 CREATE TABLE IF NOT EXISTS diff_result (

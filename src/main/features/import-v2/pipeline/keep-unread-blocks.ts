@@ -9,12 +9,12 @@ const isMissing = (uid: string) =>
 const INSERT_REPORTED = `
   INSERT INTO kept_block (source_uid)
   WITH RECURSIVE reported (source_uid) AS (
-    SELECT source_uid FROM unread WHERE NOT is_beginning
+    SELECT source_uid FROM unread WHERE NOT is_beginning AND is_unchanged = ?
     UNION
     SELECT old.source_uid FROM previous_state AS old
     WHERE (old.container IS NULL OR old.container = ?) AND ${isMissing("old.source_uid")} AND EXISTS (
       SELECT 1 FROM unread
-      WHERE is_beginning AND substr(old.source_uid, 1, length(unread.source_uid)) = unread.source_uid
+      WHERE is_beginning AND is_unchanged = ? AND substr(old.source_uid, 1, length(unread.source_uid)) = unread.source_uid
     )
     UNION
     SELECT child.source_uid FROM reported CROSS JOIN previous_state AS child ON child.container = reported.source_uid
@@ -45,7 +45,7 @@ const INSERT_NEW_STATE = `
   FROM kept_block CROSS JOIN previous_state AS old ON old.source_uid = kept_block.source_uid
   ORDER BY old.id`;
 
-/** Takes over, as the vault has them, the blocks of which the importer said that it can't read them this time. */
+/** Takes over, as the vault has them, the blocks of which the importer said that it has not read them this time. */
 export async function keepUnreadBlocks(
   context: PipelineContext,
   dbClient: WorkerDbClient,
@@ -54,7 +54,6 @@ export async function keepUnreadBlocks(
   const { tempDb } = context;
   if (!tempDb.get("SELECT 1 FROM unread LIMIT 1")) return;
   tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
-  tempDb.run("CREATE TEMP TABLE kept_block (source_uid TEXT PRIMARY KEY) WITHOUT ROWID");
   // What lies at the top of a region are the children of its root.
   const regionRoot =
     regionScope &&
@@ -62,13 +61,9 @@ export async function keepUnreadBlocks(
       "SELECT source_uid FROM previous_state WHERE block_primary_key = ?",
       regionScope.rootId,
     );
-  tempDb.run(INSERT_REPORTED, regionRoot?.source_uid ?? null);
-  tempDb.run(INSERT_PARENTS);
-  let count = 0;
-  await withVaultAttached(tempDb, dbClient, () => {
-    count = tempDb.run(INSERT_NEW_STATE).changes;
-  });
-  tempDb.run("DROP TABLE kept_block");
+  const keep = (isUnchanged: boolean) => keepReported(isUnchanged, regionRoot?.source_uid, tempDb, dbClient);
+  await keep(true);
+  const count = await keep(false);
   if (count === 0) return;
   const blocks = count === 1 ? "1 block was" : `${count} blocks were`;
   context.pushWarning({
@@ -77,4 +72,23 @@ export async function keepUnreadBlocks(
     message: `${blocks} kept as before, since the source could not be read there`,
     details: { count },
   });
+}
+
+/** Answers how many blocks were taken over. */
+async function keepReported(
+  isUnchanged: boolean,
+  regionRootUid: string | undefined,
+  tempDb: PipelineContext["tempDb"],
+  dbClient: WorkerDbClient,
+): Promise<number> {
+  tempDb.run("CREATE TEMP TABLE kept_block (source_uid TEXT PRIMARY KEY) WITHOUT ROWID");
+  const kind = isUnchanged ? 1 : 0;
+  tempDb.run(INSERT_REPORTED, kind, regionRootUid ?? null, kind);
+  tempDb.run(INSERT_PARENTS);
+  let count = 0;
+  await withVaultAttached(tempDb, dbClient, () => {
+    count = tempDb.run(INSERT_NEW_STATE).changes;
+  });
+  tempDb.run("DROP TABLE kept_block");
+  return count;
 }

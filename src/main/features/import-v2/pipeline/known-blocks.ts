@@ -16,10 +16,12 @@ const FIND_BLOCK = `${SELECT_KNOWN} WHERE block.datastore = ? AND block.source_u
 const FIND_CHILDREN = `${SELECT_KNOWN}
   WHERE block.container = (SELECT _id FROM block WHERE datastore = ? AND source_uid = ?) ORDER BY block.sequence`;
 
+const COUNT_CHILDREN = `
+  SELECT COUNT(*) FROM block WHERE container = (SELECT _id FROM block WHERE datastore = ? AND source_uid = ?)`;
 const FIND_METADATA = "SELECT metadata FROM block WHERE datastore = ? AND source_uid = ?";
 const FIND_ROOTS = `
   SELECT source_uid AS uid, metadata FROM block
-  WHERE datastore = ? AND container IS NULL AND substr(source_uid, 1, length(?2)) = ?2`;
+  WHERE datastore = ? AND container IS NULL AND substr(source_uid, 1, length(?)) = ?`;
 
 export interface KnownMetadata {
   readonly uid: string;
@@ -31,6 +33,7 @@ export interface KnownBlocks {
   find(uid: string): KnownBlock | undefined;
   /** In their order. */
   childrenOf(uid: string): readonly KnownBlock[];
+  countChildren(uid: string): number;
   metadataOf(uid: string): BlockMetadata | undefined;
   /** Those at the top whose names begin so. */
   rootsFrom(start: string): readonly KnownMetadata[];
@@ -44,15 +47,19 @@ export function findKnownBlocks(
   if (datastoreId === undefined) return undefined;
   const findBlock = raw.prepare<[number, string], KnownBlock>(FIND_BLOCK);
   const findChildren = raw.prepare<[number, string], KnownBlock>(FIND_CHILDREN);
+  const countChildren = raw.prepare<[number, string], number>(COUNT_CHILDREN).pluck();
   const findMetadata = raw.prepare<[number, string], string | null>(FIND_METADATA).pluck();
-  const findRoots = raw.prepare<[number, string], { uid: string; metadata: string | null }>(FIND_ROOTS);
+  const findRoots = raw.prepare<[number, string, string], { uid: string; metadata: string | null }>(
+    FIND_ROOTS,
+  );
   return {
     find: (uid) => findBlock.get(datastoreId, uid),
     childrenOf: (uid) => findChildren.all(datastoreId, uid),
+    countChildren: (uid) => countChildren.get(datastoreId, uid) ?? 0,
     metadataOf: (uid) => parseRecord(findMetadata.get(datastoreId, uid)),
     rootsFrom: (start) =>
       findRoots
-        .all(datastoreId, start)
+        .all(datastoreId, start, start)
         .map(({ uid, metadata }) => ({ uid, metadata: parseRecord(metadata) ?? {} })),
   };
 }

@@ -12,6 +12,7 @@ import { buildOrphanReactionBlock } from "./blocks/orphan-reaction-block.ts";
 import { buildReactionIndex, isReactionRow, type ReactionIndex } from "./blocks/reaction-index.ts";
 import { MESSAGES_AT_ONCE, PageEnricher } from "./enrichment/page-enricher.ts";
 import type { ChatMessage, ChatRow } from "./messages-rows.ts";
+import { digestChats } from "./source/digest-chats.ts";
 import type { ChatRecord, MessagesDatabase } from "./source/messages-database.ts";
 import type { MessagesSource } from "./source/open-source.ts";
 
@@ -52,13 +53,16 @@ export class ChatsImport {
     await this.enricher.enrich([], attachments);
     const { reactionIndex, chatMessageCounts } = this.#indexReactions();
     logger.info("Reaction index built", { targets: reactionIndex.size });
-    const buildContext: IMessageBuildContext = {
+    const shownWith = {
+      attachmentsByMessageGuid: this.attachments.byMessage,
       ...(contactLookup && { contactLookup }),
+    };
+    const buildContext: IMessageBuildContext = {
+      ...{ ...shownWith, chatDigests: digestChats(this.#database, shownWith) },
       ...{ reactionIndex, chatMessageCounts, enrichedMessages: new Map() },
       chatHandleMap: this.#database.participants,
       handleMap: this.#database.handles,
       chatHasAttachments: this.#database.findChatsOf(this.attachments.listMessageGuids()),
-      attachmentsByMessageGuid: this.attachments.byMessage,
       resourceRegistry: this.attachments.stored,
     };
     await this.#writeChats(buildContext);
@@ -86,18 +90,20 @@ export class ChatsImport {
     const total = this.#database.chats.length + this.#database.count("message");
     const enrich = async (page: readonly ChatRecord[]) => {
       const messages = page.flatMap((record) => (record.kind === "message" ? record.message : []));
-      return { page, ...(await this.enricher.enrich(messages)) };
+      return { page, enrichedMessages: await this.enricher.enrich(messages) };
     };
     let done = 0;
-    const pages = this.#database.iterateRecords(MESSAGES_AT_ONCE);
-    for await (const { page, enrichedMessages, areTextsRead } of mapAhead(pages, PAGES_AHEAD, enrich)) {
+    const unchanged = new Set(this.#database.chats.filter((chat) => this.#isUnchanged(chat, buildContext)));
+    for (const { guid } of unchanged) this.#context.reportUnread({ uid: guid, isUnchanged: true });
+    const pages = this.#database.iterateRecords(MESSAGES_AT_ONCE, (chat) => !unchanged.has(chat));
+    for await (const { page, enrichedMessages } of mapAhead(pages, PAGES_AHEAD, enrich)) {
       const context = { ...buildContext, enrichedMessages };
       for (const record of page) {
         cancellationToken.throwIfCancelled();
         await this.#writer.write(
           record.kind === "chat"
             ? this.#buildChat(record.chat, context)
-            : this.#buildMessage(record.message, context, areTextsRead),
+            : this.#buildMessage(record.message, context),
         );
         if (done % RECORDS_BETWEEN_PROGRESS === 0) {
           this.#context.emitProgress((done / total) * 90 + 5, `Processing ${done + 1}/${total}`);
@@ -105,6 +111,20 @@ export class ChatsImport {
         done += 1;
       }
     }
+  }
+
+  /** Whether the vault has all messages of a chat as they are now. */
+  #isUnchanged(
+    { guid, chat_ROWID }: ChatRow,
+    { chatDigests, chatMessageCounts }: IMessageBuildContext,
+  ): boolean {
+    const { knownBlocks } = this.#context;
+    const digest = knownBlocks?.metadataOf(guid)?.processed_data?.digest;
+    return (
+      digest !== undefined &&
+      digest === chatDigests.get(chat_ROWID) &&
+      knownBlocks?.countChildren(guid) === chatMessageCounts.get(guid)
+    );
   }
 
   #buildChat(chat: ChatRow, context: IMessageBuildContext): PluginBlockOutput[] {
@@ -116,24 +136,12 @@ export class ChatsImport {
     });
   }
 
-  #buildMessage(
-    message: ChatMessage,
-    context: IMessageBuildContext,
-    areTextsRead: boolean,
-  ): PluginBlockOutput[] {
+  #buildMessage(message: ChatMessage, context: IMessageBuildContext): PluginBlockOutput[] {
     if (isReactionRow(message)) {
       this.counts.tapbacksSuppressed += 1;
       return [];
     }
-    const { guid, text, attributedBody } = message;
-    const isUnread =
-      !areTextsRead && !text && attributedBody && !context.enrichedMessages.get(guid)?.attributedBody;
-    if (isUnread && this.#context.knownBlocks?.find(guid)) {
-      // Its text would be replaced by nothing.
-      this.#context.reportUnread({ uid: guid });
-      return [];
-    }
-    return this.#guard("message", guid, () => {
+    return this.#guard("message", message.guid, () => {
       const block = buildMessageBlock(message, context, this.matched);
       this.counts.messagesProcessed += 1;
       return block;

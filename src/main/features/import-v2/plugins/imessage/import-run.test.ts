@@ -1,9 +1,11 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
-import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import type { ImportWorkerSuccess } from "../../pipeline/import-worker-result.ts";
+import { createTestVault, importInThread, runInThread } from "../../pipeline/testing/import-worker-run.ts";
 import {
   writeBackupAddressBook,
   writeMacOSStore,
@@ -171,7 +173,7 @@ it("changes only what changed, wherever the database lies, and keeps pictures th
   expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 1, blocksDeleted: 0 });
 });
 
-it("names people after the address book of the Mac, and keeps these names when it can't be read", async () => {
+it("names people after the address book of the Mac", async () => {
   const home = tempFolder();
   vi.stubEnv("HOME", home);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -187,29 +189,6 @@ it("names people after the address book of the Mac, and keeps these names when i
   expect(find("earlier")!.metadata.entity.properties.sender_name).toBe("Ann Lee");
   expect(find("picture")!.metadata.reactions).toMatchObject([{ senderName: "Ann Lee" }]);
   expect(result.metadata.contactStats).toMatchObject({ contactsLoaded: 1, uniqueHandlesMatched: 1 });
-
-  rmSync(store);
-  const { context, unread } = await createPluginContext(folder);
-  const { uid, metadata } = { uid: "apple-contact-A", metadata: find("apple-contact-A")!.metadata };
-  const knownBlocks = {
-    ...{ find: () => undefined, childrenOf: () => [], metadataOf: () => undefined },
-    rootsFrom: () => [{ uid, metadata }],
-  };
-  const plugin = new IMessagePluginV2();
-  const again = await runPlugin(
-    {
-      execute: ({ importInput }, pluginContext) =>
-        plugin.execute(
-          { importInput: { ...importInput, pluginConfig: { enableContactMatching: true } } } as never,
-          { ...pluginContext, knownBlocks },
-        ),
-    },
-    folder,
-    context,
-  );
-  expect(again.find("direct")!.content).toBe("Ann Lee");
-  expect(again.find("apple-contact-A")).toBeUndefined();
-  expect(unread).toEqual([{ rootsFrom: "apple-contact-" }]);
 });
 
 describe("the backup of a phone", () => {
@@ -240,6 +219,31 @@ describe("the backup of a phone", () => {
     expect(result.sourceArchive).toMatchObject({
       type: "file",
       file: { name: expect.stringMatching(/^[0-9a-f]{40}$/) },
+    });
+  });
+
+  it("can be read again from its archived database alone, which has neither contacts nor pictures", async () => {
+    const vault = await createTestVault();
+    const folder = join(vault.folder, "backup");
+    writeBackup(folder);
+    const importAll = async (source: ImportSource, datastoreId?: string) => {
+      const input = { datasourceName: "imessage", source, pluginConfig: { enableContactMatching: true } };
+      const { result } = await runInThread(
+        vault,
+        { ...input, ...(datastoreId && { datastoreId }) },
+        ({ type }, port) => {
+          if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+        },
+      );
+      return result.data as ImportWorkerSuccess;
+    };
+    const first = await importAll({ type: "directory", path: folder });
+    const name = "3d0d7e5fb2ce288813306e4d4636395e047a3d28";
+    const archive = join(vault.folder, "archive", name);
+    cpSync(join(folder, "3d", name), archive);
+    const again = await importAll({ type: "file", path: archive, name, size: 1 }, first.datastoreGuid);
+    expect(again.statistics.activity).toMatchObject({
+      ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 },
     });
   });
 

@@ -40,52 +40,64 @@ export interface AttachmentRow {
   readonly hide_attachment: Value;
 }
 
+/** What blocks are made of. The table has twice as many columns, which would double the time that reading takes. */
+export const MESSAGE_COLUMNS = [
+  ...(["guid", "text", "handle_id", "attributedBody", "type", "service", "date", "date_read"] as const),
+  ...([
+    "date_delivered",
+    "date_edited",
+    "is_delivered",
+    "is_empty",
+    "is_from_me",
+    "is_read",
+    "is_sent",
+  ] as const),
+  ...(["is_audio_message", "is_played", "cache_has_attachments", "item_type", "other_handle"] as const),
+  ...(["group_title", "group_action_type", "associated_message_guid", "associated_message_type"] as const),
+  ...(["balloon_bundle_id", "payload_data", "expressive_send_style_id", "message_summary_info"] as const),
+  ...([
+    "destination_caller_id",
+    "reply_to_guid",
+    "thread_originator_guid",
+    "thread_originator_part",
+  ] as const),
+] satisfies readonly (keyof MessageRow)[];
+
 /** As the database has it. */
 export interface MessageRow {
   readonly message_ROWID: number;
   readonly guid: string;
   readonly text: string | null;
   readonly handle_id: number | null;
-  readonly subject: string | null;
   readonly attributedBody: Buffer | null;
   readonly type: Value;
   readonly service: string | null;
-  readonly error: Value;
   readonly date: Value;
   readonly date_read: Value;
   readonly date_delivered: Value;
+  readonly date_edited: Value;
   readonly is_delivered: Value;
-  readonly is_from_me: Value;
   readonly is_empty: Value;
+  readonly is_from_me: Value;
   readonly is_read: Value;
-  readonly is_system_message: Value;
   readonly is_sent: Value;
-  readonly was_downgraded: Value;
-  readonly cache_has_attachments: Value;
   readonly is_audio_message: Value;
   readonly is_played: Value;
+  readonly cache_has_attachments: Value;
   readonly item_type: Value;
   readonly other_handle: number | string | null;
   readonly group_title: string | null;
   readonly group_action_type: Value;
   readonly associated_message_guid: string | null;
   readonly associated_message_type: Value;
-  readonly associated_message_emoji: string | null;
   readonly balloon_bundle_id: string | null;
   readonly payload_data: Buffer | null;
   readonly expressive_send_style_id: string | null;
   readonly message_summary_info: Buffer | null;
   readonly destination_caller_id: string | null;
-  readonly is_corrupt: Value;
   readonly reply_to_guid: string | null;
-  readonly is_spam: Value;
   readonly thread_originator_guid: string | null;
   readonly thread_originator_part: string | null;
-  readonly date_retracted: Value;
-  readonly date_edited: Value;
-  readonly was_detonated: Value;
-  readonly is_sos: Value;
-  readonly is_critical: Value;
 }
 
 /** A message in its chat. */

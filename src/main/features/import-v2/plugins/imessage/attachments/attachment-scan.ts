@@ -1,8 +1,10 @@
+import { hash } from "node:crypto";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
+import { readSmallFile } from "../../../packages/read-small-file.ts";
 import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
-import { streamingFileHash } from "../../../shared/streaming-file-hash.ts";
+import { type FileHash, streamingFileHash } from "../../../shared/streaming-file-hash.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import type { AttachmentRow } from "../messages-rows.ts";
 import type { JoinedAttachment } from "../source/messages-database.ts";
@@ -105,9 +107,11 @@ export class AttachmentScan {
       filename?.trim();
     if (!isLookedFor) return known;
     const earlier = recallAttachment(known, this.#context);
-    const { physicalPath } = await resolveAttachmentPath(filename, this.#places, this.#context);
-    const found = physicalPath && (await this.#readFile(physicalPath, known, earlier));
-    if (found) {
+    const { physicalPath, sizeBytes } = resolveAttachmentPath(filename, this.#places, this.#context);
+    // Messages never changes the file of an attachment, so those of the last import are not read again.
+    const isKnown = earlier !== undefined && earlier.sizeBytes === sizeBytes;
+    const found = isKnown ? earlier : physicalPath && (await this.#readFile(physicalPath, known));
+    if (physicalPath && found) {
       this.#register(known, physicalPath, found);
       return { ...known, ...found, sourcePath: physicalPath, availability: "available" };
     }
@@ -119,16 +123,10 @@ export class AttachmentScan {
     return { ...known, availability: availability === "not_downloaded" ? availability : "icloud_offloaded" };
   }
 
-  /** What the file is. Messages never changes the file of an attachment, so those of the last import are not read again. */
-  async #readFile(
-    path: string,
-    known: IMessageAttachmentMetadata,
-    earlier: StoredAttachment | undefined,
-  ): Promise<StoredAttachment | undefined> {
+  async #readFile(path: string, known: IMessageAttachmentMetadata): Promise<StoredAttachment | undefined> {
     const { fsApi, logger } = this.#context;
     try {
-      if (earlier && (await fsApi.stat(path)).size === earlier.sizeBytes) return earlier;
-      const { sha256, headBuffer, sizeBytes } = await streamingFileHash(path, fsApi);
+      const { sha256, headBuffer, sizeBytes } = await hashFile(path, fsApi);
       const { originalName, mimeType: declaredMimeType, utiType: uti } = known;
       // The first bytes of a file tell what it is, whatever it is called.
       const identity = resolveResourceIdentity({ originalName, declaredMimeType, uti, headBuffer });
@@ -150,4 +148,11 @@ export class AttachmentScan {
     this.resources.set(attachmentRowId, { ...identity, ...file, sourcePath });
     if (messageGuid) this.#messageOfFile.set(file.sha256, messageGuid);
   }
+}
+
+async function hashFile(path: string, fsApi: PluginContext["fsApi"]): Promise<FileHash> {
+  const small = readSmallFile(path);
+  if (!small) return streamingFileHash(path, fsApi);
+  const { content } = small;
+  return { sha256: hash("sha256", content), headBuffer: content, sizeBytes: content.length };
 }

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
@@ -6,8 +7,9 @@ import { findInBackup, type IPhoneBackup } from "../source/iphone-backup.ts";
 export interface AttachmentPath {
   /** For logs. */
   readonly relativePath: string;
+  /** None when there is no such file. */
   readonly physicalPath?: string;
-  readonly isValid: boolean;
+  readonly sizeBytes?: number;
 }
 
 export interface AttachmentPlaces {
@@ -20,33 +22,36 @@ export interface AttachmentPlaces {
 const HOME = /^(?:~|\/var\/mobile)\//;
 const MESSAGES_FOLDER = "Library/Messages/";
 
-export async function resolveAttachmentPath(
+export function resolveAttachmentPath(
   filename: string | null,
   { databasePath, backup }: AttachmentPlaces,
   { fsApi }: Pick<PluginContext, "fsApi">,
-): Promise<AttachmentPath> {
-  if (!filename) return { relativePath: "EMPTY FILENAME", isValid: false };
+): AttachmentPath {
+  if (!filename) return { relativePath: "EMPTY FILENAME" };
   const relativePath = filename.replace(HOME, "");
   const name = basename(filename);
   const stored = backup && findInBackup(backup, relativePath);
-  if (backup && stored === undefined) return { relativePath: `MISSING: ${filename}`, isValid: false };
+  if (backup && stored === undefined) return { relativePath: `MISSING: ${filename}` };
   const beside =
     relativePath.startsWith(MESSAGES_FOLDER) &&
     join(dirname(databasePath), relativePath.slice(MESSAGES_FOLDER.length));
   const candidates = stored === undefined ? [beside, join(homedir(), relativePath)] : [stored];
   for (const physicalPath of candidates) {
-    if (physicalPath && (await canRead(physicalPath, fsApi))) {
-      return { relativePath: `imessage-attachments/${name}`, physicalPath, isValid: true };
+    const sizeBytes = physicalPath ? sizeOf(physicalPath, fsApi) : undefined;
+    if (physicalPath && sizeBytes !== undefined) {
+      return { relativePath: `imessage-attachments/${name}`, physicalPath, sizeBytes };
     }
   }
-  return { relativePath: `NOT FOUND${backup ? " IN BACKUP" : ""}: ${name}`, isValid: false };
+  return { relativePath: `NOT FOUND${backup ? " IN BACKUP" : ""}: ${name}` };
 }
 
 /** A database can name any file. Only those in the folders that this import may read are its own. */
-async function canRead(path: string, fsApi: PluginContext["fsApi"]): Promise<boolean> {
+function sizeOf(path: string, fsApi: PluginContext["fsApi"]): number | undefined {
   try {
-    return await fsApi.exists(path);
+    fsApi.validateReadable(path);
+    const found = statSync(path, { throwIfNoEntry: false });
+    return found?.isFile() ? found.size : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }

@@ -10,6 +10,8 @@ export interface IMessageBuildContext {
   readonly contactLookup?: ContactLookup;
   /** By the chat's GUID, without reactions. */
   readonly chatMessageCounts: ReadonlyMap<string, number>;
+  /** By the chat's row. See `digestChats`. */
+  readonly chatDigests: ReadonlyMap<number, string>;
   /** The addresses of those who take part, by the chat's row. */
   readonly chatHandleMap: ReadonlyMap<number, readonly string[]>;
   /** The rows of chats with files that will be stored. */

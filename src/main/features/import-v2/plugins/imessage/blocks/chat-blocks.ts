@@ -25,7 +25,10 @@ export function buildChatBlock(
     metadata: {
       ...extractConversationEntity(chat, facts),
       original: originalOf(chat),
-      processed_data: { blockType: "chat", datasource: "imessage", rowID: chat.chat_ROWID, messageCount },
+      processed_data: {
+        ...{ blockType: "chat", datasource: "imessage", rowID: chat.chat_ROWID, messageCount },
+        digest: context.chatDigests.get(chat.chat_ROWID),
+      },
       display_metadata: { shouldDisplay: true, blockType: "chat", summary: `${messageCount} messages` },
     },
   });

@@ -24,10 +24,11 @@ export interface IMessageReaction {
   readonly emoji?: string;
 }
 
-export type ReactionRow = Pick<
-  MessageRow,
-  "associated_message_guid" | "associated_message_type" | "associated_message_emoji" | "is_from_me" | "date"
-> & { readonly handle_id: number | string | null };
+export interface ReactionRow
+  extends Pick<MessageRow, "associated_message_guid" | "associated_message_type" | "is_from_me" | "date"> {
+  readonly associated_message_emoji: string | null;
+  readonly handle_id: number | string | null;
+}
 
 export type ReactionIndex = Map<string, IMessageReaction[]>;
 

@@ -1,6 +1,8 @@
-import typedstream from "node-typedstream";
+import { createRequire } from "node:module";
 
-const { Unarchiver, NSString } = typedstream;
+// Hardly any text needs it, and the program that decodes them starts anew for each page of messages.
+const loadDecoder = (): typeof import("node-typedstream") =>
+  createRequire(import.meta.url)("node-typedstream");
 
 const CLASS_NAME = Buffer.from("NSString");
 /** Announces a text, whose length and UTF-8 bytes follow. */
@@ -17,7 +19,8 @@ export function readArchivedText(archive: Buffer): string | undefined {
   return readFirstText(archive) ?? decodeText(archive);
 }
 
-function readFirstText(archive: Buffer): string | undefined {
+/** The text, if the archive begins in the usual way. Whatever the archive holds, this takes no time. */
+export function readFirstText(archive: Buffer): string | undefined {
   const name = archive.indexOf(CLASS_NAME);
   const mark = name === -1 ? -1 : archive.indexOf(TEXT_MARK, name);
   // Between the two there are only the class's version and its references.
@@ -36,6 +39,7 @@ function readFirstText(archive: Buffer): string | undefined {
 }
 
 function decodeText(archive: Buffer): string | undefined {
+  const { Unarchiver, NSString } = loadDecoder();
   try {
     const [group] = Unarchiver.open(archive, Unarchiver.BinaryDecoding.none).decodeAll();
     const value: unknown = group?.values?.[0];

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 
@@ -16,7 +16,10 @@ export interface HelperProgram {
   readonly exchangeFolder: string;
 }
 
-/** What a helper program makes of the items. Nothing when it fails in any way. */
+/**
+ * What a helper program makes of the items. Nothing when it fails in any way. It has begun when this returns: the caller
+ * may keep this thread busy for long.
+ */
 export async function executeChunk<Result>(
   items: readonly object[],
   { path, exchangeFolder }: HelperProgram,
@@ -25,15 +28,15 @@ export async function executeChunk<Result>(
   const input = join(exchangeFolder, `imessage-enrich-in-${name}.json`);
   const output = join(exchangeFolder, `imessage-enrich-out-${name}.json`);
   try {
-    await writeFile(input, JSON.stringify(items), { mode: USER_ONLY });
+    writeFileSync(input, JSON.stringify(items), { mode: USER_ONLY });
     await run(process.execPath, [path, "--input", input, "--output", output], {
       ...{ timeout: TIME_LIMIT_MS, maxBuffer: OUTPUT_LIMIT_BYTES, windowsHide: true },
     });
-    const results: unknown = JSON.parse(await readFile(output, "utf8"));
+    const results: unknown = JSON.parse(readFileSync(output, "utf8"));
     return Array.isArray(results) ? results : [];
   } catch {
     return [];
   } finally {
-    await Promise.all([input, output].map((file) => rm(file, { force: true }).catch(() => undefined)));
+    for (const file of [input, output]) rmSync(file, { force: true });
   }
 }

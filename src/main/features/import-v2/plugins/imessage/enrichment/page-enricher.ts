@@ -1,12 +1,12 @@
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { ChatMessage } from "../messages-rows.ts";
 import type { JoinedAttachment } from "../source/messages-database.ts";
+import { readFirstText } from "./archived-text.ts";
 import { createEnrichmentStats, enrichAllData, type IMessageEnrichment } from "./enrich-all-data.ts";
 
 /** A start of a program takes as long as decoding thousands of texts. */
-export const MESSAGES_AT_ONCE = 5000;
+export const MESSAGES_AT_ONCE = 20_000;
 
 const OWN_PROGRAMS = fileURLToPath(new URL("../../../../../external", import.meta.url));
 
@@ -19,11 +19,7 @@ export function resolveHelperPaths(): { readonly attributedBody: string; readonl
   };
 }
 
-export interface EnrichedPage {
-  readonly enrichedMessages: ReadonlyMap<string, IMessageEnrichment>;
-  /** Whether all archived texts could be looked at. */
-  readonly areTextsRead: boolean;
-}
+export type EnrichedMessages = ReadonlyMap<string, IMessageEnrichment>;
 
 /** Decodes what one page of rows holds after the other, while the page before is still written. */
 export class PageEnricher {
@@ -42,7 +38,7 @@ export class PageEnricher {
   enrich(
     messages: readonly ChatMessage[],
     attachments: readonly JoinedAttachment[] = [],
-  ): Promise<EnrichedPage> {
+  ): Promise<EnrichedMessages> {
     const result = this.#turn.then(() => this.#enrichNow(messages, attachments));
     this.#turn = result;
     return result;
@@ -51,14 +47,18 @@ export class PageEnricher {
   async #enrichNow(
     messages: readonly ChatMessage[],
     attachments: readonly JoinedAttachment[],
-  ): Promise<EnrichedPage> {
+  ): Promise<EnrichedMessages> {
     const { enrichedMessages, stats } = await enrichAllData(messages, attachments, this.#options);
     const { errors, ...counts } = stats;
     for (const name of Object.keys(counts) as (keyof typeof counts)[]) this.stats[name] += counts[name];
     this.stats.errors.push(...errors);
-    return {
-      enrichedMessages,
-      areTextsRead: errors.length === 0 && existsSync(this.#options.attributedBody),
-    };
+    // An update must not lose texts because a program could not be started.
+    for (const { guid, message_ROWID: rowid, attributedBody } of messages) {
+      const enrichment = enrichedMessages.get(guid)!;
+      if (!attributedBody || enrichment.attributedBody) continue;
+      const plainText = readFirstText(attributedBody);
+      if (plainText) enrichment.attributedBody = { rowid, plainText };
+    }
+    return enrichedMessages;
   }
 }

@@ -2,7 +2,14 @@ import Database from "better-sqlite3";
 import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
 import { isReactionRow, type ReactionRow } from "../blocks/reaction-index.ts";
 import { isGroupChat } from "../entities/message-entities.ts";
-import type { AttachmentRow, ChatMessage, ChatRow, HandleRow, MessageRow } from "../messages-rows.ts";
+import {
+  type AttachmentRow,
+  type ChatMessage,
+  type ChatRow,
+  type HandleRow,
+  MESSAGE_COLUMNS,
+  type MessageRow,
+} from "../messages-rows.ts";
 import { parseSingleTableSelect, SQL_QUERIES } from "./messages-queries.ts";
 
 /** A chat, or the next message of the chat before it. */
@@ -29,6 +36,7 @@ export class MessagesDatabase {
   readonly participants: ReadonlyMap<number, readonly string[]>;
   /** Of messages that stand in several chats, the first one. */
   readonly #firstChats: ReadonlyMap<number, number>;
+  #findLastTime: Database.Statement<[number], number> | undefined;
   #findMessage: Database.Statement<[string], MessageRow> | undefined;
 
   constructor(path: string) {
@@ -134,13 +142,12 @@ export class MessagesDatabase {
 
   /** When the newest message of a chat was written, as the database has it. */
   findLastTime(chatId: number): number | null {
-    return this.#database
-      .prepare<[number], number | null>(
-        `SELECT MAX(date) FROM message
-         WHERE ROWID IN (SELECT message_id FROM chat_message_join WHERE chat_id = ?)`,
-      )
-      .pluck()
-      .get(chatId)!;
+    this.#findLastTime ??= this.#database
+      .prepare<[number], number>(`
+        SELECT MAX(COALESCE(NULLIF(message_date, 0), (SELECT date FROM message WHERE ROWID = message_id)))
+        FROM chat_message_join WHERE chat_id = ?`)
+      .pluck();
+    return this.#findLastTime.get(chatId) ?? null;
   }
 
   /** The rows that say something about another message, with the chat that they stand in. */
@@ -152,6 +159,24 @@ export class MessagesDatabase {
       WHERE associated_message_type <> 0 AND associated_message_guid IS NOT NULL GROUP BY message.ROWID`);
   }
 
+  /** The sum of each expression over the messages of a chat, by its row. */
+  sumUpChats(expressions: readonly string[]): Map<number, readonly number[]> {
+    const rows = this.#database
+      .prepare<[], number[]>(`
+        SELECT chat_id, COUNT(*), ${expressions.map((each) => `TOTAL(${each})`).join(", ")}
+        FROM chat_message_join JOIN message ON message.ROWID = message_id GROUP BY chat_id`)
+      .raw()
+      .all();
+    return new Map(rows.map(([chatId, ...sums]) => [chatId!, sums]));
+  }
+
+  listMessagesWithAttachments(): { readonly chat_id: number; readonly guid: string }[] {
+    return this.all(`
+      SELECT DISTINCT chat_id, guid FROM message_attachment_join
+      JOIN chat_message_join USING (message_id) JOIN message ON message.ROWID = message_id
+      ORDER BY message_id`);
+  }
+
   listAttachments(): JoinedAttachment[] {
     const rows = this.all<AttachmentRow>(SQL_QUERIES.attachment);
     const links = this.all<{ attachment_id: number; guid: string | null }>(`
@@ -161,32 +186,33 @@ export class MessagesDatabase {
     return rows.map((row) => ({ ...row, message_guid: messages.get(row.attachment_ROWID) ?? null }));
   }
 
-  /** The chats, each followed by its messages, in pages of about this many messages. */
+  /** The chats, each followed by its messages, in pages of about so many. */
   *iterateRecords(
     pageSize: number,
     isRead: (chat: ChatRow) => boolean = () => true,
   ): Generator<ChatRecord[]> {
-    const select = this.#database.prepare<[number, number, number], MessageRow>(
-      `${SQL_QUERIES.message} WHERE ROWID IN (
-         SELECT message_id FROM chat_message_join WHERE chat_id = ? AND message_id > ? ORDER BY message_id LIMIT ?
-       ) ORDER BY ROWID`,
-    );
+    const select = this.#database.prepare<[number, number, number], MessageRow>(`
+      SELECT message.ROWID AS message_ROWID, ${MESSAGE_COLUMNS.join(", ")}
+      FROM chat_message_join JOIN message ON message.ROWID = message_id
+      WHERE chat_id = ? AND message_id > ? ORDER BY message_id LIMIT ?`);
     let page: ChatRecord[] = [];
     for (const chat of this.chats) {
       page.push({ kind: "chat", chat });
-      for (let last = 0; isRead(chat); ) {
-        const rows = select.all(chat.chat_ROWID, last, pageSize);
+      let [last, isWhole] = [0, !isRead(chat)];
+      while (!isWhole) {
+        if (page.length >= pageSize) {
+          yield page;
+          page = [];
+        }
+        const room = pageSize - page.length;
+        const rows = select.all(chat.chat_ROWID, last, room);
         for (const row of rows) {
           const firstChat = this.#firstChats.get(row.message_ROWID) ?? chat.chat_ROWID;
           if (firstChat === chat.chat_ROWID)
             page.push({ kind: "message", message: this.#placeIn(chat, row) });
         }
-        if (page.length >= pageSize) {
-          yield page;
-          page = [];
-        }
-        if (rows.length < pageSize) break;
-        last = rows.at(-1)!.message_ROWID;
+        last = rows.at(-1)?.message_ROWID ?? 0;
+        isWhole = rows.length < room;
       }
     }
     if (page.length > 0) yield page;
