@@ -61,6 +61,8 @@ export const FIELD_MAPPINGS: ReadonlyMap<
     },
     Event: {
       location: { otherKind: "Place", ...from("LOCATED_AT") },
+      organizer: mailbox("ORGANIZED_BY"),
+      attendees: { ...mailbox("ATTENDED_BY"), ...several },
       participant_handle: account("handle", "CONCERNS"),
     },
     Highlight: { source_author: AUTHOR, tags: TOPICS },

@@ -27,9 +27,25 @@ it.each<[string, object, string[]]>([
   ],
   ["a message of the user", message("self"), []],
   [
-    "an event",
-    { entity: { type: "Event", properties: { title: "Dinner", location: "Luigi’s" } } },
-    ["Event Dinner LOCATED_AT Place Luigi’s (uid)"],
+    "an event of namesakes",
+    {
+      entity: {
+        type: "Event",
+        properties: {
+          ...{ title: "Dinner", location: "Luigi’s, upstairs", organizer: "mailto:ann@x.org" },
+          attendees: [
+            ...["mailto:ann@x.org", "mailto:ann@y.org"].map((email) => ({ email, name: "Ann" })),
+            { name: "Somebody" },
+          ],
+        },
+      },
+    },
+    [
+      "Event Dinner ATTENDED_BY Account Ann <ann@x.org> (uid)",
+      "Event Dinner ATTENDED_BY Account Ann <ann@y.org> (uid)",
+      "Event Dinner LOCATED_AT Place Luigi’s, upstairs (uid)",
+      "Event Dinner ORGANIZED_BY Account Ann <ann@x.org> (uid)",
+    ],
   ],
   [
     "a chat with code",

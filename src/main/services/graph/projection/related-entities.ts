@@ -24,10 +24,9 @@ export function readRelatedEntities(
   const name = mapping.namedBy && firstText(properties, mapping.namedBy);
   return listValues(value, mapping).flatMap((each) => {
     if (isRecord(each)) return describeRecord(each, mapping) ?? [];
-    const text = typeof each === "string" ? each.trim() : "";
+    const text = typeof each === "string" ? withoutScheme(each.trim()) : "";
     if (text === "" || mapping.identifies?.(text) === false) return [];
-    // With both, the longer label that an entity keeps is also the one that tells most.
-    return describeText(text, name ? `${name} <${text}>` : text, mapping);
+    return describeText(text, name, mapping);
   });
 }
 
@@ -41,25 +40,37 @@ function listValues(value: unknown, { array }: FieldMapping): readonly unknown[]
 
 function describeText(
   text: string,
-  label: string,
+  name: string | undefined,
   { otherKind: kind, otherAliasKind }: FieldMapping,
 ): RelatedEntity {
-  return { kind, label, ...(otherAliasKind && { [FIELDS[otherAliasKind]]: text }) };
+  return { kind, label: labelOf(text, name), ...(otherAliasKind && { [FIELDS[otherAliasKind]]: text }) };
 }
 
 function describeRecord(
   record: PlainRecord,
   { otherKind: kind, otherAliasKind, identifies }: FieldMapping,
 ): RelatedEntity | undefined {
+  const email = firstText(record, "email");
   const identity: Identity = {
-    email: firstText(record, "email"),
+    email: email && withoutScheme(email),
     phone: firstText(record, "phone", "number"),
     handle: firstText(record, "handle"),
     sourceId: firstText(record, "source_id", "sourceId"),
   };
-  const { email, phone, handle, sourceId } = identity;
-  const known = (otherAliasKind && identity[FIELDS[otherAliasKind]]) ?? email ?? phone ?? handle ?? sourceId;
-  if (identifies && known === undefined) return undefined;
-  const label = firstText(record, "name") ?? known;
-  return label === undefined ? undefined : { kind, label, ...identity };
+  const known =
+    (otherAliasKind && identity[FIELDS[otherAliasKind]]) ??
+    Object.values(identity).find((text) => text !== undefined);
+  const name = firstText(record, "name");
+  if (known !== undefined) return { kind, label: labelOf(known, name), ...identity };
+  return name === undefined || identifies ? undefined : { kind, label: name };
+}
+
+/** Two people of one block may have the same name, and of all labels that it gets an entity keeps the longest. */
+function labelOf(known: string, name: string | undefined): string {
+  return name ? `${name} <${known}>` : known;
+}
+
+/** Calendars write addresses as links. */
+function withoutScheme(text: string): string {
+  return text.replace(/^mailto:/i, "");
 }
