@@ -10,7 +10,7 @@ const CHAT = {
   ...{ name: "Choir", type: "private_group", id: 5 },
   messages: [
     { id: 1, type: "message", ...at(0), from: "Ann", from_id: "user1", text: "Who brings the cake?" },
-    { id: 2, type: "message", ...at(1), from: "Cy", from_id: "user3", text: "Not me." },
+    { id: 2, type: "service", ...at(1), actor: "Cy", actor_id: "user3", action: "group_call", text: "" },
     {
       ...{
         id: 3,
@@ -39,6 +39,7 @@ itForAda("A chat is read with its replies, pictures and reactions", async ({ app
   await ada.click("treeitem", /^Groups/);
   await ada.press("ArrowRight");
   await ada.click("treeitem", /^Choir/);
+  await ada.see("Group call");
   await ada.see("I do!");
   await ada.see("🎂 2");
   await ada.see("Edited");

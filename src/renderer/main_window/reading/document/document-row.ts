@@ -5,6 +5,7 @@ import { type CalendarEvent, readCalendarEvent } from "../calendar/calendar-even
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type Mail, readMail } from "../mail/mail.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
+import { sayWhatHappened } from "../messages/say-what-happened.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import type { CitedWork } from "./cited-work.tsx";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
@@ -136,7 +137,10 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   // What happened in a chat, such as that somebody left it, is said by nobody.
   const isTurn = shape[1] === "turn" && metadata.entity !== undefined && entity.type !== "Event";
   const isPost = shape[2] === "post";
-  const { content, moment } = takeSpeakerLine(readContent(block, metadata), metadata);
+  const { content, moment } =
+    entity.variant === "service"
+      ? { content: sayWhatHappened(readContent(block, metadata)), moment: "" }
+      : takeSpeakerLine(readContent(block, metadata), metadata);
   const attachments = readAttachments(content, metadata);
   const speaker = isTurn || isPost || moment ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { cpSync } from "node:fs";
+import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -147,7 +147,7 @@ it.each([
   await expect(importExport(result)).rejects.toThrow(reason);
 });
 
-it("knows a single chat by its messages, and finds nothing new in it the next time", async () => {
+it("finds nothing new in a chat the next time, and keeps pictures that a later export lacks", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "export");
   const chat = {
@@ -165,4 +165,11 @@ it("knows a single chat by its messages, and finds nothing new in it the next ti
     const unchanged = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 4 };
     expect(again.statistics.activity).toMatchObject(unchanged);
   }
+
+  const withoutFiles = { ...chat, messages: [message(1, { photo: "(File not included.)" }), message(2)] };
+  writeFiles(folder, { "result.json": withoutFiles });
+  rmSync(join(folder, "photos"), { recursive: true });
+  await importInThread(vault, "telegram", folder, first.datastoreGuid);
+  const find = "SELECT metadata FROM block WHERE source_uid = 'telegram_msg_telegram_chat_1_1'";
+  expect(vault.client.db.get<{ metadata: string }>(find)?.metadata).toContain("res://");
 });

@@ -127,16 +127,23 @@ export class ExportMedia {
   enrichComponentEntitiesWithResourceUris(
     components: readonly EmbeddedEntity[],
     messageUid: string,
-  ): EmbeddedEntity[] {
-    return components.map((component) => {
+  ): readonly EmbeddedEntity[] {
+    return components.map((component, index) => {
       const { location } = component.entity_properties as { location?: { path?: string } | null };
       const entry = location?.path && this.#find(location.path);
-      if (!entry) return component;
+      if (!entry) return this.#recall(component, index, messageUid) ?? component;
       const { sha256, originalName, mimeType: mime_type, sizeBytes: size_bytes } = entry;
       this.#messages.set(sha256, messageUid);
       const stored = { resource_uri: resourceUriOf(sha256, originalName), sha256, mime_type, size_bytes };
       return { ...component, entity_properties: { ...component.entity_properties, ...stored } };
     });
+  }
+
+  /** A later export may have been made without the files. The vault keeps those of the earlier one. */
+  #recall(component: EmbeddedEntity, index: number, messageUid: string): EmbeddedEntity | undefined {
+    const earlier = this.#context.knownBlocks?.metadataOf(messageUid)?.component_entities?.[index];
+    const isSame = earlier?.entity_type === component.entity_type && earlier.entity_properties?.sha256;
+    return isSame ? (earlier as EmbeddedEntity) : undefined;
   }
 
   /** Some exports name a file by the end of its path alone, or by a longer path. */

@@ -1,0 +1,9 @@
+import type { AnnotatedContent } from "../../content/content-tree.ts";
+
+/** Chats name what happened in them as "<phone_call>". */
+export function sayWhatHappened(content: AnnotatedContent): AnnotatedContent {
+  const text = content.text.replace(/<(\w)(\w+)>/, (_, first: string, rest: string) => {
+    return first.toUpperCase() + rest.replaceAll("_", " ");
+  });
+  return { ...content, text };
+}
