@@ -46,7 +46,7 @@ it("A conversation keeps what was attached and done, and tells what it rests on 
   await ada.read("Beside the tomatoes");
 
   await ada.click("button", "About this conversation");
-  await ada.find("button", /^Basil stands/);
+  await ada.read("What the answers rest on");
   await ada.read("tokens read");
   // A changed question takes its files along.
   await ada.click("button", "Change the question");
@@ -72,4 +72,15 @@ it("A conversation keeps what was attached and done, and tells what it rests on 
   const steps = (await ada.listNodes()).filter(({ name }) => name === "Search for words “basil”");
   expect(steps).toHaveLength(2);
   await ada.find("button", /^watering\.txt/);
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Assistant");
+  await ada.fill("Most for one day, in dollars", "0,01");
+  await ada.press("Enter");
+  await ada.click("link", "Ask");
+  await ada.read("Goes to OpenAI");
+  await ada.click("textbox", "Message");
+  await ada.type("And now?");
+  await ada.press("Enter");
+  await ada.read("all answers of one day may cost no more than $0.01");
 });

@@ -1,20 +1,18 @@
-import { BookOpenText } from "lucide-react";
 import { useMemo } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useStore } from "../../bridge/store.ts";
-import { countOf, formatCount, formatDollars } from "../../formats/numbers.ts";
+import { formatCount, formatDollars } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { SidePanel } from "../../primitives/side-panel.tsx";
-import { openResource } from "../../routing/open-resource.ts";
 import { useAnswerStates } from "../live/use-live-answers.ts";
 import { listTurns } from "../transcript/list-turns.ts";
 import type { Transcript } from "../transcript/transcript.ts";
 import { useArtifacts } from "../transcript/use-artifacts.ts";
 import { BelongsTo } from "./belongs-to.tsx";
+import { CitedSources } from "./cited-sources.tsx";
 import { Attached, keyOfAttached, WrittenFiles } from "./files.tsx";
-import { listSources } from "./list-sources.ts";
+import { listCited } from "./list-cited.ts";
 import { MayRead } from "./may-read.tsx";
-import { SideRow } from "./side-row.tsx";
 import { SideSection } from "./side-section.tsx";
 import { StepsSoFar } from "./steps-so-far.tsx";
 import { sumUsage } from "./sum-usage.ts";
@@ -31,7 +29,7 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
   const { messages, hasOlder } = useStore(transcript.store);
   const answers = useAnswerStates(thread.id);
   const turns = listTurns(messages, answers);
-  const sources = useMemo(() => listSources(messages), [messages]);
+  const cited = useMemo(() => listCited(messages), [messages]);
   const attached = turns.flatMap(({ question }) => question?.attachments ?? []);
   const attachments = [...new Map(attached.map((each) => [keyOfAttached(each), each])).values()];
   const { projectId } = (thread.metadata.scopeLock ?? {}) as { readonly projectId?: string | null };
@@ -40,21 +38,7 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
     <SidePanel title="About this conversation" isSheet={isSheet} onClose={onClose}>
       <BelongsTo thread={thread} />
       <MayRead thread={thread} />
-      {sources.length > 0 && (
-        <SideSection title="Sources of the answers">
-          <ul>
-            {sources.map(({ title, blockId, answerCount }) => (
-              <SideRow
-                key={title}
-                icon={BookOpenText}
-                name={title}
-                note={answerCount > 1 && countOf(answerCount, "answer")}
-                onOpen={() => void openResource(`kestrune://block/${blockId}`)}
-              />
-            ))}
-          </ul>
-        </SideSection>
-      )}
+      <CitedSources entries={cited} />
       <Attached attachments={attachments} />
       {projectId && <WrittenFiles projectId={projectId} />}
       {hasSteps && (

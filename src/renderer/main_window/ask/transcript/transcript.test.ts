@@ -63,3 +63,14 @@ it("keeps what was read further up when the latest messages are read anew", asyn
   expect(shown()).toEqual(["n2", "n3", "n4"]);
   expect(transcript.store.value).toMatchObject({ hasOlder: true });
 });
+
+it("tells a conversation that could not be read from one that is gone", async () => {
+  const page = { messages: [], total: 0, hasMore: false };
+  const failing = vi.fn(async () => ({ ...page, hasFailed: true as const }));
+  const transcript = new Transcript("t", failing);
+  await transcript.refresh();
+  expect(transcript.store.value).toMatchObject({ thread: undefined, error: expect.any(Error) });
+  const gone = new Transcript("t", async () => page);
+  await gone.refresh();
+  expect(gone.store.value).toMatchObject({ thread: null });
+});

@@ -50,7 +50,7 @@ export function SpendingSettings({ agents = [], models = [] }: SpendingSettingsP
                 }))}
               />
               <Shares
-                title="By agent"
+                title="This month, by agent"
                 shares={data.byActor.map(({ actorType, actorId, ...share }) => ({
                   ...{ ...share, id: `${actorType} ${actorId}` },
                   name: actorType === "agent" ? nameAgent(actorId) : "You",

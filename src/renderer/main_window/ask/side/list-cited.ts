@@ -1,6 +1,6 @@
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 
-export interface CitedSource {
+export interface CitedEntry {
   readonly title: string;
   /** Where it opens: the place that was cited first. */
   readonly blockId: string;
@@ -9,8 +9,8 @@ export interface CitedSource {
 }
 
 /** What the answers cite, the most used first. Several places of one document have its name. */
-export function listSources(messages: readonly HistoryMessage[]): readonly CitedSource[] {
-  const found = new Map<string, CitedSource>();
+export function listCited(messages: readonly HistoryMessage[]): readonly CitedEntry[] {
+  const found = new Map<string, CitedEntry>();
   for (const { sources = {} } of messages) {
     const ofAnswer = new Map(
       Object.values(sources).map(({ title = "Entry without a title", blockId }) => [title, blockId]),

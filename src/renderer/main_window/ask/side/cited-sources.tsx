@@ -1,0 +1,67 @@
+import { useQuery } from "@tanstack/react-query";
+import { BookOpenText } from "lucide-react";
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { ask } from "../../bridge/ask.ts";
+import { countOf } from "../../formats/numbers.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { openResource } from "../../routing/open-resource.ts";
+import type { CitedEntry } from "./list-cited.ts";
+import { SideRow } from "./side-row.tsx";
+import { SideSection } from "./side-section.tsx";
+
+const ELSEWHERE = "Not in the vault any more";
+
+/** The entries that the answers rest on, by the source that they are from. */
+export function CitedSources({ entries }: { readonly entries: readonly CitedEntry[] }) {
+  const nameSource = useSourceNames(entries);
+  if (entries.length === 0 || !nameSource) return null;
+  const bySource = Map.groupBy(entries, ({ blockId }) => nameSource(blockId));
+  return (
+    <SideSection title="What the answers rest on">
+      {[...bySource].map(([source, found]) => (
+        <div key={source} className="not-first:mt-3">
+          <h4 dir="auto" className="truncate font-medium">
+            {source}
+          </h4>
+          <ul>
+            {found.map(({ title, blockId, answerCount }) => (
+              <SideRow
+                key={blockId}
+                icon={BookOpenText}
+                name={title}
+                note={answerCount > 1 && countOf(answerCount, "answer")}
+                onOpen={() => void openResource(`kestrune://block/${blockId}`)}
+              />
+            ))}
+          </ul>
+        </div>
+      ))}
+    </SideSection>
+  );
+}
+
+/** Nothing until it is known where the entries are from. */
+function useSourceNames(entries: readonly CitedEntry[]): ((blockId: string) => string) | undefined {
+  const { id: database } = useVault();
+  const ids = entries.map(({ blockId }) => Number(blockId)).filter(Number.isInteger);
+  const { data: blocks } = useQuery({
+    queryKey: [QueryFamily.CONTENT, database, "blocks", "cited", ids],
+    queryFn: async () => {
+      const filters = [{ field: "_id", operator: "in", value: ids }];
+      const pagination = { limit: ids.length, offset: 0 };
+      const request: DataGridQueryRequest = { database, entity: "blocks", filters, sorts: [], pagination };
+      return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+    },
+    enabled: ids.length > 0,
+    placeholderData: (earlier) => earlier,
+  });
+  if (!blocks) return undefined;
+  const names = new Map(blocks.map(({ _id, datastoreName }) => [String(_id), datastoreName]));
+  return (blockId) => names.get(blockId) ?? ELSEWHERE;
+}
