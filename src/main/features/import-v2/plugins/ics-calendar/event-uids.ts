@@ -24,7 +24,10 @@ export class EventUids {
   buildEventSourceUid({ uid, summary, start, end }: CalendarEvent): string {
     const own = normalizeIcsText(uid).trim();
     if (own) return this.#isOnlyFile ? own : `${this.#calendarUid}::${own}`;
-    const dates = [start, end].map((date) => readDate(date)?.toISOString() ?? "");
+    const dates = [start, end].map((date) =>
+      // A day begins at another time once the computer is in another time zone.
+      date?.dateOnly ? date.toDateString() : (readDate(date)?.toISOString() ?? ""),
+    );
     const hash = generateShortHash([normalizeIcsText(summary), ...dates].join("|"), EVENT_HASH_LENGTH);
     return this.#numbered.next(`${this.#calendarUid}::event-${hash}`).uid;
   }

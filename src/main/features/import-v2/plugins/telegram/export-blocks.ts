@@ -16,6 +16,7 @@ import {
   type TelegramContact,
   type TelegramMessage,
   type TelegramOwner,
+  timeOfContact,
 } from "./export-records.ts";
 import type { ExportMedia } from "./media/export-media.ts";
 import { extractMessageText } from "./message-text.ts";
@@ -73,7 +74,7 @@ export class ExportBlocks {
   /** With the blocks of its details. */
   buildContactBlocks(contact: TelegramContact, sourceUid: string): PluginBlockOutput[] {
     const { first_name, last_name, phone_number, date, date_unixtime } = contact;
-    const time = (date_unixtime && readTime(contact)) || null;
+    const time = timeOfContact(contact);
     const block = this.#createBlock(sourceUid, nameOfContact(contact), {
       ...{ ctime: time, mtime: time },
       ...{ container: FOLDERS.contacts.sourceUid, is_boundary: true, is_entry: true },

@@ -41,8 +41,8 @@ export class ExportFile {
         assembler.consume(token);
         if (token.name !== "endObject" || !LIST_DEPTHS.includes(assembler.depth)) continue;
         const [list, folder, chatIndex = 0] = MESSAGE_LIST.exec(assembler.path.join(".")) ?? [];
-        if (list === undefined) continue;
-        const message = (assembler.current as unknown[]).pop() as PlainRecord;
+        if (list === undefined || !Array.isArray(assembler.current)) continue;
+        const message: PlainRecord = assembler.current.pop();
         if (folder !== "left_chats") yield { chatIndex: Number(chatIndex), message };
       }
     }

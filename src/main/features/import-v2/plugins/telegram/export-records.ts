@@ -74,5 +74,9 @@ export function readTime({
   return Number.isNaN(time.getTime()) ? undefined : time;
 }
 
+/** When it was added. Their zoneless dates are not used. */
+export const timeOfContact = ({ date_unixtime }: TelegramContact): Date =>
+  readTime({ date_unixtime, date: undefined }) ?? new Date(0);
+
 export const fullNameOf = ({ first_name, last_name }: z.infer<typeof PersonSchema>): string =>
   [first_name, last_name].filter(Boolean).join(" ");

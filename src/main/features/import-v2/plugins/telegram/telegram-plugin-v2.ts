@@ -13,7 +13,7 @@ import type { TelegramExportFormat, TelegramSourceAnalysis } from "./analysis/so
 import { type ChatKind, classifyChatType } from "./chat-types.ts";
 import { FOLDERS } from "./entities/folder-entity.ts";
 import { ExportBlocks, uidOfChat } from "./export-blocks.ts";
-import { fullNameOf, readMessage, readTime, type TelegramContact } from "./export-records.ts";
+import { fullNameOf, readMessage, type TelegramContact, timeOfContact } from "./export-records.ts";
 import { ExportMedia } from "./media/export-media.ts";
 import { type ExportedChat, readExport, type TelegramExport } from "./read-export.ts";
 import { isSenderMe, senderIdOf } from "./sender.ts";
@@ -97,8 +97,8 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
   }
 
   *#buildPeople({ contacts, owner }: TelegramExport, blocks: ExportBlocks): Generator<PluginBlockOutput> {
-    const times = contacts.map((contact) => (contact.date_unixtime && readTime(contact)) || new Date(0));
-    yield blocks.buildFolderBlock("contacts", contacts.length + (owner ? 1 : 0), 0, spanOf(times));
+    const times = spanOf(contacts.map(timeOfContact));
+    yield blocks.buildFolderBlock("contacts", contacts.length + (owner ? 1 : 0), 0, times);
     if (owner) {
       yield blocks.buildAccountBlock(owner);
       this.#state.accountProcessed = true;

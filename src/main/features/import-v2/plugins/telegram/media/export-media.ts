@@ -11,6 +11,7 @@ const MEDIA_FOLDERS: readonly string[] = [
   ...["photos", "videos", "voice_messages", "stickers", "files", "video_files", "round_video_messages"],
 ];
 const MAX_SCAN_DEPTH = 5;
+const FILES_PER_PROGRESS = 100;
 
 interface TelegramResourceEntry {
   readonly sha256: string;
@@ -96,6 +97,9 @@ export class ExportMedia {
       const namesakes = this.#entriesByName.get(name);
       if (namesakes) namesakes.push(entry);
       else this.#entriesByName.set(name, [entry]);
+    }
+    if (this.count % FILES_PER_PROGRESS === 0) {
+      this.#context.emitProgress(20, `Reading pictures and files (${this.count})`);
     }
     const { originalName, mimeType, sha256 } = entry ?? {};
     this.#references.push(
