@@ -11,7 +11,7 @@ export class PartialUpdate {
   constructor(known: KnownBlocks, reportUnread: PluginContext["reportUnread"]) {
     this.#known = known;
     this.#reportUnread = reportUnread;
-    reportUnread({ rootsFrom: "" });
+    reportUnread({ rootsFrom: "", isUnchanged: true });
   }
 
   has(uid: string): boolean {
@@ -25,7 +25,7 @@ export class PartialUpdate {
   /** Keeps what lies in a block and did not come with it this time. */
   keepOthers(container: string, isReceived: (uid: string) => boolean): void {
     for (const { uid } of this.#known.childrenOf(container)) {
-      if (!isReceived(uid)) this.#reportUnread({ uid });
+      if (!isReceived(uid)) this.#reportUnread({ uid, isUnchanged: true });
     }
   }
 
