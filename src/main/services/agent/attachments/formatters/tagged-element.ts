@@ -10,5 +10,8 @@ export const emptyElement = (name: string, attributes: Attributes): string =>
 const writeAttributes = (attributes: Attributes): string =>
   Object.entries(attributes)
     .filter(([, value]) => value)
-    .map(([name, value]) => ` ${name}="${value}"`)
+    .map(([name, value]) => ` ${name}="${escapeAttribute(value!)}"`)
     .join("");
+
+/** Files and entries may have any name. */
+const escapeAttribute = (value: string): string => value.replaceAll('"', "&quot;").replaceAll("<", "&lt;");
